@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <thread>
+
+// What is left of a time-out, for loops around poll() and condition variables. Below 0 and 2147483647 mean without limit.
+class Deadline {
+public:
+    explicit Deadline(int milliseconds);
+    int Left() const;  // -1 without limit, 0 when over: just what poll() takes
+
+private:
+    std::chrono::steady_clock::time_point end_;
+    bool limited_;
+};
+
+// Stays set until Reset.
+class Event {
+public:
+    explicit Event(bool set = false) : set_(set) {}
+    void Set();
+    void Reset();
+    // True when set; 0 only looks; false when time is over or stop is asked.
+    bool Wait(int milliseconds = -1, std::stop_token stop = {});
+
+private:
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    bool set_;
+};
+
+// Tells a child process that this object was inherited by fork.
+class ForkMark {
+public:
+    ForkMark();
+    bool Inherited() const;  // one comparison, no system call
+
+private:
+    unsigned generation_;
+};
+
+// Starts at once. The destructor asks it to stop and joins; it only lets go when called on the thread itself or in a forked
+// child.
+class WorkerThread {
+public:
+    explicit WorkerThread(std::function<void(std::stop_token)> run);  // an exception that escapes `run` ends the thread silently
+    ~WorkerThread();
+    WorkerThread(const WorkerThread&) = delete;
+    WorkerThread& operator=(const WorkerThread&) = delete;
+
+    void RequestStop();
+    bool IsFinished() const;
+    bool IsCurrent() const;  // called on the thread itself
+
+private:
+    ForkMark forkMark_;
+    std::shared_ptr<std::atomic<bool>> finished_;  // outlives this object when the thread destroys it
+    std::jthread thread_;
+};
+
+// A callback that can be found again. Everything that is only called is a std::function.
+struct Method {
+    void (*Code)(void*) = nullptr;
+    void* Data = nullptr;
+    bool operator==(const Method&) const = default;
+};
+// MakeMethod<&TVkVio::Close>(vio)
+template <auto Member, class T> Method MakeMethod(T& object) {
+    return {[](void* data) { (static_cast<T*>(data)->*Member)(); }, &object};
+}
