@@ -30,4 +30,5 @@ private:
     int codePage_;
     std::string name_;  // as iconv knows it
     bool isUtf8_;
+    bool keepsAscii_ = false;  // plain ASCII text has the same bytes
 };

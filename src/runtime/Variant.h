@@ -75,6 +75,8 @@ public:
     std::string ToText() const;
 
 private:
+    friend std::partial_ordering Compare(const Variant& a, const Variant& b);
+
     template <class T> static Held Wrap(T value) {
         if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*>) {
             return Held(std::in_place_type<std::string>, value);

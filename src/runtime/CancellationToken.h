@@ -1,0 +1,45 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "runtime/Sync.h"
+
+enum class TQsCancellationTokenState { ctsInited, ctsNotifying, ctsCanceled };
+
+// Lets one thread end the waits and operations of others. Whoever may be waiting for it holds it by a shared_ptr.
+class TQsCancellationToken {
+public:
+    bool CanBeCanceled() const { return true; }
+    bool GetIsCancellationRequested() const;
+    void ThrowIfCancellationRequested() const;  // OperationCanceledException
+    // Returns when the time is over; throws as soon as cancellation is requested. -1 waits without limit.
+    void WaitForCancel(int milliseconds);
+
+    // Calls every callback once, in the order of registration. What they throw comes out together, as one AggregateException.
+    void Cancel();
+    // Back to the start, without callbacks.
+    void Reset();
+
+    // No callback runs under a lock of the token. One that comes after the cancellation is called at once, by Register itself.
+    void Register(Method callback);
+    // Afterwards the callback neither runs nor will run, so its object may go; a callback may also remove itself.
+    // Not to be called while holding a lock that the callback needs.
+    void Unregister(Method callback);
+
+private:
+    struct Call {
+        Method Callback;
+        std::thread::id Thread;
+        bool operator==(const Call&) const = default;
+    };
+
+    mutable std::mutex mutex_;
+    TQsCancellationTokenState state_ = TQsCancellationTokenState::ctsInited;
+    std::vector<Method> callbacks_;
+    std::vector<Call> running_;  // by Cancel
+    std::condition_variable callEnded_;
+    Event canceled_;  // set while cancellation is requested
+};

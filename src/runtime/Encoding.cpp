@@ -1,0 +1,164 @@
+#include "runtime/Encoding.h"
+
+#include <iconv.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "runtime/Bytes.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr int Utf8 = 65001, Ascii = 20127, Utf16LE = 1200, Utf16BE = 1201;
+
+std::string IconvName(int codePage) {
+    switch (codePage) {
+        case Utf8:
+        case Ascii:
+            return "UTF-8";
+        case Utf16LE:
+            return "UTF-16LE";
+        case Utf16BE:
+            return "UTF-16BE";
+        case 936:
+            return "GBK";
+        case 949:
+            return "UHC";
+        case 950:
+            return "BIG5";
+        case 1361:
+            return "JOHAB";
+        case 20866:
+            return "KOI8-R";
+        case 21866:
+            return "KOI8-U";
+        case 20932:
+        case 50220:
+        case 50221:
+        case 50222:
+            return "EUC-JISX0213";
+        case 51932:
+            return "EUC-JP-MS";  // with the vendor characters that the server knows
+        case 51936:
+            return "EUC-CN";
+        case 51949:
+            return "EUC-KR";
+        case 51950:
+            return "EUC-TW";
+        case 54936:
+            return "GB18030";
+    }
+    if (codePage >= 28591 && codePage <= 28605) return "ISO-8859-" + std::to_string(codePage - 28590);
+    return "CP" + std::to_string(codePage);
+}
+
+// One conversion from beginning to end: the system's converters keep state between calls.
+class Converter {
+public:
+    Converter(const char* to, const char* from) : handle_(iconv_open(to, from)) {}
+    ~Converter() {
+        if (IsKnown()) iconv_close(handle_);
+    }
+    Converter(const Converter&) = delete;
+    Converter& operator=(const Converter&) = delete;
+
+    bool IsKnown() const { return handle_ != reinterpret_cast<iconv_t>(-1); }
+
+    // Takes from the front of the text what converts. What is left begins with a character that does not.
+    void Convert(std::string_view& text, std::string& out) {
+        char* from = const_cast<char*>(text.data());  // iconv does not write there
+        std::size_t left = text.size();
+        while (left > 0 && Step(&from, &left, out)) {
+        }
+        text.remove_prefix(text.size() - left);
+    }
+
+    // Some encodings hold a character back, to see whether the next one combines with it.
+    void Finish(std::string& out) { Step(nullptr, nullptr, out); }
+
+private:
+    // False when it stopped at a character that does not convert.
+    bool Step(char** from, std::size_t* left, std::string& out) {
+        char buffer[1024];
+        char* to = buffer;
+        std::size_t room = sizeof buffer;
+        const bool isDone = iconv(handle_, from, left, &to, &room) != static_cast<std::size_t>(-1);
+        const bool isFull = !isDone && errno == E2BIG;
+        out.append(buffer, to);
+        return isDone || isFull;
+    }
+
+    iconv_t handle_;
+};
+
+std::string_view FirstCharacter(std::string_view text) {
+    std::size_t size = 1;
+    while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size;
+    return text.substr(0, size);
+}
+
+bool IsAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+}
+
+}  // namespace
+
+const Encoding& Encoding::GetEncoding(int codePage) {
+    static std::mutex mutex;
+    static auto& known = *new std::map<int, std::unique_ptr<Encoding>>;  // threads may outlive the static objects
+    std::lock_guard lock(mutex);
+    std::unique_ptr<Encoding>& encoding = known[codePage];
+    if (!encoding) encoding.reset(new Encoding(codePage, IconvName(codePage)));
+    return *encoding;
+}
+
+Encoding::Encoding(int codePage, std::string name) : codePage_(codePage), name_(std::move(name)), isUtf8_(name_ == "UTF-8") {
+    Converter converter("UTF-8", name_.c_str());
+    if (!converter.IsKnown()) throw NotSupportedException("Unknown code page: " + std::to_string(codePage));
+
+    std::string ascii;
+    for (int c = 0; c < 128; ++c) ascii += static_cast<char>(c);
+    std::string_view rest = ascii;
+    std::string decoded;
+    converter.Convert(rest, decoded);
+    keepsAscii_ = decoded == ascii;
+}
+
+std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
+    if (isUtf8_ || (keepsAscii_ && IsAscii(text))) return std::string(text);
+    Converter converter(name_.c_str(), "UTF-8");
+    std::string encoded;
+    while (converter.Convert(text, encoded), !text.empty()) {
+        const std::string_view character = FirstCharacter(text);
+        if (rule == Unmappable::Raise) {
+            throw EConvertError("The character \"" + EncodeUtf8(DecodeUtf8(character)) + "\" does not exist in the encoding " +
+                                name_);
+        }
+        text.remove_prefix(character.size());
+        std::string_view questionMark = "?";
+        converter.Convert(questionMark, encoded);
+    }
+    converter.Finish(encoded);
+    return encoded;
+}
+
+std::string Encoding::Decode(std::span<const std::byte> bytes) const {
+    std::string_view text = AsText(bytes);
+    if (isUtf8_ || (keepsAscii_ && IsAscii(text))) return std::string(text);
+    const std::size_t unit = codePage_ == Utf16LE || codePage_ == Utf16BE ? 2 : 1;
+    Converter converter("UTF-8", name_.c_str());
+    std::string decoded;
+    // An odd byte at the end of UTF-16 is no character at all.
+    while (converter.Convert(text, decoded), text.size() >= unit) {
+        text.remove_prefix(unit);
+        converter.Finish(decoded);
+        decoded += '?';
+    }
+    converter.Finish(decoded);
+    return decoded;
+}

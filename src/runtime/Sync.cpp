@@ -1,0 +1,92 @@
+#include "runtime/Sync.h"
+
+#include <pthread.h>
+
+#include <cstddef>
+#include <limits>
+#include <new>
+#include <utility>
+
+Deadline::Deadline(int milliseconds) : limited_(milliseconds >= 0 && milliseconds != std::numeric_limits<int>::max()) {
+    if (limited_) end_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+}
+
+int Deadline::Left() const {
+    if (!limited_) return -1;
+    // Rounded up, so that a loop around poll() neither ends early nor spins through the last millisecond.
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now()).count();
+    return left > 0 ? static_cast<int>(left) : 0;
+}
+
+void Event::Set() {
+    // Notified under the lock: a waiter may destroy the event as soon as it wakes.
+    std::lock_guard lock(mutex_);
+    set_ = true;
+    changed_.notify_all();
+}
+
+void Event::Reset() {
+    std::lock_guard lock(mutex_);
+    set_ = false;
+}
+
+bool Event::Wait(int milliseconds, std::stop_token stop) {
+    const auto isSet = [this] { return set_; };
+    std::unique_lock lock(mutex_);
+    if (milliseconds == 0) return set_;
+    if (milliseconds < 0 || milliseconds == std::numeric_limits<int>::max()) return changed_.wait(lock, stop, isSet);
+    return changed_.wait_for(lock, stop, std::chrono::milliseconds(milliseconds), isSet);
+}
+
+namespace {
+
+// How many forks lie between the first process and this one.
+std::atomic<unsigned> generation = 0;
+
+void CountForks() {
+    [[maybe_unused]] static const int registered =
+        pthread_atfork(nullptr, nullptr, [] { generation.fetch_add(1, std::memory_order_relaxed); });
+}
+
+// The finished flag of the WorkerThread that runs on this thread.
+thread_local const std::atomic<bool>* currentWorker = nullptr;
+
+}  // namespace
+
+ForkMark::ForkMark() {
+    CountForks();
+    generation_ = generation.load(std::memory_order_relaxed);
+}
+
+bool ForkMark::Inherited() const { return generation_ != generation.load(std::memory_order_relaxed); }
+
+WorkerThread::WorkerThread(std::function<void(std::stop_token)> run)
+    : finished_(std::make_shared<std::atomic<bool>>(false)),
+      thread_([run = std::move(run), finished = finished_](std::stop_token stop) mutable {
+          currentWorker = finished.get();
+          try {
+              run(std::move(stop));
+          } catch (...) {
+          }
+          run = nullptr;  // what it captured is gone before anybody is told that the thread has finished
+          finished->store(true, std::memory_order_release);
+      }) {}
+
+WorkerThread::~WorkerThread() {
+    if (forkMark_.Inherited()) {
+        // The thread does not exist here, and even letting go of it would touch its memory. So the handle is never destroyed.
+        alignas(std::jthread) std::byte grave[sizeof(std::jthread)];
+        new (grave) std::jthread(std::move(thread_));
+        return;
+    }
+    thread_.request_stop();
+    if (IsCurrent()) thread_.detach();
+}
+
+void WorkerThread::RequestStop() {
+    if (!forkMark_.Inherited()) thread_.request_stop();
+}
+
+bool WorkerThread::IsFinished() const { return finished_->load(std::memory_order_acquire); }
+
+bool WorkerThread::IsCurrent() const { return currentWorker == finished_.get(); }
