@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+// How a connection reaches its server beyond host and port: plain values that are copied and compared whole.
+
+enum class TIPVersion { ivIPv4, ivIPv6, ivIPBoth };
+enum class TVkSocksVersion { svNoSocks, svSocks4, svSocks5 };
+enum class TVkProxyType { ptAll, ptHttp, ptHttps, ptFtp, ptSocks };
+enum class THttpAuthenticationType { atBasic, atBearerToken };
+
+// Tunnelling through a script on a web server.
+struct THttpOptions {
+    bool Enabled = false;
+    std::string Url;
+    std::string Username;
+    std::string Password;
+    std::string Token;
+    THttpAuthenticationType AuthenticationType = THttpAuthenticationType::atBasic;
+    bool TrustServerCertificate = false;
+
+    // Enabled takes no part: it says whether to tunnel, not where to.
+    bool operator==(const THttpOptions& other) const;
+};
+
+struct ProxyAddress {
+    std::string Host;
+    int Port = 0;
+    bool operator==(const ProxyAddress&) const = default;
+};
+
+// A SOCKS proxy, or with svNoSocks one that understands HTTP CONNECT.
+struct TProxyOptions {
+    std::string Hostname;
+    int Port = 0;
+    std::string Username;
+    std::string Password;
+    TVkSocksVersion SocksVersion = TVkSocksVersion::svNoSocks;
+    bool ResolveDNS = true;          // SOCKS5: look the target up here, instead of leaving its name to the proxy
+    bool IsWebProxy = false;         // the HTTP client speaks to its HTTP proxy itself
+    bool UseSystemSettings = false;  // take host and port from GetSystemProxy
+    TVkProxyType SystemProxyType = TVkProxyType::ptSocks;
+
+    // The proxy that the environment names for SystemProxyType (https_proxy, HTTPS_PROXY...) or else for everything
+    // (all_proxy). The port is 0 when there is none.
+    std::optional<ProxyAddress> GetSystemProxy() const;
+
+    // ResolveDNS and SystemProxyType take no part: they lead to the same proxy.
+    bool operator==(const TProxyOptions& other) const;
+};
+
+struct TSSLOptions {
+    bool Enabled = false;
+    std::string CA;
+    std::string Cert;
+    std::string Key;
+    std::string KeyPassword;
+    std::string Cipher;
+    // These relax the check of the server's certificate.
+    bool IgnoreServerCertificateValidity = false;
+    bool IgnoreServerCertificateConstraints = false;
+    bool IgnoreServerCertificateInsecurity = false;
+    bool TrustServerCertificate = false;
+    bool TrustSelfSignedCertificate = false;
+    std::string WalletPath;    // a wallet that holds the keys, instead of the files above
+    std::string ServerCertDN;  // the subject that the server's certificate must have; empty: any
+    std::string ServerName;    // the host name that the certificate must be made for; empty: any
+
+    bool operator==(const TSSLOptions&) const = default;
+};
+
+struct TSSHOptions {
+    bool Enabled = false;
+    std::string Hostname;
+    int Port = 0;
+    std::string Username;
+    std::string Password;
+    std::string ClientKey;
+    std::string ClientKeyPassword;
+    std::string ServerKey;
+    std::string Path;  // folder of the key storage
+
+    bool operator==(const TSSHOptions&) const = default;
+};

@@ -1,0 +1,111 @@
+#include "net/IOHandler.h"
+
+#include <cerrno>
+
+#include "runtime/Error.h"
+
+void TVkIOHandler::Handle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
+
+TVkVioHandler::TVkVioHandler(TransportPlan plan, std::unique_ptr<TVkIOHandler> handler)
+    : plan_(std::move(plan)), handler_(std::move(handler)) {
+    VK_ASSERT(handler_, "IOHandler", "TVkVioHandler");
+}
+
+TVkVioHandler::~TVkVioHandler() { Close(); }
+
+std::shared_ptr<TVkIOHandler::Handle> TVkVioHandler::Current() const {
+    if (Inherited()) return nullptr;
+    std::lock_guard guard(handleLock_);
+    return handle_;
+}
+
+int TVkVioHandler::GetReceiveTimeout() const {
+    auto handle = Current();
+    return handle ? handle->GetTimeout() : timeout_;
+}
+
+void TVkVioHandler::SetReceiveTimeout(int seconds) {
+    timeout_ = seconds;
+    if (auto handle = Current()) handle->SetTimeout(seconds);
+}
+
+bool TVkVioHandler::GetConnected() const { return Current() != nullptr; }
+
+void TVkVioHandler::Connect() {
+    InternalClose();
+    Reopen();
+    std::shared_ptr<TVkIOHandler::Handle> handle;
+    try {
+        handle = handler_->Connect(plan_);
+    } catch (const SocketException& failure) {
+        SetError(failure.what(), failure.ErrorCode);
+        throw;
+    }
+    if (timeout_ > 0) handle->SetTimeout(timeout_);
+    std::lock_guard guard(handleLock_);
+    handle_ = std::move(handle);
+}
+
+void TVkVioHandler::Shutdown() {
+    if (auto handle = Current()) handle->Shutdown();
+}
+
+void TVkVioHandler::InternalClose() {
+    std::shared_ptr<TVkIOHandler::Handle> closed;  // disconnects outside the lock
+    if (Inherited()) {
+        closed = std::move(handle_);
+    } else {
+        std::lock_guard guard(handleLock_);
+        closed = std::move(handle_);
+    }
+}
+
+// A handler raises; a stream answers 0 and keeps the reason.
+template <class Action> std::size_t TVkVioHandler::Guarded(Action action) {
+    auto handle = Current();
+    if (!handle) return 0;
+    ClearError();
+    try {
+        return action(*handle);
+    } catch (const SocketException& failure) {
+        SetError(failure.what(), failure.ErrorCode != 0 ? failure.ErrorCode : EIO);
+    } catch (const Exception& failure) {
+        SetError(failure.what(), EIO);
+    }
+    return 0;
+}
+
+std::size_t TVkVioHandler::ReadNoWait(std::span<std::byte> to) {
+    return Guarded([&](auto& handle) { return handle.ReadNoWait(to); });
+}
+
+std::size_t TVkVioHandler::WriteNoWait(std::span<const std::byte> from) {
+    return Guarded([&](auto& handle) { return handle.Write(from); });
+}
+
+bool TVkVioHandler::WaitForData(int milliseconds) {
+    auto handle = Current();
+    return handle && (Buffered() > 0 || handle->WaitForData(milliseconds));
+}
+
+void TVkVioHandler::SetIsSecure(bool secure) {
+    if (secure && Buffered() > 0) {
+        Close();
+        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    }
+    if (auto handle = Current()) handle->SetIsSecure(secure);
+}
+
+bool TVkVioHandler::GetIsSecure() const {
+    auto handle = Current();
+    return handle && handle->GetIsSecure();
+}
+
+Bytes TVkVioHandler::EndpointBinding() const {
+    auto handle = Current();
+    return handle ? handle->EndpointBinding() : Bytes();
+}
+
+void TVkVioHandler::Renegotiate() {
+    if (auto handle = Current()) handle->Renegotiate();
+}

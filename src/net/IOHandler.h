@@ -1,0 +1,72 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "net/Transport.h"
+#include "net/Vio.h"
+
+// A pluggable transport, such as TLS or an SSH tunnel. It holds settings only: everything that belongs to one
+// connection is in the handle, including the transport below it.
+class TVkIOHandler {
+public:
+    class Handle;
+
+    virtual ~TVkIOHandler() = default;
+    virtual std::string_view HandlerType() const { return {}; }  // "ssl", "ssh"
+    // Opens the way to plan.Host and plan.Port. TLS is still off. Raises when that fails.
+    virtual std::unique_ptr<Handle> Connect(const TransportPlan& plan) = 0;
+};
+
+// One open connection of a handler. The destructor disconnects.
+// Failures are exceptions, a time-out among them: SocketException with the code EAGAIN.
+class TVkIOHandler::Handle {
+public:
+    virtual ~Handle() = default;
+    virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
+
+    virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;     // at least one byte; 0 only at the end of the stream
+    virtual std::size_t Write(std::span<const std::byte> from) = 0;  // everything, or less when the connection is gone
+    virtual bool WaitForData(int milliseconds) = 0;                  // below 0: without limit
+    virtual int GetTimeout() const = 0;                              // seconds, 0: none
+    virtual void SetTimeout(int seconds) = 0;                        // also for the transport below
+
+    virtual void SetIsSecure(bool) {}
+    virtual bool GetIsSecure() const { return false; }
+    virtual void Renegotiate();
+    virtual Bytes EndpointBinding() const { return {}; }
+};
+
+// The byte stream over such a handler, so that a protocol runs over TLS or SSH exactly as over a plain socket.
+class TVkVioHandler final : public TVkVio {
+public:
+    TVkVioHandler(TransportPlan plan, std::unique_ptr<TVkIOHandler> handler);
+    ~TVkVioHandler() override;
+
+    int GetReceiveTimeout() const override;
+    void SetReceiveTimeout(int seconds) override;
+    bool GetConnected() const override;
+    void Connect() override;
+    void Shutdown() override;
+
+    std::size_t ReadNoWait(std::span<std::byte> to) override;
+    std::size_t WriteNoWait(std::span<const std::byte> from) override;
+    bool WaitForData(int milliseconds) override;
+
+    // Closes the connection and raises when bytes have been read ahead that nothing protected.
+    void SetIsSecure(bool secure) override;
+    bool GetIsSecure() const override;
+    Bytes EndpointBinding() const override;
+    void Renegotiate();
+
+private:
+    void InternalClose() override;
+    std::shared_ptr<TVkIOHandler::Handle> Current() const;
+    template <class Action> std::size_t Guarded(Action action);
+
+    const TransportPlan plan_;
+    const std::unique_ptr<TVkIOHandler> handler_;
+    mutable std::mutex handleLock_;
+    std::shared_ptr<TVkIOHandler::Handle> handle_;  // shared with a reader that another thread closes under it
+    int timeout_ = 0;                               // of the next handle
+};

@@ -1,0 +1,235 @@
+#include "net/Proxy.h"
+
+#include <fmt/printf.h>
+
+#include <array>
+
+#include "crypto/Base64.h"
+#include "net/Socket.h"
+#include "net/Vio.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::uint8_t socks4 = 4, socks5 = 5, connectCommand = 1;
+constexpr std::uint8_t noAuthentication = 0, passwordAuthentication = 2, noMethod = 255;
+constexpr std::uint8_t ipv4Type = 1, nameType = 3, ipv6Type = 4;
+constexpr int socks4Granted = 90;
+constexpr std::size_t maxReplySize = 1024;
+
+[[noreturn]] void ThrowLastError(const TVkVio& vio) {
+    std::string reason = vio.LastError();
+    throw SocketException(reason.empty() ? "Unknown socket error" : reason, vio.LastErrorCode());
+}
+
+// Exactly that many bytes, however they are cut up on the way: what follows belongs to the target.
+void ReadExactly(TVkVio& vio, std::span<std::byte> to) {
+    while (!to.empty()) {
+        std::size_t count = vio.ReadNoWait(to);
+        if (count == 0) ThrowLastError(vio);
+        to = to.subspan(count);
+    }
+}
+
+template <std::size_t Size> std::array<std::uint8_t, Size> ReadNumbers(TVkVio& vio) {
+    std::array<std::uint8_t, Size> numbers;
+    ReadExactly(vio, std::as_writable_bytes(std::span(numbers)));
+    return numbers;
+}
+
+void Send(TVkVio& vio, const ByteBuffer& request) {
+    if (vio.Write(request.Data()) != request.Size()) ThrowLastError(vio);
+}
+
+void AppendNumbers(ByteBuffer& buffer, std::initializer_list<std::uint8_t> numbers) {
+    buffer.Append(std::as_bytes(std::span(numbers.begin(), numbers.size())));
+}
+
+// One byte tells the length.
+void AppendShortText(ByteBuffer& buffer, const std::string& text) {
+    if (text.size() > 255) throw ArgumentException("A name or password for a Socks proxy has at most 255 bytes");
+    buffer.AppendBE<std::uint8_t>(static_cast<std::uint8_t>(text.size()));
+    buffer.Append(text);
+}
+
+SocketAddress ResolveTarget(const std::string& host, TIPVersion version) {
+    int error = 0;
+    auto address = ResolveHost(host, version, error);
+    if (address) return *address;
+    throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
+}
+
+void AppendSocks5Address(ByteBuffer& buffer, const std::string& host, int port, const std::optional<SocketAddress>& address) {
+    if (address) {
+        buffer.AppendBE<std::uint8_t>(address->Family() == AF_INET6 ? ipv6Type : ipv4Type);
+        buffer.Append(address->AddressBytes());
+    } else {
+        buffer.AppendBE<std::uint8_t>(nameType);
+        AppendShortText(buffer, host);
+    }
+    buffer.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(port));
+}
+
+// The address block of a request or a reply.
+ProxyAddress ReadSocks5Address(TVkVio& vio, int type, const std::string& unknownType) {
+    std::string host;
+    if (type == nameType) {
+        host.resize(ReadNumbers<1>(vio)[0]);
+        ReadExactly(vio, std::as_writable_bytes(std::span(host)));
+    } else if (type == ipv4Type) {
+        auto bytes = ReadNumbers<4>(vio);
+        host = fmt::sprintf("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+    } else if (type == ipv6Type) {
+        auto bytes = ReadNumbers<16>(vio);
+        for (std::size_t i = 0; i < bytes.size(); i += 2)
+            host += fmt::sprintf(i == 0 ? "%.2X%.2X" : ":%.2X%.2X", bytes[i], bytes[i + 1]);
+    } else {
+        throw SocketException(unknownType, 0);
+    }
+    auto port = ReadNumbers<2>(vio);
+    return {host, LoadBE<std::uint16_t>(port.data())};
+}
+
+void LogInToSocks5(TVkVio& vio, const TProxyOptions& proxy) {
+    ByteBuffer greeting;
+    if (proxy.Username.empty()) {
+        AppendNumbers(greeting, {socks5, 1, noAuthentication});
+    } else {
+        AppendNumbers(greeting, {socks5, 2, noAuthentication, passwordAuthentication});
+    }
+    Send(vio, greeting);
+    auto [version, method] = ReadNumbers<2>(vio);
+    if (version != socks5 || method == noMethod) throw SocketException("Socks access denided", 0);
+    if (method != passwordAuthentication) return;
+
+    ByteBuffer login;
+    AppendNumbers(login, {1});
+    AppendShortText(login, proxy.Username);
+    AppendShortText(login, proxy.Password);
+    Send(vio, login);
+    if (ReadNumbers<2>(vio)[1] != 0) throw SocketException("Socks access denided", 0);
+}
+
+// The head of the reply without the empty line that ends it; not a byte more is read.
+std::string ReadHttpResponseHeader(TVkVio& vio) {
+    constexpr std::string_view end = "\r\n\r\n";
+    std::string head;
+    while (!head.ends_with(end)) {
+        // As many bytes as are surely part of the head: what is missing of its end.
+        std::size_t matched = end.size() - 1;
+        while (!head.ends_with(end.substr(0, matched))) --matched;
+        std::size_t size = head.size();
+        if (size + end.size() >= maxReplySize) throw SocketException("HTTP response is too large", 0);
+        head.resize(size + (head.empty() ? 16 : end.size() - matched));
+        std::size_t count = vio.ReadNoWait(std::as_writable_bytes(std::span(head).subspan(size)));
+        if (count == 0) ThrowLastError(vio);
+        head.resize(size + count);
+    }
+    head.resize(head.size() - end.size());
+    return head;
+}
+
+void CheckHttpResponse(const std::string& head) {
+    std::string version = head.substr(0, 9);
+    if (version != "HTTP/1.1 " && version != "HTTP/1.0 ") throw SocketException("Unknown HTTP version: " + version, 0);
+    if (head.substr(9, 3) != "200") throw SocketException("HTTP error: " + head.substr(9), 0);
+}
+
+SocksRequest ReadSocks4Request(TVkVio& vio) {
+    auto head = ReadNumbers<7>(vio);
+    for (std::size_t size = 0; ReadNumbers<1>(vio)[0] != 0;) {  // the user's name
+        if (++size > maxReplySize) throw SocketException("Socks response is too large", 0);
+    }
+    if (head[0] != connectCommand) throw SocketException("Unsupported Socks command type", 0);
+    return {TVkSocksVersion::svSocks4, fmt::sprintf("%d.%d.%d.%d", head[3], head[4], head[5], head[6]),
+            LoadBE<std::uint16_t>(&head[1])};
+}
+
+SocksRequest ReadSocks5Request(TVkVio& vio) {
+    std::string methods(ReadNumbers<1>(vio)[0], '\0');
+    ReadExactly(vio, std::as_writable_bytes(std::span(methods)));
+    if (methods.find(noAuthentication) == methods.npos && methods.find(passwordAuthentication) == methods.npos) {
+        throw SocketException("Unsupported Socks auth type", 0);
+    }
+    ByteBuffer answer;
+    AppendNumbers(answer, {socks5, noAuthentication});
+    Send(vio, answer);
+
+    auto [version, command, reserved, type] = ReadNumbers<4>(vio);
+    if (version != socks5) throw SocketException("Unknown Socks version", 0);
+    if (command != connectCommand) throw SocketException("Unsupported Socks command type", 0);
+    ProxyAddress target = ReadSocks5Address(vio, type, "Unknown Socks address type");
+    return {TVkSocksVersion::svSocks5, target.Host, target.Port};
+}
+
+}  // namespace
+
+void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy, const std::string& userAgent) {
+    constexpr std::string_view lineEnds("\r\n\0", 3);
+    if ((target.Host + userAgent).find_first_of(lineEnds) != std::string::npos) {
+        throw ArgumentException("A host name or user agent must not contain line breaks");
+    }
+    std::string host = target.Host.find(':') == std::string::npos ? target.Host : "[" + target.Host + "]";
+    std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
+    ByteBuffer request;
+    if (proxy.Username.empty()) {
+        request.Append(fmt::sprintf("CONNECT %s:%d HTTP/1.0%s\r\n\r\n", host, target.Port, agent));
+    } else {
+        std::string login = TBase64::Encode(AsBytes(proxy.Username + ":" + proxy.Password));
+        request.Append(
+            fmt::sprintf("CONNECT %s:%d HTTP/1.1%s\r\nProxy-Authorization: Basic %s\r\n\r\n", host, target.Port, agent, login));
+    }
+    Send(vio, request);
+    CheckHttpResponse(ReadHttpResponseHeader(vio));
+}
+
+void Socks4Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy) {
+    if (proxy.Username.find('\0') != std::string::npos) throw ArgumentException("A user name must not contain a zero byte");
+    ByteBuffer request;
+    AppendNumbers(request, {socks4, connectCommand});
+    request.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(target.Port));
+    request.Append(ResolveTarget(target.Host, TIPVersion::ivIPv4).AddressBytes());
+    request.Append(proxy.Username);
+    AppendNumbers(request, {0});
+    Send(vio, request);
+    if (ReadNumbers<8>(vio)[1] != socks4Granted) throw SocketException("Socks access denided", 0);
+}
+
+void Socks5Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy) {
+    LogInToSocks5(vio, proxy);
+    auto address = SocketAddress::FromLiteral(target.Host, TIPVersion::ivIPBoth);
+    if (!address && proxy.ResolveDNS) address = ResolveTarget(target.Host, target.IPVersion);
+    ByteBuffer request;
+    AppendNumbers(request, {socks5, connectCommand, 0});
+    AppendSocks5Address(request, target.Host, target.Port, address);
+    Send(vio, request);
+
+    auto [version, reply, reserved, type] = ReadNumbers<4>(vio);
+    if (reply != 0) throw SocketException(fmt::sprintf("Socks access denided [%d]", reply), 0);
+    ReadSocks5Address(vio, type, fmt::sprintf("Unknown Socks address type [%d]", type));
+}
+
+SocksRequest ReadSocksRequest(TVkVio& vio) {
+    switch (ReadNumbers<1>(vio)[0]) {
+        case socks4:
+            return ReadSocks4Request(vio);
+        case socks5:
+            return ReadSocks5Request(vio);
+        default:
+            throw SocketException("Unknown Socks version", 0);
+    }
+}
+
+void WriteSocksReply(TVkVio& vio, const SocksRequest& request) {
+    ByteBuffer reply;
+    if (request.Version == TVkSocksVersion::svSocks4) {
+        AppendNumbers(reply, {0, socks4Granted, 0, 0, 0, 0, 0, 0});
+    } else if (request.Version == TVkSocksVersion::svSocks5) {
+        AppendNumbers(reply, {socks5, 0, 0});
+        AppendSocks5Address(reply, request.Host, request.Port, SocketAddress::FromLiteral(request.Host, TIPVersion::ivIPBoth));
+    } else {
+        throw SocketException("Unknown Socks version", 0);
+    }
+    Send(vio, reply);
+}

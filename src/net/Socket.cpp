@@ -1,0 +1,219 @@
+#include "net/Socket.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <fmt/printf.h>
+#include <netdb.h>
+#include <poll.h>
+#include <sched.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <climits>
+#include <memory>
+#include <thread>
+
+#include "runtime/Bytes.h"
+#include "runtime/Error.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// A short answer comes within this time, and sleeping and waking would take longer than that.
+constexpr auto lookTime = 50us;
+// Beyond this size the peer is streaming. A reader that sleeps on the socket is woken for every few kilobytes,
+// at the peer's cost; one that naps finds much more at once.
+constexpr std::size_t streamingSize = 256 * 1024;
+constexpr auto napTime = 200us;
+
+bool HasSeveralCores() {
+    cpu_set_t cores;
+    return sched_getaffinity(0, sizeof cores, &cores) != 0 || CPU_COUNT(&cores) > 1;
+}
+
+std::optional<SocketAddress> LookUp(const std::string& host, int family, int& error) {
+    addrinfo hints{};
+    hints.ai_family = family;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* found = nullptr;
+    int result = getaddrinfo(host.c_str(), nullptr, &hints, &found);
+    if (result != 0) {
+        error = result == EAI_SYSTEM ? errno : 0;
+        return std::nullopt;
+    }
+    SocketAddress address;
+    std::memcpy(address.Data(), found->ai_addr, found->ai_addrlen);
+    freeaddrinfo(found);
+    return address;
+}
+
+std::optional<SocketAddress> LookUp(const std::string& host, TIPVersion version, int& error) {
+    std::optional<SocketAddress> address;
+    if (version != TIPVersion::ivIPv4) address = LookUp(host, AF_INET6, error);
+    if (!address && version != TIPVersion::ivIPv6) address = LookUp(host, AF_INET, error);
+    return address;
+}
+
+}  // namespace
+
+std::string DescribeSocketError(std::string what, int code) {
+    return what + fmt::sprintf(":\r\n%s.\r\nSocket Error Code: %d($%X)", std::system_category().message(code), code, code);
+}
+
+Deadline AfterSeconds(int seconds) { return Deadline(seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000); }
+
+std::optional<SocketAddress> SocketAddress::FromLiteral(const std::string& text, TIPVersion version) {
+    SocketAddress address;
+    auto* v6 = reinterpret_cast<sockaddr_in6*>(&address.storage_);
+    auto* v4 = reinterpret_cast<sockaddr_in*>(&address.storage_);
+    if (version != TIPVersion::ivIPv4 && inet_pton(AF_INET6, text.c_str(), &v6->sin6_addr) == 1) {
+        v6->sin6_family = AF_INET6;
+        return address;
+    }
+    if (version != TIPVersion::ivIPv6 && inet_pton(AF_INET, text.c_str(), &v4->sin_addr) == 1) {
+        v4->sin_family = AF_INET;
+        return address;
+    }
+    return std::nullopt;
+}
+
+std::optional<SocketAddress> SocketAddress::LocalOf(int handle) {
+    SocketAddress address;
+    socklen_t size = sizeof address.storage_;
+    if (getsockname(handle, address.Data(), &size) != 0) return std::nullopt;
+    return address;
+}
+
+std::span<const std::byte> SocketAddress::AddressBytes() const {
+    if (Family() == AF_INET) {
+        return std::as_bytes(std::span(&reinterpret_cast<const sockaddr_in*>(&storage_)->sin_addr, 1));
+    }
+    if (Family() == AF_INET6) {
+        return std::as_bytes(std::span(&reinterpret_cast<const sockaddr_in6*>(&storage_)->sin6_addr, 1));
+    }
+    throw SocketException("Unknown socket error", 0);
+}
+
+std::string SocketAddress::Text() const {
+    auto bytes = AddressBytes();
+    std::string text;
+    if (bytes.size() == 4) {
+        for (auto byte : bytes) text += (text.empty() ? "" : ".") + std::to_string(std::to_integer<int>(byte));
+    } else {
+        for (std::size_t i = 0; i < bytes.size(); i += 2) {
+            text += fmt::sprintf(i == 0 ? "%.4X" : ":%.4X", LoadBE<std::uint16_t>(&bytes[i]));
+        }
+    }
+    return text;
+}
+
+// The port lies at the same place in both forms.
+static_assert(offsetof(sockaddr_in, sin_port) == offsetof(sockaddr_in6, sin6_port));
+
+int SocketAddress::Port() const {
+    AddressBytes();  // refuses other families
+    return ntohs(reinterpret_cast<const sockaddr_in*>(&storage_)->sin_port);
+}
+
+void SocketAddress::SetPort(int port) {
+    reinterpret_cast<sockaddr_in*>(&storage_)->sin_port = htons(static_cast<std::uint16_t>(port));
+}
+
+std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error, const Deadline& deadline,
+                                         std::stop_token stop) {
+    error = 0;
+    if (auto literal = SocketAddress::FromLiteral(host, version)) return literal;
+    if (deadline.Left() < 0 && !stop.stop_possible()) return LookUp(host, version, error);
+
+    // The name service cannot be interrupted. A thread that nobody waits for asks it; the last of the two frees the answer.
+    struct Question {
+        std::optional<SocketAddress> address;
+        int error = 0;
+        Event answered;
+    };
+    auto question = std::make_shared<Question>();
+    std::thread([question, host, version] {
+        question->address = LookUp(host, version, question->error);
+        question->answered.Set();
+    }).detach();
+    if (!question->answered.Wait(deadline.Left(), stop)) {
+        error = stop.stop_requested() ? ECANCELED : EAGAIN;
+        return std::nullopt;
+    }
+    error = question->error;
+    return question->address;
+}
+
+Socket::Socket(int handle) : handle_(handle), looksBeforeSleeping_(HasSeveralCores()) {
+    fcntl(handle, F_SETFL, fcntl(handle, F_GETFL) | O_NONBLOCK);
+}
+
+Socket::~Socket() { close(handle_); }
+
+void Socket::Shutdown(int mode) const {
+    if (!forkMark_.Inherited()) shutdown(handle_, mode);
+}
+
+void Socket::SetOption(int level, int name, int value) const { setsockopt(handle_, level, name, &value, sizeof value); }
+
+int Socket::Connect(const SocketAddress& address, const Deadline& deadline, std::stop_token stop) const {
+    std::stop_callback wake(stop, [this] { Shutdown(); });
+    if (connect(handle_, address.Data(), address.Size()) != 0) {
+        // An interrupted connect goes on by itself, like one that would block.
+        if (errno != EINPROGRESS && errno != EINTR) return errno;
+        if (!Wait(POLLOUT, deadline)) return EAGAIN;
+    }
+    if (stop.stop_requested()) return ECANCELED;
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+}
+
+Transfer Socket::TryRead(std::span<std::byte> to) const {
+    ssize_t count;
+    do count = recv(handle_, to.data(), to.size(), 0);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) return {0, errno};
+    return {static_cast<std::size_t>(count), 0};
+}
+
+Transfer Socket::TryWrite(std::span<const std::byte> from) const {
+    ssize_t count;
+    do count = send(handle_, from.data(), from.size(), MSG_NOSIGNAL);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) return {0, errno};
+    return {static_cast<std::size_t>(count), 0};
+}
+
+Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) const {
+    Transfer transfer = TryRead(to);
+    if (transfer.Error != EAGAIN) return transfer;
+    if (answered > streamingSize) {
+        std::this_thread::sleep_for(napTime);
+        transfer = TryRead(to);
+    } else if (looksBeforeSleeping_) {
+        auto end = std::chrono::steady_clock::now() + lookTime;
+        do {
+            sched_yield();
+            transfer = TryRead(to);
+        } while (transfer.Error == EAGAIN && std::chrono::steady_clock::now() < end);
+    }
+    while (transfer.Error == EAGAIN && Wait(POLLIN, deadline)) transfer = TryRead(to);
+    return transfer;
+}
+
+short Socket::Wait(short events, const Deadline& deadline) const {
+    pollfd watched{handle_, events, 0};
+    for (;;) {
+        int ready = poll(&watched, 1, deadline.Left());
+        if (ready > 0) return watched.revents;
+        if (ready == 0 && deadline.Left() == 0) return 0;
+        if (ready < 0 && errno != EINTR) {
+            int error = errno;
+            throw SocketException(DescribeSocketError("Error on data waiting from the connection", error), error);
+        }
+    }
+}

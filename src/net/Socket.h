@@ -1,0 +1,78 @@
+#pragma once
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+
+#include "net/ConnectionOptions.h"
+#include "runtime/Sync.h"
+
+// "<what>:\r\n<the system's message>.\r\nSocket Error Code: <code>"
+std::string DescribeSocketError(std::string what, int code);
+
+Deadline AfterSeconds(int seconds);  // 0 and less: without limit
+
+// The address of one end of a connection, IPv4 or IPv6.
+class SocketAddress {
+public:
+    static std::optional<SocketAddress> FromLiteral(const std::string& text, TIPVersion version);
+    static std::optional<SocketAddress> LocalOf(int handle);  // errno tells why there is none
+
+    int Family() const { return storage_.ss_family; }
+    std::string Text() const;  // dotted decimal, or eight groups of four upper-case digits; else raises SocketException
+    int Port() const;
+    void SetPort(int port);
+    std::span<const std::byte> AddressBytes() const;  // 4 or 16, in network order
+
+    const sockaddr* Data() const { return reinterpret_cast<const sockaddr*>(&storage_); }
+    sockaddr* Data() { return reinterpret_cast<sockaddr*>(&storage_); }
+    socklen_t Size() const { return Family() == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in); }
+
+private:
+    sockaddr_storage storage_{};
+};
+
+// The first address of a host: IPv6 is asked for first when both versions will do. Waits for the name service no longer
+// than the deadline allows, or until stop is asked. Without an address `error` is an errno value: EAGAIN when time was over,
+// ECANCELED, or 0 for an unknown name.
+std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error,
+                                         const Deadline& deadline = Deadline(-1), std::stop_token stop = {});
+
+// The outcome of one transfer. Count 0: the end of the stream, or Error is an errno value, EAGAIN when time was over.
+struct Transfer {
+    std::size_t Count = 0;
+    int Error = 0;
+};
+
+// Owns the handle of a non-blocking stream socket. Signals never end a wait early.
+class Socket {
+public:
+    explicit Socket(int handle);
+    ~Socket();
+    Socket(const Socket&) = delete;
+    Socket& operator=(const Socket&) = delete;
+
+    int Handle() const { return handle_; }
+    void Shutdown(int mode = SHUT_RDWR) const;  // nothing in a forked child: it would end the stream of the parent
+    void SetOption(int level, int name, int value) const;
+
+    // 0, or an errno value: EAGAIN when time was over, ECANCELED when stop was asked.
+    int Connect(const SocketAddress& address, const Deadline& deadline, std::stop_token stop) const;
+
+    Transfer TryRead(std::span<std::byte> to) const;  // never waits
+    Transfer TryWrite(std::span<const std::byte> from) const;
+    // Waits for at least one byte. `answered` is what has arrived of the current answer: it decides how to wait.
+    Transfer Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) const;
+    // The poll events that came true; 0 when time is over.
+    short Wait(short events, const Deadline& deadline) const;
+
+private:
+    const int handle_;
+    const ForkMark forkMark_;
+    const bool looksBeforeSleeping_;
+};

@@ -1,0 +1,189 @@
+#include "net/Tcp.h"
+
+#include <fmt/printf.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "net/Proxy.h"
+#include "runtime/Error.h"
+
+namespace {
+
+[[noreturn]] void FailToReach(const std::string& host, const char* action, int error) {
+    if (error == ECANCELED) throw SocketException("Socket was aborted", 0);
+    if (error == EAGAIN) throw SocketException(fmt::sprintf("%s '%s': Connection timed out", action, host), 0);
+    throw SocketException(DescribeSocketError(fmt::sprintf("%s '%s'", action, host), error), error);
+}
+
+constexpr auto connecting = "Cannot connect to server on host";
+constexpr auto binding = "Cannot bind to address";
+
+}  // namespace
+
+TVkVioTcp::TVkVioTcp(std::string host, int port, TIPVersion version, TProxyOptions proxy, std::string userAgent)
+    : host_(host.empty() ? "localhost" : std::move(host)),
+      port_(port),
+      ipVersion_(version),
+      proxy_(std::move(proxy)),
+      userAgent_(std::move(userAgent)) {}
+
+TVkVioTcp::TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version)
+    : port_(0), ipVersion_(version), remote_(peer) {
+    Adopt(std::move(accepted));
+}
+
+TVkVioTcp::~TVkVioTcp() { TVkVioTcp::Close(); }
+
+void TVkVioTcp::Close() {
+    if (!Inherited()) {
+        std::lock_guard guard(abortLock_);
+        abort_.request_stop();
+    }
+    TVkVio::Close();
+}
+
+std::stop_token TVkVioTcp::Begin() {
+    std::lock_guard guard(abortLock_);
+    Reopen();
+    abort_ = std::stop_source();
+    return abort_.get_token();
+}
+
+ProxyAddress TVkVioTcp::FirstHop() {
+    std::optional<ProxyAddress> system;
+    if (proxy_.UseSystemSettings) system = proxy_.GetSystemProxy();
+    systemProxyFound_ = system.has_value();
+    if (system) return *system;
+    return HasProxy() ? ProxyAddress{proxy_.Hostname, proxy_.Port} : ProxyAddress{host_, port_};
+}
+
+// An HTTP client that speaks to its proxy itself has made the proxy our target.
+bool TVkVioTcp::HasProxy() const {
+    bool ownProxy = proxy_.SocksVersion != TVkSocksVersion::svNoSocks || !proxy_.IsWebProxy;
+    return ownProxy && (systemProxyFound_ || !proxy_.Hostname.empty());
+}
+
+SocketAddress TVkVioTcp::Resolve(const ProxyAddress& to, const Deadline& deadline, std::stop_token stop) const {
+    int error = 0;
+    auto address = ResolveHost(to.Host, ipVersion_, error, deadline, stop);
+    if (!address) {
+        if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
+        throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", to.Host, error, error), error);
+    }
+    address->SetPort(to.Port);
+    return *address;
+}
+
+std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
+    int handle = socket(family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP);
+    if (handle < 0) throw SocketException(DescribeSocketError("Cannot create TCP/IP socket", errno), errno);
+    auto made = std::make_shared<Socket>(handle);
+    made->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
+    return made;
+}
+
+void TVkVioTcp::Connect() {
+    std::stop_token stop = Begin();
+    Deadline deadline = AfterSeconds(GetConnectionTimeout());
+    try {
+        ProxyAddress to = FirstHop();
+        SocketAddress address = Resolve(to, deadline, stop);
+        auto socket = Current();  // one that Bind made
+        if (!socket) socket = MakeSocket(address.Family());
+        if (int error = socket->Connect(address, deadline, stop)) FailToReach(to.Host, connecting, error);
+        socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
+        Adopt(socket);
+        remote_ = address;
+        if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
+        if (HasProxy()) PassProxy();
+    } catch (const SocketException& failure) {
+        InternalClose();
+        SetError(failure.what(), failure.ErrorCode);
+        throw;
+    } catch (...) {
+        InternalClose();
+        throw;
+    }
+}
+
+void TVkVioTcp::PassProxy() {
+    ProxyTarget target{host_, port_, ipVersion_};
+    switch (proxy_.SocksVersion) {
+        case TVkSocksVersion::svNoSocks:
+            return HttpConnect(*this, target, proxy_, userAgent_);
+        case TVkSocksVersion::svSocks4:
+            return Socks4Connect(*this, target, proxy_);
+        case TVkSocksVersion::svSocks5:
+            return Socks5Connect(*this, target, proxy_);
+    }
+}
+
+void TVkVioTcp::SetBindAddress(std::string address, int port) {
+    if (GetConnected()) Fail("Cannot change host for the active connection", 0);
+    bindAddress_ = std::move(address);
+    bindPort_ = port;
+}
+
+void TVkVioTcp::Bind() {
+    if (GetConnected()) throw SocketException("Socket error", 0);
+    if (bindAddress_.empty()) bindAddress_ = ipVersion_ == TIPVersion::ivIPv4 ? "0.0.0.0" : "::";
+    std::stop_token stop = Begin();
+    try {
+        SocketAddress address = Resolve({bindAddress_, bindPort_}, AfterSeconds(GetConnectionTimeout()), stop);
+        auto socket = MakeSocket(address.Family());
+        socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1);
+        if (bind(socket->Handle(), address.Data(), address.Size()) != 0) FailToReach(bindAddress_, binding, errno);
+        Adopt(socket);
+        remote_ = address;
+    } catch (const SocketException& failure) {
+        SetError(failure.what(), failure.ErrorCode);
+        throw;
+    }
+}
+
+void TVkVioTcp::Listen(int backlog) {
+    auto socket = Required();
+    linger finishSending{1, 5};
+    setsockopt(socket->Handle(), SOL_SOCKET, SO_LINGER, &finishSending, sizeof finishSending);
+    if (listen(socket->Handle(), backlog) != 0) {
+        int error = errno;
+        InternalClose();
+        Fail(DescribeSocketError("Error on listening for incoming connection", error), error);
+    }
+}
+
+std::unique_ptr<TVkVioTcp> TVkVioTcp::Accept() {
+    auto listener = Required();
+    SocketAddress peer;
+    int handle;
+    for (;;) {
+        socklen_t size = sizeof(sockaddr_storage);
+        handle = accept4(listener->Handle(), peer.Data(), &size, SOCK_CLOEXEC);
+        if (handle >= 0) break;
+        if (errno == EAGAIN) {
+            listener->Wait(POLLIN, Deadline(-1));
+        } else if (errno != EINTR && errno != ECONNABORTED) {
+            int error = errno;
+            Fail(DescribeSocketError("Error on accepting of incoming connection attempt", error), error);
+        }
+    }
+    auto socket = std::make_shared<Socket>(handle);
+    socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
+    return std::unique_ptr<TVkVioTcp>(new TVkVioTcp(std::move(socket), peer, ipVersion_));
+}
+
+SocketAddress TVkVioTcp::LocalAddress() const {
+    auto address = SocketAddress::LocalOf(Required()->Handle());
+    if (!address) {
+        throw SocketException(fmt::sprintf("Socket error.\r\nSocket Error Code = %d($%X)", errno, errno), errno);
+    }
+    return *address;
+}
+
+SocketAddress TVkVioTcp::RemoteAddress() const {
+    Required();
+    return remote_.value();
+}

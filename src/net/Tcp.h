@@ -1,0 +1,61 @@
+#pragma once
+
+#include <stop_token>
+#include <string>
+
+#include "net/ConnectionOptions.h"
+#include "net/VioSocket.h"
+
+// TCP, straight or through a proxy; also the listening side.
+class TVkVioTcp : public TVkVioSocket {
+public:
+    // The user agent is told to HTTP proxies. An empty host is the local one.
+    TVkVioTcp(std::string host, int port, TIPVersion version, TProxyOptions proxy = {}, std::string userAgent = {});
+    ~TVkVioTcp() override;
+
+    // Where a connection starts from, or where to listen: call Bind afterwards. Fails while connected.
+    void SetBindAddress(std::string address, int port = 0);
+    void Bind();
+
+    void Connect() override;
+    void Close() override;  // also ends a Connect that another thread is in
+
+    void Listen(int backlog);
+    std::unique_ptr<TVkVioTcp> Accept();  // waits for the next connection; Close wakes it
+
+    std::string GetLocalAddress() const { return LocalAddress().Text(); }
+    int GetLocalPort() const { return LocalAddress().Port(); }
+    std::string GetRemoteAddress() const { return RemoteAddress().Text(); }  // the proxy's, when there is one
+    int GetRemotePort() const { return RemoteAddress().Port(); }
+
+    const std::string& Host() const { return host_; }
+    int Port() const { return port_; }
+    TIPVersion IPVersion() const { return ipVersion_; }
+    const std::string& UserAgent() const { return userAgent_; }
+    const TProxyOptions& ProxyOptions() const { return proxy_; }
+    bool SystemProxyFound() const { return systemProxyFound_; }
+
+private:
+    TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
+
+    std::stop_token Begin();
+    ProxyAddress FirstHop();  // the proxy, or else the target
+    bool HasProxy() const;
+    SocketAddress Resolve(const ProxyAddress& to, const Deadline& deadline, std::stop_token stop) const;
+    std::shared_ptr<Socket> MakeSocket(int family) const;
+    void PassProxy();
+    SocketAddress LocalAddress() const;
+    SocketAddress RemoteAddress() const;
+
+    const std::string host_;
+    const int port_;
+    const TIPVersion ipVersion_;
+    const TProxyOptions proxy_;
+    const std::string userAgent_;
+    std::string bindAddress_;
+    int bindPort_ = 0;
+    bool systemProxyFound_ = false;
+    std::optional<SocketAddress> remote_;
+    std::mutex abortLock_;
+    std::stop_source abort_;  // of the present connect
+};

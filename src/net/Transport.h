@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "net/ConnectionOptions.h"
+
+class TVkIOHandler;
+class TVkVio;
+struct TransportPlan;
+
+// Makes the transports that live above this folder. Whoever creates a connection hands them in; one that is
+// missing makes the connections that need it fail.
+struct TransportHandlers {
+    std::function<std::unique_ptr<TVkIOHandler>()> Ssh;
+    // Over the given handler, or over TCP of its own when that is null.
+    std::function<std::unique_ptr<TVkIOHandler>(std::unique_ptr<TVkIOHandler> inner)> Tls;
+    std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
+};
+
+// Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
+struct TransportPlan {
+    std::string Host;
+    int Port = 0;
+    TIPVersion IPVersion = TIPVersion::ivIPv4;
+    int Timeout = 0;  // seconds, for connecting and for each read; 0: none
+    THttpOptions HttpOptions;
+    TProxyOptions ProxyOptions;
+    TSSLOptions SSLOptions;
+    TSSHOptions SSHOptions;
+    TransportHandlers Handlers;
+
+    // A new connected stream that owns everything below it. With TLS it is one that can SetIsSecure(true), still in the
+    // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing.
+    std::unique_ptr<TVkVio> Open(bool withTls) const;
+};

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+
+#include "runtime/Bytes.h"
+#include "runtime/Sync.h"
+
+class AsyncReceiver;
+
+// The byte stream under every network connection: plain TCP, TLS, a tunnel.
+//
+// One thread reads and one writes. Shutdown, Close and the last error may be used from any thread, and closing
+// wakes a reader that waits. Time-outs are in seconds and cover the wait of one read or write as a whole.
+class TVkVio {
+public:
+    TVkVio();
+    virtual ~TVkVio();  // derived classes call Close in their own destructor
+    TVkVio(const TVkVio&) = delete;
+    TVkVio& operator=(const TVkVio&) = delete;
+
+    // 0 means without limit. GetTimeout is the receive time-out, SetTimeout sets that and the one for connecting.
+    virtual int GetTimeout() const { return GetReceiveTimeout(); }
+    virtual void SetTimeout(int seconds);
+    virtual int GetConnectionTimeout() const { return 0; }
+    virtual void SetConnectionTimeout(int) {}
+    virtual int GetSendTimeout() const { return 0; }
+    virtual void SetSendTimeout(int) {}
+    virtual int GetReceiveTimeout() const { return 0; }
+    virtual void SetReceiveTimeout(int) {}
+
+    virtual bool GetConnected() const { return !closed_; }
+    virtual void Connect() = 0;  // raises SocketException; the last error stays readable
+    virtual void Shutdown() {}   // ends the stream in both directions; a blocked reader returns
+    virtual void Close();        // any number of times; never raises
+
+    // What has arrived, straight from the transport: waits for at least one byte up to the receive time-out.
+    // 0 is the end of the stream when LastErrorCode() is 0, else a failure; IsTimeout() tells a time-out.
+    // Raises SocketException when the stream is not open.
+    // Do not mix with Read, which may hold bytes back in its buffer.
+    virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;
+    // One send: the number of bytes taken, or 0 with the last error set.
+    virtual std::size_t WriteNoWait(std::span<const std::byte> from) = 0;
+
+    // Fills `to` completely. Fewer bytes mean the end of the stream or a failure. Small reads are buffered.
+    virtual std::size_t Read(std::span<std::byte> to);
+    // Sends everything. Fewer bytes mean a failure. What the peer sends meanwhile is taken in and kept for the next read,
+    // so a long write never blocks both sides; it also starts a new answer, which decides how a read waits.
+    virtual std::size_t Write(std::span<const std::byte> from);
+
+    // Whether a read would return at once, waiting up to that many milliseconds for it; below 0 without limit.
+    // The end of the stream counts as data.
+    virtual bool WaitForData(int milliseconds) = 0;
+    virtual bool HasData() { return WaitForData(0); }
+
+    // Starts or ends TLS on the open connection. Streams that cannot raise an internal error.
+    virtual void SetIsSecure(bool secure);
+    virtual bool GetIsSecure() const { return false; }
+    // Hash of the server's certificate, for binding a login to this TLS connection; empty when there is none.
+    virtual Bytes EndpointBinding() const { return {}; }
+
+    std::string LastError() const;
+    int LastErrorCode() const { return lastErrorCode_; }  // an errno value, 0: none
+    bool IsTimeout() const;
+
+    void SetOnClose(std::function<void(TVkVio&)> handler);  // called once, by the call of Close that closes
+
+    // Receiving on a thread of its own, for clients that must listen all the time. The thread only waits: `arrived` runs on
+    // it and calls EndReceive, which reads into the memory given here and returns the count.
+    void BeginReceive(std::span<std::byte> to, std::function<void()> arrived);
+    std::size_t EndReceive();
+    // Calls the handler on that thread whenever data has arrived. The handler reads it.
+    void SetOnAsyncReceive(std::function<void(TVkVio&)> handler);
+    void SetAsyncNotify(bool notify);
+    void WaitForReceiveEnd();  // until that thread has left its loop
+
+protected:
+    virtual void InternalClose() {}  // gives the resource back; Shutdown has run before
+
+    void Reopen();  // for Connect: the stream is open again and nothing is buffered
+    void ClearError();
+    void SetError(std::string text, int code);
+    [[noreturn]] void Fail(const std::string& text, int code);  // sets the last error and raises it
+    bool Inherited() const { return forkMark_.Inherited(); }    // a forked child leaves the stream and its locks alone
+    std::size_t Buffered() const { return readEnd_ - readPos_; }
+
+private:
+    friend class AsyncReceiver;
+
+    std::size_t TakeBuffered(std::span<std::byte> to);
+    AsyncReceiver* Receiver(bool make);
+    void StopReceiver();
+
+    const ForkMark forkMark_;
+    std::atomic<bool> closed_ = false;
+    mutable std::recursive_mutex lock_;  // the members below, up to the read buffer
+    std::string lastError_;
+    std::atomic<int> lastErrorCode_ = 0;
+    std::atomic<bool> hasError_ = false;  // also set for errors without a code
+    std::function<void(TVkVio&)> onClose_;
+    std::function<void(TVkVio&)> onAsyncReceive_;
+    std::unique_ptr<AsyncReceiver> receiver_;  // made on first use
+
+    std::unique_ptr<std::byte[]> readBuffer_;  // made by the first small Read
+    std::size_t readPos_ = 0;
+    std::size_t readEnd_ = 0;
+};

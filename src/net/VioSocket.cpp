@@ -1,0 +1,169 @@
+#include "net/VioSocket.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "runtime/Error.h"
+
+namespace {
+
+// A peer that takes nothing while another thread reads: look again after this many milliseconds whether
+// that thread has gone.
+constexpr int readerCheckTime = 20;
+
+[[noreturn]] void ThrowNotConnected() { throw SocketException("Socket not connected", 0); }
+
+}  // namespace
+
+// Holds the socket for a read. While one exists, a blocked write leaves it to this thread to take in what the peer sends.
+class TVkVioSocket::Reading {
+public:
+    explicit Reading(TVkVioSocket& vio) : vio_(vio) {
+        vio.ClearError();
+        if (!vio.Inherited()) {
+            std::lock_guard guard(vio.socketLock_);
+            socket_ = vio.socket_;
+            if (socket_) ++vio.readers_;
+            hasEarly_ = vio.earlyPos_ < vio.early_.Size();
+        }
+        if (!socket_) ThrowNotConnected();
+    }
+    ~Reading() {
+        std::lock_guard guard(vio_.socketLock_);
+        --vio_.readers_;
+    }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+    const Socket* operator->() const { return socket_.get(); }
+    bool HasEarly() const { return hasEarly_; }  // nothing is added while this object exists
+
+private:
+    TVkVioSocket& vio_;
+    std::shared_ptr<Socket> socket_;
+    bool hasEarly_ = false;
+};
+
+std::shared_ptr<Socket> TVkVioSocket::Current() const {
+    if (Inherited()) return nullptr;  // before any lock: a thread of the parent may have held it
+    std::lock_guard guard(socketLock_);
+    return socket_;
+}
+
+std::shared_ptr<Socket> TVkVioSocket::Required() const {
+    auto socket = Current();
+    if (!socket) ThrowNotConnected();
+    return socket;
+}
+
+void TVkVioSocket::Adopt(std::shared_ptr<Socket> socket) {
+    std::lock_guard guard(socketLock_);
+    socket_ = std::move(socket);
+    early_.Clear();
+    earlyPos_ = 0;
+    answered_ = 0;
+}
+
+void TVkVioSocket::InternalClose() {
+    if (Inherited()) {
+        socket_.reset();
+    } else {
+        Adopt(nullptr);
+    }
+}
+
+int TVkVioSocket::GetSocket() const {
+    auto socket = Current();
+    return socket ? socket->Handle() : -1;
+}
+
+void TVkVioSocket::Shutdown(int mode) {
+    if (auto socket = Current()) socket->Shutdown(mode);
+}
+
+void TVkVioSocket::SetSocketOption(int level, int name, int value) { Required()->SetOption(level, name, value); }
+
+int TVkVioSocket::GetSocketOption(int level, int name) {
+    int value = 0;
+    socklen_t size = sizeof value;
+    if (getsockopt(Required()->Handle(), level, name, &value, &size) != 0) {
+        Fail(DescribeSocketError("Error on retrieving socket options", errno), errno);
+    }
+    return value;
+}
+
+std::size_t TVkVioSocket::ReadNoWait(std::span<std::byte> to) {
+    Reading socket(*this);
+    if (socket.HasEarly()) return TakeEarly(to);
+    Transfer transfer = socket->Read(to, answered_, AfterSeconds(receiveTimeout_));
+    answered_ += transfer.Count;
+    if (transfer.Error != 0) {
+        SetError(DescribeSocketError("Error on data reading from the connection", transfer.Error), transfer.Error);
+    }
+    return transfer.Count;
+}
+
+bool TVkVioSocket::WaitForData(int milliseconds) {
+    Reading socket(*this);
+    if (socket.HasEarly() || Buffered() > 0) return true;
+    return socket->Wait(POLLIN, Deadline(milliseconds)) != 0 && GetConnected();
+}
+
+std::size_t TVkVioSocket::Write(std::span<const std::byte> from) {
+    if (Current()) return TVkVio::Write(from);
+    SetError("Error on data writing to the connection: Invalid socket", 0);
+    return 0;
+}
+
+std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
+    auto socket = Required();
+    ClearError();
+    answered_ = 0;
+    Transfer transfer = socket->TryWrite(from);
+    if (transfer.Error == EAGAIN) {
+        Deadline deadline = AfterSeconds(sendTimeout_);
+        while (transfer.Error == EAGAIN && WaitToWrite(*socket, deadline)) transfer = socket->TryWrite(from);
+    }
+    if (transfer.Error != 0) {
+        SetError(DescribeSocketError("Error on data writing to the connection", transfer.Error), transfer.Error);
+    }
+    return transfer.Count;
+}
+
+// A peer that is busy answering does not read, and if nobody reads its answers it never will: so take them in.
+bool TVkVioSocket::WaitToWrite(const Socket& socket, const Deadline& deadline) {
+    for (;;) {
+        short ready = socket.Wait(POLLIN | POLLOUT, deadline);
+        if (ready == 0) return false;
+        if (ready & ~POLLIN) return true;  // also after a failure: the next send tells it
+        if (TakeInEarly(socket)) continue;
+        if (socket.Wait(POLLOUT, Deadline(readerCheckTime))) return true;
+        if (deadline.Left() == 0) return false;
+    }
+}
+
+// False when another thread reads, and when there is nothing more to come.
+bool TVkVioSocket::TakeInEarly(const Socket& socket) {
+    constexpr std::size_t blockSize = 64 * 1024;
+    std::lock_guard guard(socketLock_);
+    if (readers_ > 0 || socket_.get() != &socket) return false;
+    std::size_t size = early_.Size();
+    Transfer transfer = socket.TryRead(early_.Extend(blockSize));
+    early_.Truncate(size + transfer.Count);
+    return transfer.Count > 0;
+}
+
+std::size_t TVkVioSocket::TakeEarly(std::span<std::byte> to) {
+    std::lock_guard guard(socketLock_);
+    std::span<const std::byte> rest = early_.Data().subspan(earlyPos_);
+    std::size_t count = std::min(to.size(), rest.size());
+    std::copy_n(rest.begin(), count, to.begin());
+    earlyPos_ += count;
+    if (earlyPos_ == early_.Size()) {
+        early_ = {};
+        earlyPos_ = 0;
+    }
+    return count;
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <mutex>
+
+#include "net/Socket.h"
+#include "net/Vio.h"
+
+// The byte stream over one socket.
+class TVkVioSocket : public TVkVio {
+public:
+    int GetConnectionTimeout() const override { return connectionTimeout_; }
+    void SetConnectionTimeout(int seconds) override { connectionTimeout_ = seconds; }
+    int GetSendTimeout() const override { return sendTimeout_; }
+    void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }
+    int GetReceiveTimeout() const override { return receiveTimeout_; }
+    void SetReceiveTimeout(int seconds) override { receiveTimeout_ = seconds; }
+
+    bool GetConnected() const override { return Current() != nullptr; }
+    void Shutdown() override { Shutdown(SHUT_RDWR); }
+    void Shutdown(int mode);
+
+    // These raise SocketException on a socket that is not connected, Write apart.
+    std::size_t ReadNoWait(std::span<std::byte> to) override;
+    std::size_t WriteNoWait(std::span<const std::byte> from) override;
+    std::size_t Write(std::span<const std::byte> from) override;
+    bool WaitForData(int milliseconds) override;
+    void SetSocketOption(int level, int name, int value);
+    int GetSocketOption(int level, int name);
+
+    int GetSocket() const;  // -1: none
+
+protected:
+    // The socket stays open while somebody uses it, so that its number never becomes a stranger's under a blocked read.
+    std::shared_ptr<Socket> Current() const;
+    std::shared_ptr<Socket> Required() const;  // or raises "Socket not connected"
+    void Adopt(std::shared_ptr<Socket> socket);
+    void InternalClose() override;
+
+private:
+    class Reading;
+
+    std::size_t TakeEarly(std::span<std::byte> to);
+    bool WaitToWrite(const Socket& socket, const Deadline& deadline);
+    bool TakeInEarly(const Socket& socket);
+
+    std::atomic<int> connectionTimeout_ = 0;
+    std::atomic<int> sendTimeout_ = 0;
+    std::atomic<int> receiveTimeout_ = 30;
+    std::atomic<std::size_t> answered_ = 0;  // bytes received since the last write
+
+    mutable std::mutex socketLock_;  // the members below; never held while waiting
+    std::shared_ptr<Socket> socket_;
+    int readers_ = 0;
+    ByteBuffer early_;  // what arrived while a write was blocked
+    std::size_t earlyPos_ = 0;
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <iosfwd>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "runtime/Bytes.h"
+
+// Buffered lines and blocks over a raw byte channel: what HTTP connections are made of.
+class TVkWebHandler {
+public:
+    TVkWebHandler() = default;
+    virtual ~TVkWebHandler() = default;
+    TVkWebHandler(const TVkWebHandler&) = delete;
+    TVkWebHandler& operator=(const TVkWebHandler&) = delete;
+
+    virtual bool GetConnected() const = 0;
+    // Whether there is something to read within that time; below 0 without limit. Here: whether bytes are buffered.
+    virtual bool WaitForData(int milliseconds);
+
+    // Between these two, small writes are gathered. Every write is complete or raises.
+    void BeginWriteBuffer();
+    void EndWriteBuffer();
+    void Write(std::span<const std::byte> from);
+    void WriteLine(std::string_view text);  // adds CR LF
+
+    // Up to that many bytes, with at most one raw read. 0 when that gave nothing.
+    std::size_t ReadNoWait(std::span<std::byte> to);
+    std::size_t ReadNoWaitToStream(std::ostream& stream, std::size_t count);
+    std::size_t Skip(std::size_t count);
+    // The next line without its CR LF; empty when not connected. `afterRead` runs after each raw read and may raise to cancel.
+    std::string ReadLine(const std::function<void()>& afterRead = {});
+    // One raw read when fewer than `count` bytes are buffered and some arrive in time. Returns what is buffered then.
+    std::size_t EnsureData(std::size_t count, int milliseconds);
+    void ResetReadBuffer();
+
+protected:
+    virtual std::size_t InternalWrite(std::span<const std::byte> from) = 0;
+    virtual std::size_t InternalReadNoWait(std::span<std::byte> to) = 0;  // 0: nothing
+    [[noreturn]] virtual void RaiseConnectionClosed() = 0;
+
+private:
+    void WriteRaw(std::span<const std::byte> from);
+    std::span<const std::byte> Buffered() const { return std::span(readBuffer_).subspan(readPos_, readEnd_ - readPos_); }
+    void FlushWriteBuffer();
+    std::size_t ReadMore(std::size_t room);  // one raw read behind the buffered bytes
+    std::size_t TakeBuffered(std::span<std::byte> to);
+    template <class Taker> std::size_t ReadPiece(std::size_t count, Taker take);
+
+    ByteBuffer writeBuffer_;
+    bool gathering_ = false;
+    Bytes readBuffer_;
+    std::size_t readPos_ = 0;
+    std::size_t readEnd_ = 0;
+};

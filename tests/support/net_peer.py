@@ -1,0 +1,85 @@
+#!/usr/bin/env python3
+"""A scripted peer: accepts one connection on loopback and carries out its arguments in order.
+
+Prints the port first, then one line of hex for each `recv`.
+  send:HEX        sends these bytes at once
+  drip:COUNT      sends COUNT bytes (0, 1, 2... modulo 251) in pieces of growing size
+  recv:COUNT      receives exactly that many bytes and prints them
+  answer:COUNT    receives COUNT bytes and sends each piece back before it reads on
+  sleep:SECONDS   waits
+  reset           ends the connection with a reset; otherwise it is closed in the end
+  full            instead of all this: never accepts, with a full queue of connections
+"""
+import socket
+import struct
+import sys
+import time
+
+
+def receive(connection, count):
+    data = b""
+    while len(data) < count:
+        piece = connection.recv(count - len(data))
+        if not piece:
+            break
+        data += piece
+    return data
+
+
+def drip(connection, count):
+    data = bytes(i % 251 for i in range(count))
+    at, size = 0, 1
+    while at < count:
+        connection.sendall(data[at:at + size])
+        at += size
+        size = size * 2 if size < 4096 else 1
+        time.sleep(0.0002)
+
+
+def answer(connection, count):
+    while count:
+        piece = connection.recv(min(count, 65536))
+        if not piece:
+            break
+        connection.sendall(piece)
+        count -= len(piece)
+
+
+def main(actions):
+    listener = socket.socket()
+    listener.bind(("127.0.0.1", 0))
+    full = actions == ["full"]
+    listener.listen(0 if full else 1)
+    if full:
+        waiting = []
+        for _ in range(4):
+            waiting.append(socket.socket())
+            waiting[-1].setblocking(False)
+            waiting[-1].connect_ex(listener.getsockname())
+        time.sleep(0.1)
+    print(listener.getsockname()[1], flush=True)
+    if full:
+        sys.stdin.read()
+        return
+    connection, _ = listener.accept()
+    connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+    for action in actions:
+        name, _, value = action.partition(":")
+        if name == "send":
+            connection.sendall(bytes.fromhex(value))
+        elif name == "drip":
+            drip(connection, int(value))
+        elif name == "recv":
+            print(receive(connection, int(value)).hex(), flush=True)
+        elif name == "answer":
+            answer(connection, int(value))
+        elif name == "sleep":
+            time.sleep(float(value))
+        elif name == "reset":
+            connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        else:
+            sys.exit(f"unknown action {action}")
+    connection.close()
+
+
+main(sys.argv[1:])

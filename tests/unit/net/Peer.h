@@ -1,0 +1,72 @@
+#pragma once
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+extern char** environ;
+
+// A separate process at the other end of a connection. It has ended when this object is gone.
+class Process {
+public:
+    explicit Process(std::vector<std::string> command) {
+        int output[2], input[2];
+        if (pipe2(output, O_CLOEXEC) != 0 || pipe2(input, O_CLOEXEC) != 0) throw std::runtime_error("pipe");
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, input[0], 0);
+        posix_spawn_file_actions_adddup2(&actions, output[1], 1);
+        std::vector<char*> arguments;
+        for (auto& argument : command) arguments.push_back(argument.data());
+        arguments.push_back(nullptr);
+        if (posix_spawnp(&id_, arguments[0], &actions, nullptr, arguments.data(), environ) != 0) {
+            throw std::runtime_error("cannot start " + command[0]);
+        }
+        posix_spawn_file_actions_destroy(&actions);
+        close(output[1]);
+        close(input[0]);
+        output_ = output[0];
+        input_ = input[1];
+    }
+    ~Process() {
+        close(input_);
+        close(output_);
+        kill(id_, SIGTERM);
+        waitpid(id_, nullptr, 0);
+    }
+    Process(const Process&) = delete;
+    Process& operator=(const Process&) = delete;
+
+    std::string ReadLine() {
+        std::string line;
+        for (char next; read(output_, &next, 1) == 1 && next != '\n';) line += next;
+        return line;
+    }
+
+private:
+    pid_t id_ = 0;
+    int output_ = -1;
+    int input_ = -1;
+};
+
+// tests/support/net_peer.py, which explains the actions.
+class Peer : public Process {
+public:
+    explicit Peer(std::vector<std::string> actions) : Process(Command(std::move(actions))), Port(std::stoi(ReadLine())) {}
+
+    const int Port;
+
+private:
+    static std::vector<std::string> Command(std::vector<std::string> actions) {
+        auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+        actions.insert(actions.begin(), {"python3", tests / "support" / "net_peer.py"});
+        return actions;
+    }
+};

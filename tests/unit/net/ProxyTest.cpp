@@ -1,0 +1,186 @@
+#include "net/Proxy.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "Peer.h"
+#include "net/Tcp.h"
+#include "runtime/Error.h"
+
+using enum TVkSocksVersion;
+
+namespace {
+
+std::string Hex(std::string_view text) { return BytesToHex(AsBytes(text)); }
+
+int FreePort() {
+    TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
+    probe.SetBindAddress("127.0.0.1");
+    probe.Bind();
+    return probe.GetLocalPort();
+}
+
+bool IsInstalled(const char* program) { return std::system((std::string("command -v ") + program + " >/dev/null").c_str()) == 0; }
+
+void WaitUntilListening(int port) {
+    for (int tries = 0; tries < 200; ++tries) {
+        try {
+            TVkVioTcp("127.0.0.1", port, TIPVersion::ivIPv4).Connect();
+            return;
+        } catch (const SocketException&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    FAIL() << "the proxy does not listen";
+}
+
+std::string Greeting(const std::string& host, int port, TProxyOptions proxy) {
+    proxy.Hostname = "127.0.0.1";
+    TVkVioTcp vio(host, port, TIPVersion::ivIPv4, proxy, "tester");
+    vio.SetTimeout(5);
+    try {
+        vio.Connect();
+    } catch (const SocketException& failure) {
+        EXPECT_FALSE(vio.GetConnected());
+        return failure.what();
+    }
+    std::string text(5, '\0');
+    vio.Read(std::as_writable_bytes(std::span(text)));
+    return text;
+}
+
+}  // namespace
+
+TEST(Proxy, ReachesTheTargetThroughARealSocksProxy) {
+    if (!IsInstalled("microsocks")) GTEST_SKIP() << "microsocks is not installed";
+    int port = FreePort();
+    Process open({"microsocks", "-i", "127.0.0.1", "-p", std::to_string(port)});
+    WaitUntilListening(port);
+    for (bool resolveHere : {false, true}) {
+        Peer peer({"send:" + Hex("hello")});
+        EXPECT_EQ(Greeting("localhost", peer.Port, {.Port = port, .SocksVersion = svSocks5, .ResolveDNS = resolveHere}), "hello");
+    }
+    EXPECT_EQ(Greeting("127.0.0.1", FreePort(), {.Port = port, .SocksVersion = svSocks5}), "Socks access denided [5]");
+
+    int guardedPort = FreePort();
+    Process guarded({"microsocks", "-i", "127.0.0.1", "-p", std::to_string(guardedPort), "-u", "me", "-P", "secret"});
+    WaitUntilListening(guardedPort);
+    Peer peer({"send:" + Hex("hello")});
+    TProxyOptions proxy{.Port = guardedPort, .Username = "me", .Password = "wrong", .SocksVersion = svSocks5};
+    EXPECT_EQ(Greeting("127.0.0.1", peer.Port, proxy), "Socks access denided");
+    proxy.Password = "secret";
+    EXPECT_EQ(Greeting("127.0.0.1", peer.Port, proxy), "hello");
+}
+
+TEST(Proxy, ReachesTheTargetThroughARealHttpProxy) {
+    if (!IsInstalled("tinyproxy")) GTEST_SKIP() << "tinyproxy is not installed";
+    int port = FreePort();
+    auto settings = std::filesystem::temp_directory_path() / ("tinyproxy-" + std::to_string(getpid()) + ".conf");
+    std::ofstream(settings) << "Port " << port << "\nListen 127.0.0.1\nBasicAuth me secret\nMaxClients 10\n";
+    Process program({"tinyproxy", "-d", "-c", settings});
+    WaitUntilListening(port);
+    Peer peer({"send:" + Hex("hello")});
+    EXPECT_TRUE(Greeting("127.0.0.1", peer.Port, {.Port = port}).starts_with("HTTP error: 407 "));
+    EXPECT_EQ(Greeting("127.0.0.1", peer.Port, {.Port = port, .Username = "me", .Password = "secret"}), "hello");
+    std::filesystem::remove(settings);
+}
+
+// What goes over the wire, and replies cut up, glued to the first bytes of the target, or refused.
+TEST(Proxy, SpeaksToTheByte) {
+    struct Case {
+        TProxyOptions proxy;
+        std::vector<std::string> actions;
+        std::vector<std::string> sent;
+        std::string result = "hello";
+    };
+    const std::string hello = Hex("hello");
+    const TProxyOptions v4{.Username = "me", .SocksVersion = svSocks4}, v5{.SocksVersion = svSocks5, .ResolveDNS = false}, http;
+    const std::string connect = Hex("CONNECT db.test:5432 HTTP/1.0\r\nUser-Agent: tester\r\n\r\n");
+    const std::string connectSize = "recv:" + std::to_string(connect.size() / 2);
+    const std::string request5 =
+        "05010003"
+        "07" +
+        Hex("db.test") + "1538";
+    const Case cases[] = {
+        {v5,
+         {"recv:3", "send:0500", "recv:14",
+          "send:05000001"
+          "00000000"
+          "0000" +
+              hello},
+         {"050100", request5}},
+        {v5,
+         {"recv:3", "send:05", "sleep:0.02", "send:00", "recv:14", "send:0500", "sleep:0.02",
+          "send:0003"
+          "0261",
+          "sleep:0.02",
+          "send:62"
+          "0000" +
+              hello},
+         {"050100", request5}},
+        {v5, {"recv:3", "send:0500", "recv:14", "send:05000004" + std::string(36, '0') + hello}, {}},
+        {v5, {"recv:3", "send:05ff"}, {}, "Socks access denided"},
+        {v5, {"recv:3", "send:0500", "recv:14", "send:05050001000000000000"}, {}, "Socks access denided [5]"},
+        {v5, {"recv:3", "send:0500", "recv:14", "send:05000002000000000000"}, {}, "Unknown Socks address type [2]"},
+        {v5, {"recv:3"}, {}, "Unknown socket error"},
+        {http, {connectSize, "send:" + Hex("HTTP/1.1 200 OK\r\nA: b\r\n\r"), "sleep:0.02", "send:" + Hex("\nhello")}, {connect}},
+        {http, {connectSize, "send:" + Hex("HTTP/1.0 200\r\n\r\nhello")}, {}},
+        {http, {connectSize, "send:" + Hex("HTTP/1.1 403 No\r\nA: b\r\n\r\n")}, {}, "HTTP error: 403 No\r\nA: b"},
+        {http, {connectSize, "send:" + Hex("SSH-2.0-server of another kind\r\n\r\n")}, {}, "Unknown HTTP version: SSH-2.0-s"},
+        {http,
+         {connectSize, "send:" + Hex("HTTP/1.1 200 " + std::string(2000, 'x') + "\r\n\r\n")},
+         {},
+         "HTTP response is too large"},
+    };
+    for (const Case& test : cases) {
+        Peer peer(test.actions);
+        TProxyOptions proxy = test.proxy;
+        proxy.Port = peer.Port;
+        EXPECT_EQ(Greeting("db.test", 5432, proxy), test.result) << test.actions.back();
+        for (const auto& line : test.sent) EXPECT_EQ(peer.ReadLine(), line);
+    }
+    for (auto [reply, result] : {std::pair{"005a000000000000", "hello"}, std::pair{"005b000000000000", "Socks access denided"}}) {
+        Peer peer({"recv:11", "send:" + (reply + hello)});
+        TProxyOptions proxy = v4;
+        proxy.Port = peer.Port;
+        EXPECT_EQ(Greeting("127.0.0.1", 5432, proxy), result);
+        EXPECT_EQ(peer.ReadLine(),
+                  "0401"
+                  "1538"
+                  "7f000001" +
+                      Hex("me") + "00");
+    }
+}
+
+TEST(Proxy, RefusesTextThatWouldSplitTheRequest) {
+    Peer peer({"recv:1"});
+    TProxyOptions proxy{.Hostname = "127.0.0.1", .Port = peer.Port};
+    TVkVioTcp vio("db.test\r\nX: y", 5432, TIPVersion::ivIPv4, proxy);
+    EXPECT_THROW(vio.Connect(), ArgumentException);
+    EXPECT_EQ(peer.ReadLine(), "");
+}
+
+// The client side above is proven against real proxies; here it proves the server side.
+TEST(Proxy, AnswersItsOwnClients) {
+    for (auto version : {svSocks4, svSocks5}) {
+        TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+        listener.SetBindAddress("127.0.0.1");
+        listener.Bind();
+        listener.Listen(1);
+        std::string host = version == svSocks4 ? "127.0.0.9" : "name.only.the.proxy.knows";
+        std::thread server([&] {
+            auto vio = listener.Accept();
+            SocksRequest request = ReadSocksRequest(*vio);
+            EXPECT_EQ(request.Host, host);
+            EXPECT_EQ(request.Port, 5432);
+            WriteSocksReply(*vio, request);
+            vio->Write(AsBytes("hello"));
+        });
+        TProxyOptions proxy{.Port = listener.GetLocalPort(), .Username = "me", .SocksVersion = version, .ResolveDNS = false};
+        EXPECT_EQ(Greeting(host, 5432, proxy), "hello");
+        server.join();
+    }
+}
