@@ -1,0 +1,34 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// The round keys of AES in the byte order of its standard; those for decryption belong to the equivalent inverse cipher.
+struct AesKeys {
+    using RoundKeys = std::array<std::uint32_t, 60>;
+    alignas(16) RoundKeys Encrypt;
+    alignas(16) RoundKeys Decrypt;
+    int Rounds;
+};
+
+// Powers of the hash key of GCM, the highest first.
+struct GHashPowers {
+    alignas(16) std::array<std::array<std::uint64_t, 2>, 8> Values;
+};
+
+// AES and GHASH by the instructions of the processor. Only to be called where Available() says so.
+// `count` is in blocks of 16 bytes; `data` is changed in place.
+namespace AesHardware {
+
+bool Available();
+void EncryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count);
+void DecryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count);
+void EncryptChained(const AesKeys& keys, std::byte* previous, std::byte* data, std::size_t count);
+// Counts in the last four bytes of `counter`, which itself stays unchanged.
+void XorKeyStream(const AesKeys& keys, const std::byte* counter, std::byte* data, std::size_t count);
+
+void InitGHash(const std::byte* hashKey, GHashPowers& powers);
+void GHash(const GHashPowers& powers, std::byte* sum, const std::byte* data, std::size_t count);
+
+}  // namespace AesHardware
