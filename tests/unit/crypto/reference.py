@@ -5,6 +5,7 @@ import ctypes
 import ctypes.util
 import hashlib
 import hmac
+import math
 import sys
 
 crypto = ctypes.CDLL(ctypes.util.find_library("crypto"))
@@ -111,6 +112,24 @@ def answer_bcrypt(password, setting):
     own = "./ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"
     usual = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/"
     return base64.b64decode(text.translate(str.maketrans(own, usual)) + "=")
+
+
+def answer_number(operation, *numbers):
+    """Python's own integers, whose division rounds down where ours rounds towards zero."""
+    a, b, m = (int(number, 16) for number in numbers)
+    result = {
+        "sum": lambda: a + b,
+        "difference": lambda: a - b,
+        "product": lambda: a * b,
+        "quotient": lambda: abs(a) // abs(b) * (1 if (a < 0) == (b < 0) else -1),
+        "residue": lambda: a % abs(b),
+        "gcd": lambda: math.gcd(a, b),
+        "inverse": lambda: pow(a, -1, abs(m)) if math.gcd(a, m) == 1 else -1,
+        "power": lambda: pow(abs(a), abs(b), abs(m)),
+        "shifts": lambda: (a << b % 200) + (abs(a) >> b % 200),
+        "decimal": lambda: int(str(a)),
+    }[operation]()
+    return f"{result:X}".encode()
 
 
 def argument(text):

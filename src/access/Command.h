@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "access/Params.h"
+
+class TVkConnection;
+
+enum class TParsedSQLType : std::uint8_t {
+    qtUnparsed,
+    qtUnknown,
+    qtSelect,
+    qtCursor,
+    qtInsert,
+    qtUpdate,
+    qtDelete,
+    qtInsertReturning,
+    qtUpdateReturning,
+    qtExecuteBlock,
+    qtCreate,
+    qtDrop,
+    qtCallProc,
+    qtSelectProc,
+    qtSelectInto,
+    qtDeleteReturning,
+    qtInsertOnConflict,
+    qtUpdateOrInsert,
+    qtInsertOnConflictReturning,
+    qtCopyIn,
+    qtCopyOut,
+    qtMerge,
+};
+
+// Where the server side of a statement stands.
+enum class TCursorState : std::uint8_t {
+    csInactive,
+    csOpen,
+    csParsed,
+    csPrepared,
+    csBound,
+    csExecuteFetchAll,
+    csExecuting,
+    csExecuted,
+    csFetching,
+    csFetchingAll,
+    csFetched,
+};
+
+// An SQL statement with its parameters. The provider reads the text, prepares and executes.
+class TVkCommand {
+public:
+    virtual ~TVkCommand() = default;
+
+    TParamDescs Params;
+    int CommandTimeout = 0;        // seconds; 0 waits without limit
+    bool AutoCreateParams = true;  // the markers of a new text make the parameters
+
+    // Sets the text as the caller wrote it, and reads its markers.
+    virtual void SetSQL(std::string_view text) = 0;
+    const std::string& GetUserSQL() const { return userSQL_; }
+    const std::string& GetSQL() const { return sql_; }  // with the server's markers
+    TParsedSQLType GetSQLType() const { return sqlType_; }
+
+    // Data manipulation, which may run as a batch.
+    virtual bool IsDML() const = 0;
+
+    virtual void Prepare() = 0;
+    virtual void Unprepare() = 0;
+    virtual bool GetPrepared() const = 0;
+    virtual void Execute() = 0;
+    // Runs the statement once for each item of the parameter arrays, all or nothing.
+    virtual void ExecuteBatch(int iterations, int offset = 0) = 0;
+    // From any thread, while another one waits in Execute.
+    virtual void BreakExec() = 0;
+
+    // The text that calls a stored procedure; its parameters are described by the server and replace Params.
+    virtual std::string CreateProcCall(std::string_view name) = 0;
+
+    std::int64_t GetRowsAffected() const { return rowsAffected_; }
+    TCursorState GetCursorState() const { return cursorState_; }
+
+protected:
+    std::string userSQL_;
+    std::string sql_;
+    TParsedSQLType sqlType_ = TParsedSQLType::qtUnparsed;
+    TCursorState cursorState_ = TCursorState::csInactive;
+    std::int64_t rowsAffected_ = 0;
+};

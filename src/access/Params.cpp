@@ -1,0 +1,45 @@
+#include "access/Params.h"
+
+#include <algorithm>
+
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+void TParamDesc::SetArraySize(int count) {
+    if (count != GetArraySize()) values_ = std::vector<Variant>(static_cast<std::size_t>(std::max(count, 1)));
+}
+
+const Variant& TParamDesc::GetItemValue(int item) const {
+    if (item < 0 || item >= GetArraySize()) throw ERangeError("Array index out of range");
+    return values_[static_cast<std::size_t>(item)];
+}
+
+void TParamDesc::SetItemValue(int item, Variant value) {
+    if (item < 0 || item >= GetArraySize()) throw ERangeError("Array index out of range");
+    values_[static_cast<std::size_t>(item)] = std::move(value);
+}
+
+void TParamDesc::SetValue(Variant value) {
+    values_.resize(1);
+    values_[0] = std::move(value);
+}
+
+void TParamDesc::SetValueArray(std::vector<Variant> values) {
+    values_ = std::move(values);
+    if (values_.empty()) values_.resize(1);
+}
+
+TParamDesc& TParamDescs::Add(std::unique_ptr<TParamDesc> param) {
+    params_.push_back(std::move(param));
+    return *params_.back();
+}
+
+int TParamDescs::IndexOfName(std::string_view name) const {
+    const auto found = std::ranges::find_if(params_, [name](const auto& param) { return EqualsNoCase(param->Name, name); });
+    return found == params_.end() ? -1 : static_cast<int>(found - params_.begin());
+}
+
+TParamDesc* TParamDescs::FindParam(std::string_view name) const {
+    const int index = IndexOfName(name);
+    return index < 0 ? nullptr : params_[static_cast<std::size_t>(index)].get();
+}

@@ -1,0 +1,45 @@
+#include "data/FieldDesc.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+TFieldDesc& TFieldDescs::Add(std::unique_ptr<TFieldDesc> field) {
+    fields_.push_back(std::move(field));
+    fields_.back()->FieldNo = Count();
+    return *fields_.back();
+}
+
+TFieldDesc* TFieldDescs::FindField(std::string_view name) const {
+    const auto folded = LowerText(name);
+    TFieldDesc* byActualName = nullptr;
+    for (const auto& field : fields_) {
+        if (LowerText(field->Name) == folded) return field.get();
+        if (!byActualName && LowerText(field->ActualName) == folded) byActualName = field.get();
+    }
+    return byActualName;
+}
+
+TFieldDesc& TFieldDescs::FieldByName(std::string_view name) const {
+    if (auto* field = FindField(name)) return *field;
+    throw Exception("Field " + std::string(name) + " not found");
+}
+
+void TFieldDescs::MakeNamesUnique() {
+    std::unordered_set<std::string> names;  // folded; nearly always all there is to do
+    std::vector<TFieldDesc*> repeated;
+    for (const auto& field : fields_) {
+        if (field->Name.empty() || !names.insert(LowerText(field->Name)).second) repeated.push_back(field.get());
+    }
+    std::unordered_map<std::string, int> next;  // where each name's numbers go on
+    for (auto* field : repeated) {
+        int& number = next.try_emplace(LowerText(field->Name), field->Name.empty() ? 0 : 1).first->second;
+        std::string name;
+        do {
+            name = field->Name + '_' + std::to_string(number++);
+        } while (!names.insert(LowerText(name)).second);
+        field->Name = std::move(name);
+    }
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/DataTypes.h"
+
+enum class TFieldDescKind : std::uint8_t { fdkData, fdkCached, fdkCalculated, fdkInternalCalc };
+
+// One column of a record store.
+class TFieldDesc {
+public:
+    TFieldDesc() = default;
+    TFieldDesc(const TFieldDesc&) = default;
+    TFieldDesc& operator=(const TFieldDesc&) = default;
+    virtual ~TFieldDesc() = default;
+
+    std::string Name;        // unique within the store
+    std::string ActualName;  // as the server knows it
+    TDataType DataType = dtUnknown;
+    std::uint16_t SubDataType = 0;  // the provider's refinement of the type
+    int Length = 0;                 // declared, in characters or bytes; precision for exact numbers
+    int Scale = 0;
+    int Size = 0;            // reported size in bytes
+    int FieldNo = 0;         // 1-based position in the list; the cell index is FieldNo - 1
+    int ActualFieldNo = -1;  // column index in the server's result
+    TFieldDescKind Kind = TFieldDescKind::fdkData;
+    bool Fixed = false;   // fixed-length characters: trailing blanks may be trimmed
+    bool Hidden = false;  // not shown to the user
+    bool Required = false;
+    bool ReadOnly = false;
+    bool AutoIncrement = false;
+    bool IsTableColumn = true;
+};
+
+// The fields of a store, in order.
+class TFieldDescs {
+public:
+    TFieldDesc& Add(std::unique_ptr<TFieldDesc> field);
+    void Clear() { fields_.clear(); }
+    int Count() const { return static_cast<int>(fields_.size()); }
+    TFieldDesc& operator[](int index) const { return *fields_[index]; }
+    auto begin() const { return fields_.begin(); }
+    auto end() const { return fields_.end(); }
+
+    // Ignoring letter case. A top-level field's own name wins over members and server names.
+    TFieldDesc* FindField(std::string_view name) const;
+    TFieldDesc& FieldByName(std::string_view name) const;  // raises "Field %s not found"
+
+    // Equal names become a, a_1, a_2; an empty name "_0".
+    void MakeNamesUnique();
+
+private:
+    std::vector<std::unique_ptr<TFieldDesc>> fields_;
+};

@@ -1,0 +1,140 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "data/DataTypes.h"
+#include "data/FieldDesc.h"
+#include "runtime/DateTime.h"
+#include "runtime/Ref.h"
+
+// One value of a record, 16 bytes. What the value is, and whether the field is null, are separate facts.
+//
+//   integers, booleans, dtBCD          Integer
+//   dtSingle, dtFloat, dtCurrency      Number; so are dtDate, dtTime and dtDateTime (days since 1899-12-30)
+//   dtSQLTimeStamp, ...Offset          Integer made by PackTimeStamp; Length is the zone offset in minutes east
+//   texts, bytes, numbers of any size  a slice: Bytes and Length, without a closing zero, never written in place.
+//                                      Texts are UTF-8; those of the wide codes are UTF-16, Length still counts bytes
+//   values made on demand              Object, which the cell owns a share of
+//
+// A provider documents the forms of its own codes beside their definition.
+struct Cell {
+    union {
+        std::int64_t Integer;
+        double Number;
+        const char* Bytes;
+        TSharedObject* Object;
+    };
+    std::uint32_t Length;
+    CellKind Kind;
+    bool IsNull;
+
+    std::string_view Text() const { return {Bytes, Length}; }
+    void SetNull() { *this = Cell{{.Integer = 0}, 0, CellKind::None, true}; }
+    void SetInteger(std::int64_t value, std::uint32_t extra = 0) {
+        *this = Cell{{.Integer = value}, extra, CellKind::Inline, false};
+    }
+    void SetNumber(double value) { *this = Cell{{.Number = value}, 0, CellKind::Inline, false}; }
+    void SetSlice(std::string_view text) {
+        *this = Cell{{.Bytes = text.data()}, static_cast<std::uint32_t>(text.size()), CellKind::Slice, false};
+    }
+};
+static_assert(sizeof(Cell) == 16);
+
+// A time stamp as one number: comparing the numbers compares the stamps, zero is the empty stamp, and the fields come out by
+// shifts (year 16 bits, month 4, day 5, hour 5, minute 6, second 6, microseconds 20).
+inline std::int64_t PackTimeStamp(int year, int month, int day, int hour, int minute, int second, int microsecond) {
+    std::int64_t date = (std::int64_t{year} << 9 | month << 5 | day);
+    return ((date << 5 | hour) << 12 | minute << 6 | second) << 20 | microsecond;
+}
+inline std::int64_t PackTimeStamp(const TSQLTimeStamp& value) {
+    return PackTimeStamp(value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second,
+                         static_cast<int>(value.Fractions));
+}
+inline TSQLTimeStamp UnpackTimeStamp(std::int64_t packed) {
+    auto bits = [packed](int shift, int count) { return static_cast<std::uint16_t>(packed >> shift & ((1 << count) - 1)); };
+    return {bits(46, 16),
+            bits(42, 4),
+            bits(37, 5),
+            bits(32, 5),
+            bits(26, 6),
+            bits(20, 6),
+            static_cast<std::uint32_t>(packed & 0xFFFFF)};
+}
+
+// Memory that lives as long as the store: texts and rows. Only the owner of the connection's mutex allocates.
+class Arena {
+public:
+    Arena() = default;
+    Arena(const Arena&) = delete;
+    Arena& operator=(const Arena&) = delete;
+    ~Arena();
+
+    // Aligned to 8 bytes when size is a multiple of 8.
+    char* Allocate(std::size_t size) {
+        size = (size + 7) & ~std::size_t{7};
+        if (size > static_cast<std::size_t>(end_ - next_)) Grow(size);
+        char* memory = next_;
+        next_ += size;
+        return memory;
+    }
+    std::string_view Copy(std::string_view text);
+    // Says how much is about to come, so that a small result gets one block of just that size.
+    void Reserve(std::size_t size);
+    void Clear();
+
+private:
+    void Grow(std::size_t size);
+    void AddChunk(std::size_t size);
+
+    struct Chunk {
+        char* Memory;
+        std::size_t Size;
+    };
+    std::vector<Chunk> chunks_;
+    char* next_ = nullptr;
+    char* end_ = nullptr;
+};
+
+enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
+enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };
+
+// One record. Its cells follow it in memory, one per field.
+struct Item {
+    Item* Rollback;            // the record before its pending changes
+    std::int32_t Order;        // position in the store
+    std::uint32_t Generation;  // bookmarks repeat it; 0 marks an item out of use
+    TItemStatus Status;
+    TUpdateRecAction UpdateResult;
+    bool IsOmitted;  // by a filter
+    Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
+    const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
+};
+static_assert(sizeof(Item) % 8 == 0);
+
+// The fields and rows of one result. Whoever builds values from the rows holds a shared_ptr to it, taken under the connection's
+// mutex, so that a close or another execute cannot free what is being read.
+class RecordStorage {
+public:
+    ~RecordStorage();
+
+    TFieldDescs Fields;
+    std::vector<Item*> Items;  // in order
+    Arena Memory;
+    std::size_t ObjectCells = 0;  // rows are only walked for releasing when there are any
+
+    Item* NewItem();  // unlinked, all cells null
+    Item* AppendItem() {
+        Item* item = NewItem();
+        item->Order = static_cast<std::int32_t>(Items.size());
+        Items.push_back(item);
+        return item;
+    }
+    // Replace a value, releasing the old one.
+    void SetObject(Cell& cell, Ref<TSharedObject> object);
+    void ReleaseObjects(Item& item);
+};

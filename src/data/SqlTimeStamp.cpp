@@ -1,0 +1,81 @@
+#include "data/SqlTimeStamp.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "runtime/Text.h"
+
+namespace {
+
+int ZoneMinutes(const TSQLTimeStampOffset& value) {
+    return value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
+}
+
+TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes) {
+    // Less than an hour west cannot be told by the sign of the hour, so the sign goes to the minutes.
+    const int minute = minutes > -60 && minutes < 0 ? minutes : std::abs(minutes) % 60;
+    return {value, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(minute)};
+}
+
+}  // namespace
+
+bool IsValidSQLTimeStamp(const TSQLTimeStamp& value) {
+    const bool hasDate = value.Year || value.Month || value.Day;
+    if (hasDate && (!value.Year || !value.Day || value.Day > DaysInMonth(value.Year, value.Month))) return false;
+    return value.Hour <= 23 && value.Minute <= 59 && value.Second <= 59;
+}
+
+bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
+    const int zone = ZoneMinutes(value);
+    return IsValidSQLTimeStamp(value) && std::abs(value.TimeZoneMinute) <= 59 && zone > -13 * 60 && zone <= 14 * 60;
+}
+
+DateTimeFields FullFieldsOf(const TSQLTimeStamp& value) {
+    auto fields = FieldsOf(value);
+    if (fields.Month == 0) {
+        const auto day = DateOfDay(DayOf1899);
+        fields.Year = day.Year;
+        fields.Month = day.Month;
+        fields.Day = day.Day;
+    }
+    return fields;
+}
+
+TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value) {
+    return ToUtc(WithZone(value, ZoneMinutes(value) - GetUtcOffsetMinutes()));
+}
+
+TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value) { return WithZone(value, GetUtcOffsetMinutes()); }
+
+std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
+                                                   const FormatSettings& settings) {
+    auto own = settings;
+    if (!format.empty()) {
+        own.ShortDateFormat = format.substr(0, format.find(' '));
+        own.DateSeparator = format.find('-') != std::string_view::npos ? '-' : '.';
+        own.DecimalSeparator = '.';
+    }
+    constexpr std::size_t dateSize = 10;
+    text = Trim(text);
+    if (text.size() <= dateSize || text[dateSize] != 'T') return TryParseDateTime(text, own);
+    std::string spaced(text);
+    spaced[dateSize] = ' ';
+    return TryParseDateTime(spaced, own);
+}
+
+std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits,
+                              const FormatSettings& settings) {
+    const auto fields = FieldsOf(value);
+    auto text = FormatDateTime(format, fields, settings);
+    // The usual pattern leaves midnight out.
+    if (!value.Hour && !value.Minute && !value.Second && !value.Fractions) text += ' ' + FormatDateTime("tt", fields, settings);
+    if (fractionDigits <= 0) return text;
+    const std::string places(static_cast<std::size_t>(std::min(fractionDigits, 6)), 'z');
+    return text + '.' + FormatDateTime(places, fields, settings);
+}
+
+std::string ZoneToStr(const TSQLTimeStampOffset& value) {
+    const auto twoDigits = [](int number) { return std::to_string(100 + std::abs(number)).substr(1); };
+    const bool isWest = value.TimeZoneHour < 0 || value.TimeZoneMinute < 0;
+    return (isWest ? "-" : "+") + twoDigits(value.TimeZoneHour) + ":" + twoDigits(value.TimeZoneMinute);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <compare>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "runtime/DateTime.h"
+
+// The rules of the time-stamp records. All fields zero is the empty stamp; without a date it is a time of day.
+
+bool IsValidSQLTimeStamp(const TSQLTimeStamp& value);
+// Also the zone: -12:59 to +14:00.
+bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
+
+// A stamp without a date is a time on 1899-12-30, day 0 of the day counts.
+DateTimeFields FullFieldsOf(const TSQLTimeStamp& value);
+
+// The fields moved into the local zone, and the reverse: the same fields, said to be local.
+TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value);
+TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);
+
+// By the instant that they name.
+inline std::strong_ordering CompareSQLTimeStampOffsets(const TSQLTimeStampOffset& a, const TSQLTimeStampOffset& b) {
+    return ToUtc(a) <=> ToUtc(b);
+}
+
+// A date and time as people write it, also with the "T" of ISO 8601 in between. The parts that the text does not have are left
+// at 1899-12-30 and 00:00.
+std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
+                                                   const FormatSettings& settings = DefaultFormatSettings);
+
+// By a pattern of FormatDateTime, the usual one when it is empty. The time is always shown, with so many digits of its second.
+std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,
+                              const FormatSettings& settings = DefaultFormatSettings);
+
+std::string ZoneToStr(const TSQLTimeStampOffset& value);  // +05:30

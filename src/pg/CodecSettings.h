@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/Encoding.h"
+
+// The server's DateStyle, as the session reads it. dsUnknown stands for texts that did not come from the server.
+enum class TDateStyle : std::uint8_t { dsUnknown, dsISO, dsSQL, dsPostgres, dsGerman, dsRedwood };
+enum class TDateOrder : std::uint8_t { doMDY, doDMY, doYMD, doShowTime, doHideTime };
+
+// What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
+struct CodecSettings {
+    const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
+    TDateStyle DateStyle = TDateStyle::dsISO;
+    TDateOrder DateOrder = TDateOrder::doYMD;
+    bool ByteaHex = true;
+    bool IntegerDateTimes = true;
+    bool WideMoney = true;  // 64 bits, since server 8.3
+    bool UuidWithBraces = true;
+    bool TrimFixedChar = true;         // drop the padding of char(n)
+    std::int32_t ShownZoneOffset = 0;  // values with a time zone are shown in it: the local offset, or 0 for UTC; seconds east
+};

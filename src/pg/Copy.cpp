@@ -1,0 +1,69 @@
+#include "pg/Copy.h"
+
+namespace {
+
+constexpr std::size_t PartSize = 65536;
+
+}  // namespace
+
+TPgSQLCopyIn::TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, std::string_view prelude) : request_(protocol, *this) {
+    if (!prelude.empty()) request_.Prelude(prelude);
+    request_.Query(sql);
+    request_.takesCopy_ = true;
+    request_.Send();
+    request_.ReadAnswers(true);
+    if (request_.inCopy_) return;
+    request_.Finish();
+    throw EPgError(TPgSeverity::sError, "The statement does not ask for data");
+}
+
+TPgSQLCopyIn::~TPgSQLCopyIn() {
+    if (request_.done_ || !request_.inCopy_) return;
+    try {
+        request_.net_.Out().Clear();
+        WriteEnd('f');
+    } catch (const std::exception&) {
+        // What the server says to this is no news.
+    }
+}
+
+void TPgSQLCopyIn::Write(std::span<const std::byte> data) {
+    while (!data.empty()) {
+        const auto piece = data.first(std::min(data.size(), PartSize));
+        {
+            auto message = request_.net_.Message('d');
+            request_.net_.Out().Append(piece);
+        }
+        data = data.subspan(piece.size());
+        if (request_.net_.Out().Size() >= PartSize) {
+            request_.Send();
+            CheckAnswers();
+        }
+    }
+}
+
+// After an error the server passes over the rest of the data.
+void TPgSQLCopyIn::CheckAnswers() {
+    request_.inCopy_ = false;
+    request_.ReadAnswers(false);
+    request_.inCopy_ = true;
+    if (!request_.failure_) return;
+    request_.ReadAnswers(true);
+    request_.Finish();
+}
+
+CommandTag TPgSQLCopyIn::Finish() {
+    WriteEnd('c');
+    return tag_;
+}
+
+void TPgSQLCopyIn::WriteEnd(char code) {
+    {
+        auto message = request_.net_.Message(code);
+        if (code == 'f') request_.net_.WriteCString("the client gave up");
+    }
+    request_.Send();
+    request_.inCopy_ = false;
+    request_.ReadAnswers(true);
+    request_.Finish();
+}

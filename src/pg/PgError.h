@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/Error.h"
+
+// Severities as the server writes them: "ERROR", "FATAL"...
+enum class TPgSeverity : std::uint8_t { sError, sFatal, sPanic, sWarning, sNotice, sDebug, sInfo, sLog, sUnknown };
+
+TPgSeverity StrToSeverity(std::string_view text);      // exact, case counts; anything else is sUnknown
+std::string_view SeverityToStr(TPgSeverity severity);  // "UNKNOWN" for sUnknown
+
+// An error or notice of the server, or a failure of the session told in the server's terms.
+// The primary message is what(). Fields that the server left out are empty or 0.
+class EPgError : public EVkError {
+public:
+    EPgError(TPgSeverity severity, const std::string& message);
+    EPgError(TPgSeverity severity, std::int32_t code,
+             const std::string& message);  // a system error; ErrorCode is its decimal text
+    EPgError(TPgSeverity severity, std::string errorCode, const std::string& message, std::string detailMsg = {},
+             std::string hint = {}, std::string callStack = {}, std::string fileName = {}, std::string procedureName = {},
+             std::int32_t position = 0, std::int32_t lineNumber = 0);
+
+    bool IsFatal() const { return Severity == TPgSeverity::sFatal || Severity == TPgSeverity::sPanic; }
+    bool IsUniqueViolation() const { return ErrorCode == "23505"; }
+
+    TPgSeverity Severity;
+    std::string ErrorCode;  // the SQLSTATE; EVkError::ErrorCode keeps the number in it, 0 when it holds letters
+    std::string DetailMsg;
+    std::string Hint;
+    std::string CallStack;
+    std::string FileName;
+    std::string ProcedureName;
+    std::int32_t Position = 0;    // in the statement's text, from 1
+    std::int32_t LineNumber = 0;  // in the server's source file
+};
+
+using TPgErrors = std::vector<EPgError>;
+
+// The text of every request on a session that is gone, and of a connection that ends without a reason given.
+inline constexpr const char* ServerClosedConnection = "The server forcibly closed the connection";
+
+// What the server sent makes no sense. Fatal, since nothing it says afterwards can be trusted.
+[[noreturn]] void RaiseUnexpectedResponse();

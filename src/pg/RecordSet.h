@@ -1,0 +1,66 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "access/RecordSet.h"
+#include "pg/Command.h"
+#include "pg/RowReader.h"
+#include "pg/Types.h"
+#include "pg/values/SharedObject.h"
+
+// The rows of a PostgreSQL statement. The connection must outlive it.
+//
+//     TPgSQLRecordSet rows(connection);
+//     rows.GetCommand().SetSQL("SELECT * FROM t WHERE id = :id");
+//     rows.GetCommand().Params[0].SetValue(std::int64_t{5});
+//     rows.Execute();
+//     if (rows.ReturnsRows()) Show(rows.GetStorage());
+class TPgSQLRecordSet final : public TVkRecordSet {
+public:
+    explicit TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
+    ~TPgSQLRecordSet() override;
+
+    PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
+
+    TPgSQLCommand& GetCommand() override { return command_; }
+
+    // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
+    // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
+    // after the other, and the last one's rows stay.
+    void Execute(int iterations = 1);
+    std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
+
+    void SetToEnd() override;
+    // The object of a numeric, date or time value, for those who calculate with it; nullptr for types that have none.
+    static Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record);
+    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;  // such an object as its text
+
+    bool ReturnsRows() const override { return returnsRows_; }
+    void BreakFetch() override { breakFetch_ = true; }
+
+    // Called in Execute while the server is awaited and at least a thousand new records are complete: those from `first` up
+    // to, not including, `last`. It must not use the connection. What it was not told of is complete after Execute.
+    std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
+
+private:
+    void InternalPrepare() override;
+    void InternalUnPrepare() override;
+    void InternalOpen() override;
+    void InternalClose() override;
+    bool Fetch() override;
+    bool CanFetch() const override { return !portal_.empty(); }
+
+    std::unique_ptr<RowReader> NewReader();
+    void RunOne(int item, bool isOnly);
+    void ClosePortal();
+
+    TPgSQLCommand command_;
+    std::unique_ptr<RowReader> reader_;  // of the open portal
+    std::string portal_;                 // of a result that is read in blocks; empty when no more rows wait
+    std::int64_t rowsAffected_ = 0;
+    bool returnsRows_ = false;
+    std::atomic<bool> breakFetch_ = false;
+};

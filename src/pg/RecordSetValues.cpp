@@ -1,0 +1,93 @@
+#include "pg/RecordSet.h"
+#include "pg/TypeCodes.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+
+namespace {
+
+Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
+    auto value = New<TPgNumeric>();
+    value->ReadWire(cell.Text());
+    return value;
+}
+
+Ref<TVkSharedObject> NewInterval(const Cell& cell) {
+    const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
+    const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
+    return New<TPgInterval>(months, days, static_cast<double>(microseconds) / 1e6);
+}
+
+Ref<TVkSharedObject> NewDate(const Cell& cell) {
+    auto value = New<TPgDate>();
+    value->SetIsNull(false);
+    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
+        value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
+    } else {
+        value->Days = static_cast<std::int32_t>(cell.Integer) - DayOf2000;
+    }
+    return value;
+}
+
+Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
+    auto value = New<TPgTime>();
+    value->SetIsNull(false);
+    value->Ticks = cell.Integer;
+    value->HasTimeZone = hasTimeZone;
+    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
+    return value;
+}
+
+Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
+    auto value = New<TPgTimeStamp>();
+    value->SetIsNull(false);
+    value->HasTimeZone = hasTimeZone;
+    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
+    value->Ticks = cell.Integer;
+    if (value->IsInfinite()) return value;
+    const auto local = cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000};
+    value->Ticks = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
+    value->Days = static_cast<std::int32_t>((local - value->Ticks) / PgDayTicks);
+    return value;
+}
+
+}  // namespace
+
+Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (cell.IsNull) return nullptr;
+    switch (std::uint16_t{field.DataType}) {
+        case dtPgNumeric:
+            return NewNumeric(cell);
+        case dtPgInterval:
+            return NewInterval(cell);
+        case dtPgDate:
+            return NewDate(cell);
+        case dtPgTime:
+            return NewTime(cell, field.SubDataType == dtPgTimeTZ);
+        case dtPgTimeStamp:
+            return NewTimeStamp(cell, field.SubDataType == dtPgTimeStampTZ);
+        default:
+            return nullptr;
+    }
+}
+
+Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    if (const auto object = GetFieldObject(field, record)) return object->GetAsString();
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (cell.IsNull) return Variant::NullValue();
+    switch (std::uint16_t{field.DataType}) {
+        case dtPgLargeObject:
+            return static_cast<std::uint32_t>(cell.Integer);
+        case dtCursor:
+        case dtObject:
+        case dtVector:
+        case dtHalfVector:
+        case dtSparseVector:
+        case dtPgArray:
+        case dtPgGeometry:
+            return cell.Text();
+        default:
+            return TVkRecordSet::GetFieldAsVariant(field, record);
+    }
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+
+#include "access/Transaction.h"
+
+class PgRequest;
+class TPgSQLConnection;
+class TPgSQLProtocol;
+
+// The transaction of a PostgreSQL session. Whether one is open is always what the server said last: statements such as
+// BEGIN or a failed COMMIT change it too.
+class TPgSQLTransaction final : public TVkTransaction {
+public:
+    TPgSQLTransaction(TPgSQLConnection& connection, const TPgSQLProtocol& protocol)
+        : connection_(connection), protocol_(protocol) {}
+
+    // Also when BEGIN still waits, and when the session was lost before the end of its transaction.
+    bool GetInTransaction() const override;
+
+    void StartTransaction() override;
+    // BEGIN travels with the next statement. Nothing when a transaction is open.
+    void StartWithNextRequest();
+    // Every statement's request takes along what waits, as its first message.
+    void AddBegin(PgRequest& request);
+
+    void Commit() override;  // raises when the server undid the transaction instead
+    void Rollback() override;
+    void Savepoint(std::string_view name) override;
+    void ReleaseSavepoint(std::string_view name) override;
+    void RollbackToSavepoint(std::string_view name) override;
+
+private:
+    friend class TPgSQLConnection;
+
+    char ServerStatus() const;  // 'I' without a session
+    std::string GetBeginSQL() const;
+    void Run(std::string_view sql);
+    void End(std::string_view sql);
+    void RunForSavepoint(std::string_view command, std::string_view name);
+
+    TPgSQLConnection& connection_;
+    const TPgSQLProtocol& protocol_;
+    std::string waitingBegin_;  // stays set after it was sent, until the server is seen in a transaction
+};

@@ -1,0 +1,127 @@
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+#include "data/DataTypes.h"
+
+// The server's built-in types that the driver knows by their fixed OIDs.
+enum PgTypeOid : std::uint32_t {
+    oidBool = 16,
+    oidBytea = 17,
+    oidChar = 18,  // the one-byte "char"
+    oidName = 19,
+    oidInt8 = 20,
+    oidInt2 = 21,
+    oidInt4 = 23,
+    oidText = 25,
+    oidOid = 26,
+    oidJson = 114,
+    oidXml = 142,
+    oidPoint = 600,
+    oidLSeg = 601,
+    oidPath = 602,
+    oidBox = 603,
+    oidPolygon = 604,
+    oidLine = 628,
+    oidCidr = 650,
+    oidFloat4 = 700,
+    oidFloat8 = 701,
+    oidUnknown = 705,
+    oidCircle = 718,
+    oidMoney = 790,
+    oidBpChar = 1042,
+    oidVarChar = 1043,
+    oidDate = 1082,
+    oidTime = 1083,
+    oidTimeStamp = 1114,
+    oidTimeStampTZ = 1184,
+    oidInterval = 1186,
+    oidTimeTZ = 1266,
+    oidBit = 1560,
+    oidVarBit = 1562,
+    oidNumeric = 1700,
+    oidRefCursor = 1790,
+    oidVoid = 2278,
+    oidUuid = 2950,
+    oidJsonb = 3802,
+};
+
+// The provider's storage types (switch over std::uint16_t, since TDataType does not list them), and what a cell holds for each.
+// "Wire form" is the server's binary format, as a slice, whatever format the column came in.
+//
+//   dtPgDate                      Integer: the day number, day 1 is 0001-01-01; PgInfinity and PgMinusInfinity
+//   dtPgTime                      Integer: microseconds of the day (PgDayTicks is 24:00); Length: the zone it is shown in,
+//                                 in seconds east as int32, when the sub type is dtPgTimeTZ
+//   dtPgTimeStamp                 Integer: microseconds since 2000-01-01 00:00 UTC, or the two infinities;
+//                                 Length: the zone it is shown in, in seconds east as int32
+//   dtPgNumeric, dtPgPoint to dtPgCircle, dtPgLine, dtPgInterval    a slice: the wire form
+//   dtPgLargeObject               Integer: the OID, 0 to 4294967295
+//   vectors, dtPgArray, dtPgGeometry, dtObject, dtCursor            a slice: the server's text
+//
+// The common codes, where RecordStorage.h leaves something open:
+//
+//   dtGuid                        a slice: the text with its braces, when the connection wants them
+//   dtSQLTimeStamp                PackTimeStamp, or one of the negative SQLTimeStamp... constants below
+//   dtCurrency                    Number
+//   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
+//   dtInt32 of an oid column      Integer: 0 to 4294967295
+//   dtBlob                        a slice: the bytes
+//   dtDate, dtDateTime            an infinite one is an infinite Number
+inline constexpr TDataType dtHalfVector{43};
+inline constexpr TDataType dtVector{44};
+inline constexpr TDataType dtSparseVector{51};
+inline constexpr TDataType dtPgVoid{100};
+inline constexpr TDataType dtPgName{101};
+inline constexpr TDataType dtPgChar{102};
+inline constexpr TDataType dtPgNumeric{105};
+inline constexpr TDataType dtPgSingle{106};
+inline constexpr TDataType dtPgOid{107};
+inline constexpr TDataType dtPgLargeObject{108};
+inline constexpr TDataType dtPgDate{109};
+inline constexpr TDataType dtPgTime{110};
+inline constexpr TDataType dtPgTimeStamp{111};
+inline constexpr TDataType dtPgInterval{112};
+inline constexpr TDataType dtPgTimeStampTZ{113};
+inline constexpr TDataType dtPgTimeTZ{114};
+inline constexpr TDataType dtPgPoint{115};
+inline constexpr TDataType dtPgLSeg{116};
+inline constexpr TDataType dtPgBox{117};
+inline constexpr TDataType dtPgPath{118};
+inline constexpr TDataType dtPgPolygon{119};
+inline constexpr TDataType dtPgCircle{120};
+inline constexpr TDataType dtPgBit{121};
+inline constexpr TDataType dtPgVarBit{122};
+inline constexpr TDataType dtPgNumericUnconstrained{123};
+inline constexpr TDataType dtPgJsonb{124};
+inline constexpr TDataType dtPgLine{125};
+inline constexpr TDataType dtPgArray{126};
+inline constexpr TDataType dtPgGeometry{200};
+// The Python layer's times of day.
+inline constexpr TDataType dtPythonTime{251};
+inline constexpr TDataType dtPythonTimeStampTime{252};
+
+inline constexpr std::int64_t PgInfinity = std::numeric_limits<std::int64_t>::max();
+inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t>::min();
+inline constexpr std::int64_t PgDayTicks = 86'400'000'000;  // microseconds of a day
+
+// A dtSQLTimeStamp cell of a time stamp that its record cannot hold. Fetching one raises an error.
+inline constexpr std::int64_t SQLTimeStampInfinity = -1;
+inline constexpr std::int64_t SQLTimeStampMinusInfinity = -2;
+inline constexpr std::int64_t SQLTimeStampBC = -3;
+inline constexpr std::int64_t SQLTimeStampTooLate = -4;  // after the year 9999
+
+// What the driver knows of a built-in type without asking the server.
+struct PgBuiltInType {
+    std::uint32_t Oid;
+    TDataType DataType;          // the type's own code
+    std::uint16_t DatabaseType;  // the code of mapping rules and descriptions; 0 when it has none
+};
+const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
+
+// The code of a type in mapping rules and column descriptions, 0 for types without one.
+int GetDatabaseType(std::uint32_t oid);
+// The OID that a value of a storage type is declared as.
+std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType);
+// Whether an output parameter of one storage type can take a field of the other.
+bool IsCompatibleDataType(TDataType parameter, TDataType field);

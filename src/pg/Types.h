@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "data/DataTypes.h"
+
+// The connection's choices that decide how columns are stored.
+struct PgTypeOptions {
+    bool CompositeTypes = false;
+    bool DomainTypes = false;
+    bool EnablePgGIS = false;
+    bool VectorTypes = false;
+    bool ArrayTypes = false;
+    bool PgDateTimeObjects = false;
+    bool IntervalAsString = false;
+    bool GeometricObjects = false;
+    bool PgNumericObjects = false;
+    bool UseUnicode = false;
+    bool WireCompatibleMode = false;
+    bool EnableBCD = false;
+    bool EnableFMTBCD = false;
+    int BCDPrecision = 0;
+    int BCDScale = 0;
+};
+
+// The choices of one command or record set.
+struct PgFieldOptions {
+    bool LongStrings = false;      // strings of more than 255 characters stay strings
+    bool InRecordStrings = false;  // no heap strings
+    bool OidAsInteger = false;
+    bool EnableBCD = false;
+    bool EnableFMTBCD = false;
+    bool CursorAsString = false;
+    bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
+    bool AllFieldsAsText = false;
+};
+
+// How a column, or the value of a parameter, is stored and described.
+struct PgFieldType {
+    TDataType DataType = dtUnknown;
+    std::uint16_t SubDataType = 0;  // the type's own code
+    int Length = 0;
+    int Scale = 0;
+    int Size = 0;
+    bool Fixed = false;
+    int DatabaseType = 0;        // as in mapping rules and descriptions
+    std::uint32_t WireType = 0;  // what FindDecoder wants to know
+    bool Binary = false;         // ask for it in the binary format
+};
+
+// The type registry of one connection. It knows the built-in types by heart; of others it learns from the catalog once.
+class TPgSQLTypes {
+public:
+    // Runs a query on the connection, which is ready for one, and returns its rows as texts (empty for NULL).
+    using CatalogQuery = std::function<std::vector<std::vector<std::string>>(const std::string& sql)>;
+
+    PgTypeOptions Options;
+
+    // Learns the kinds of all types in the list that are neither built in nor known yet, by one query or none.
+    // Until then such a type is taken for text, which is what its values are anyway.
+    void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
+    bool NeedsLookUp(std::uint32_t oid) const;
+
+    // The type's own code; 0 for a type that is only text to the driver.
+    TDataType GetInternalType(std::uint32_t oid) const;
+    // The built-in type whose formats the values have: the base type of a domain, text for an enumeration.
+    std::uint32_t GetWireType(std::uint32_t oid) const;
+
+    // mappedType is the type that a mapping rule reads the column in, dtUnknown without a rule.
+    PgFieldType GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
+                             TDataType mappedType = dtUnknown) const;
+
+private:
+    enum class Kind : std::uint8_t { Other, Text, Domain, Row, Array, Geometry, Vector, HalfVector, SparseVector };
+    struct UserType {
+        Kind TypeKind;
+        std::uint32_t BaseOid;  // of a domain
+    };
+
+    static Kind KindOf(std::string_view type, std::string_view name, std::string_view send, std::string_view input);
+    TDataType GetStorageType(TDataType type, const PgFieldOptions& options) const;
+    void SetStringType(PgFieldType& field, const PgFieldOptions& options) const;
+    void SetNumericType(PgFieldType& field, const PgFieldOptions& options) const;
+    void SetOwnLength(PgFieldType& field) const;
+
+    std::unordered_map<std::uint32_t, UserType> userTypes_;
+};
+
+// Length and scale declared by a type modifier, 0 when it declares none.
+struct PgTypeModifier {
+    int Length = 0;
+    int Scale = 0;
+};
+PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier);
+
+// "18, 4" gives 18 and 4, "10" gives 10 and 0, an empty text 0 and 0.
+void ParsePrecisionScale(std::string_view text, int& precision, int& scale);

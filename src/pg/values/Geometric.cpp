@@ -1,0 +1,141 @@
+#include "pg/values/Geometric.h"
+
+#include <limits>
+
+#include "runtime/Bytes.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+[[noreturn]] void RaiseInvalidPoint() { throw EConvertError("Invalid POINT string"); }
+[[noreturn]] void RaiseInvalidText() { throw EConvertError("Invalid geometric string"); }
+
+double ParseCoordinate(std::string_view text) {
+    text = Trim(text);
+    if (text == "NaN") return std::numeric_limits<double>::quiet_NaN();
+    if (text == "Infinity") return std::numeric_limits<double>::infinity();
+    if (text == "-Infinity") return -std::numeric_limits<double>::infinity();
+    return ParseDouble(text);
+}
+
+// The numbers between the commas, whatever brackets stand around them: the server, too, takes every figure in several forms.
+std::vector<double> ParseCoordinates(std::string_view text) {
+    constexpr std::string_view Marks = "()[]{}<> \t\r\n";
+    std::vector<double> numbers;
+    if (text.find_first_not_of(Marks) == std::string_view::npos) return numbers;
+    for (bool isLast = false; !isLast;) {
+        isLast = text.find(',') == std::string_view::npos;
+        std::string_view number = FetchToken(text, ",");
+        number.remove_prefix(std::min(number.find_first_not_of(Marks), number.size()));
+        number = number.substr(0, number.find_last_not_of(Marks) + 1);
+        numbers.push_back(ParseCoordinate(number));
+    }
+    return numbers;
+}
+
+std::vector<double> ParseCoordinates(std::string_view text, std::size_t count) {
+    auto numbers = ParseCoordinates(text);
+    if (numbers.size() != count) RaiseInvalidText();
+    return numbers;
+}
+
+double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<double>(wire.data() + index * sizeof(double)); }
+
+}  // namespace
+
+std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }
+
+void TPgPoint::SetAsString(std::string_view text) {
+    text = Trim(text);
+    if (text.starts_with('(')) {
+        if (!text.ends_with(')')) RaiseInvalidPoint();
+        text = text.substr(1, text.size() - 2);
+    }
+    if (text.find(',') == std::string_view::npos) RaiseInvalidPoint();
+    const double x = ParseCoordinate(FetchToken(text, ","));
+    *this = TPgPoint(x, ParseCoordinate(text));
+}
+
+void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }
+
+std::string TPgPointsArray::ToText(int digits) const {
+    std::string text(1, GetClosed() ? '(' : '[');
+    for (const TPgPoint& point : Points) {
+        if (text.size() > 1) text += ',';
+        text += point.ToText(digits);
+    }
+    return text += GetClosed() ? ')' : ']';
+}
+
+void TPgPointsArray::SetAsString(std::string_view text) {
+    text = Trim(text);
+    const bool isOpen = text.starts_with('[');
+    if (isOpen && !text.ends_with(']')) RaiseInvalidText();
+    const std::vector<double> numbers = ParseCoordinates(text);
+    if (numbers.size() % 2 != 0) RaiseInvalidText();
+
+    SetIsNull(false);
+    SetClosed(!isOpen);
+    Points.clear();
+    for (std::size_t i = 0; i < numbers.size(); i += 2) Points.emplace_back(numbers[i], numbers[i + 1]);
+}
+
+void TPgPointsArray::ReadWire(std::string_view bytes) {
+    constexpr std::size_t pointSize = 2 * sizeof(double);
+    bytes.remove_prefix(bytes.size() % pointSize);  // the count of a polygon's points
+    SetIsNull(false);
+    Points.clear();
+    for (std::size_t i = 0; i < bytes.size() / sizeof(double); i += 2) {
+        Points.emplace_back(LoadCoordinate(bytes, i), LoadCoordinate(bytes, i + 1));
+    }
+}
+
+void TPgLSeg::SetAsString(std::string_view text) {
+    ParseCoordinates(text, 4);
+    TPgPointsArray::SetAsString(text);
+}
+
+void TPgBox::SetAsString(std::string_view text) {
+    ParseCoordinates(text, 4);
+    TPgPointsArray::SetAsString(text);
+}
+
+void TPgPath::ReadWire(std::string_view bytes) {
+    Closed = bytes[0] != 0;
+    TPgPointsArray::ReadWire(bytes.substr(1));
+}
+
+std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + FloatToText(Radius, digits) + ">"; }
+
+void TPgCircle::SetAsString(std::string_view text) {
+    const auto numbers = ParseCoordinates(text, 3);
+    SetIsNull(false);
+    Center = TPgPoint(numbers[0], numbers[1]);
+    Radius = numbers[2];
+}
+
+void TPgCircle::ReadWire(std::string_view bytes) {
+    SetIsNull(false);
+    Center.ReadWire(bytes);
+    Radius = LoadCoordinate(bytes, 2);
+}
+
+std::string TPgLine::ToText(int digits) const {
+    return "{" + FloatToText(A, digits) + "," + FloatToText(B, digits) + "," + FloatToText(C, digits) + "}";
+}
+
+void TPgLine::SetAsString(std::string_view text) {
+    const auto numbers = ParseCoordinates(text, 3);
+    SetIsNull(false);
+    A = numbers[0];
+    B = numbers[1];
+    C = numbers[2];
+}
+
+void TPgLine::ReadWire(std::string_view bytes) {
+    SetIsNull(false);
+    A = LoadCoordinate(bytes, 0);
+    B = LoadCoordinate(bytes, 1);
+    C = LoadCoordinate(bytes, 2);
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pg/values/SharedObject.h"
+
+// The server's geometric values.
+
+class TPgGeometric : public TVkSharedObject {
+public:
+    // `digits` significant ones; 0 for the fewest that read back equal.
+    virtual std::string ToText(int digits) const = 0;
+    std::string GetAsString() const final { return ToText(15); }
+
+    // The server's binary format, already checked for its size.
+    virtual void ReadWire(std::string_view bytes) = 0;
+};
+
+class TPgPoint final : public TPgGeometric {
+public:
+    double X = 0;
+    double Y = 0;
+
+    TPgPoint() = default;  // null
+    TPgPoint(double x, double y) : X(x), Y(y) { SetIsNull(false); }
+
+    std::string ToText(int digits) const override;  // (1,2)
+    void SetAsString(std::string_view text) override;
+    void ReadWire(std::string_view bytes) override;
+};
+
+class TPgPointsArray : public TPgGeometric {
+public:
+    std::vector<TPgPoint> Points;
+
+    std::string ToText(int digits) const override;  // ((0,0),(1,1)), or [(0,0),(1,1)] for an open path
+    void SetAsString(std::string_view text) override;
+    void ReadWire(std::string_view bytes) override;
+
+    virtual bool GetClosed() const { return true; }
+
+protected:
+    virtual void SetClosed(bool) {}
+};
+
+class TPgLSeg final : public TPgPointsArray {  // two points
+public:
+    void SetAsString(std::string_view text) override;
+};
+
+class TPgBox final : public TPgPointsArray {  // two corners; the server has the upper right one first
+public:
+    void SetAsString(std::string_view text) override;
+};
+
+class TPgPolygon final : public TPgPointsArray {};
+
+class TPgPath final : public TPgPointsArray {
+public:
+    bool Closed = false;
+
+    void ReadWire(std::string_view bytes) override;
+    bool GetClosed() const override { return Closed; }
+
+protected:
+    void SetClosed(bool closed) override { Closed = closed; }
+};
+
+class TPgCircle final : public TPgGeometric {
+public:
+    TPgPoint Center;
+    double Radius = 0;
+
+    std::string ToText(int digits) const override;  // <(1,2),3>
+    void SetAsString(std::string_view text) override;
+    void ReadWire(std::string_view bytes) override;
+};
+
+// A x + B y + C = 0
+class TPgLine final : public TPgGeometric {
+public:
+    double A = 0;
+    double B = 0;
+    double C = 0;
+
+    std::string ToText(int digits) const override;  // {1,-1,0}
+    void SetAsString(std::string_view text) override;
+    void ReadWire(std::string_view bytes) override;
+};

@@ -1,0 +1,146 @@
+#include "pg/values/Interval.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+struct Unit {
+    std::string_view Prefix;  // the shortest that tells it from those below
+    std::int32_t Months;
+    std::int32_t Days;
+    double Seconds;
+};
+constexpr Unit Units[] = {
+    {"mille", 12000, 0, 0}, {"milli", 0, 0, 1e-3}, {"mic", 0, 0, 1e-6}, {"mi", 0, 0, 60}, {"m", 1, 0, 0}, {"c", 1200, 0, 0},
+    {"dec", 120, 0, 0},     {"d", 0, 1, 0},        {"h", 0, 0, 3600},   {"s", 0, 0, 1},   {"w", 0, 7, 0}, {"y", 12, 0, 0},
+};
+
+[[noreturn]] void RaiseInvalid() { throw EConvertError("Invalid interval string"); }
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+
+class IntervalReader {
+public:
+    explicit IntervalReader(std::string_view text) : rest_(text) {}
+
+    void Read(TPgInterval& out) {
+        std::int64_t months = 0, days = 0;
+        while (SkipBlanks()) {
+            if (TakeAgo()) {
+                months = -months;
+                days = -days;
+                seconds_ = -seconds_;
+                break;
+            }
+            ReadItem(months, days);
+        }
+        out.Months = NarrowTo<std::int32_t>(months);
+        out.Days = NarrowTo<std::int32_t>(days);
+        out.Seconds = seconds_;
+    }
+
+private:
+    bool SkipBlanks() {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(" @"), rest_.size()));
+        return !rest_.empty();
+    }
+    std::string_view Take(bool (*belongs)(char)) {
+        const auto end = std::find_if_not(rest_.begin(), rest_.end(), belongs);
+        const std::string_view taken = rest_.substr(0, static_cast<std::size_t>(end - rest_.begin()));
+        rest_.remove_prefix(taken.size());
+        return taken;
+    }
+    bool TakeMark(char mark) {
+        if (!rest_.starts_with(mark)) return false;
+        rest_.remove_prefix(1);
+        return true;
+    }
+    bool TakeAgo() {
+        if (!EqualsNoCase(Trim(rest_), "ago")) return false;
+        rest_ = {};
+        return true;
+    }
+    std::int32_t TakeNumber() {
+        const std::string_view digits = Take(IsDigit);
+        if (digits.empty()) RaiseInvalid();
+        return ParseInt32(digits);
+    }
+    double TakeFraction() { return TakeMark('.') ? ParseDouble("0." + std::string(Take(IsDigit)) + "0") : 0; }
+
+    // A number with its unit, or a clock: hours, minutes, seconds. A number alone counts seconds.
+    void ReadItem(std::int64_t& months, std::int64_t& days) {
+        const double sign = rest_.front() == '-' ? -1 : 1;
+        if (!TakeMark('-')) TakeMark('+');
+        const std::int32_t number = TakeNumber();
+        if (TakeMark(':')) {
+            double clock = number * 3600.0 + TakeNumber() * 60.0;
+            if (TakeMark(':')) clock += TakeNumber() + TakeFraction();
+            seconds_ += sign * clock;
+            if (!rest_.empty() && rest_.front() != ' ') RaiseInvalid();
+            return;
+        }
+        const double fraction = TakeFraction();
+        SkipBlanks();
+        const std::string_view word = Take(IsLetter);
+        if (word.empty() && !rest_.empty()) RaiseInvalid();
+        const Unit& unit = FindUnit(word.empty() ? "s" : word);
+        if (fraction != 0 && unit.Seconds == 0) RaiseInvalid();
+        months += static_cast<std::int64_t>(sign) * number * unit.Months;
+        days += static_cast<std::int64_t>(sign) * number * unit.Days;
+        seconds_ += sign * (number + fraction) * unit.Seconds;
+    }
+
+    static const Unit& FindUnit(std::string_view word) {
+        for (const Unit& unit : Units) {
+            if (EqualsNoCase(word.substr(0, unit.Prefix.size()), unit.Prefix)) return unit;
+        }
+        RaiseInvalid();
+    }
+
+    std::string_view rest_;
+    double seconds_ = 0;
+};
+
+void AppendUnits(std::string& text, std::int32_t count, std::string_view one, std::string_view many) {
+    if (count != 0) text.append(std::to_string(count)).append(1, ' ').append(count == 1 ? one : many).append(1, ' ');
+}
+
+std::string TwoDigits(std::int64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
+
+}  // namespace
+
+std::string TPgInterval::GetAsString() const {
+    std::string text;
+    AppendUnits(text, Months / 12, "year", "years");
+    AppendUnits(text, Months % 12, "mon", "mons");
+    if (Months < 0 && Days > 0) text += '+';
+    AppendUnits(text, Days, "day", "days");
+    if (Seconds == 0) return text;
+
+    const std::int64_t ticks = RoundToInt64(std::fabs(static_cast<long double>(Seconds)) * 1000000);
+    const std::int64_t seconds = ticks / 1000000;
+    text += Seconds < 0 ? "-" : Days < 0 || (Days == 0 && Months < 0) ? "+" : "";
+    text += TwoDigits(seconds / 3600) + ':' + TwoDigits(seconds / 60 % 60) + ':' + TwoDigits(seconds % 60);
+    if (ticks % 1000000 != 0) {
+        text += '.' + std::to_string(1000000 + ticks % 1000000).substr(1);
+        text.erase(text.find_last_not_of('0') + 1);
+    }
+    return text;
+}
+
+void TPgInterval::SetAsString(std::string_view text) {
+    IntervalReader(text).Read(*this);
+    SetIsNull(false);
+}
+
+std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
+    if (a.Months != b.Months) return a.Months <=> b.Months;
+    if (a.Days != b.Days) return a.Days <=> b.Days;
+    return a.Seconds <=> b.Seconds;
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "pg/values/SharedObject.h"
+
+// Months, days and a time span, each with a sign of its own.
+class TPgInterval final : public TVkSharedObject {
+public:
+    std::int32_t Months = 0;
+    std::int32_t Days = 0;
+    double Seconds = 0;
+
+    TPgInterval() = default;  // null
+    TPgInterval(std::int32_t months, std::int32_t days, double seconds) : Months(months), Days(days), Seconds(seconds) {
+        SetIsNull(false);
+    }
+
+    // "1 year 2 mons 3 days 04:05:06.789"; nothing for an interval of zero.
+    std::string GetAsString() const override;
+    // Also "3 weeks", "2 decades", "@ 1 day 2 hours ago". Raises EConvertError "Invalid interval string".
+    void SetAsString(std::string_view text) override;
+};
+
+// By months, then days, then seconds.
+std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b);

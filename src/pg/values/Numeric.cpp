@@ -1,0 +1,270 @@
+#include "pg/values/Numeric.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <limits>
+
+#include "runtime/Error.h"
+
+namespace {
+
+constexpr int GroupSize = 4;               // decimal digits
+constexpr std::int32_t MaxWeight = 32767;  // 131072 digits before the point
+constexpr std::int32_t MaxScale = 16383;
+
+[[noreturn]] void RaiseInvalidText(std::string_view text) {
+    throw EConvertError("Invalid NUMERIC string: '" + std::string(text) + "'");
+}
+[[noreturn]] void RaiseInvalidValue() { throw EConvertError("Invalid numeric value"); }
+[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+std::string_view TakeDigits(std::string_view& text) {
+    const auto end = std::find_if_not(text.begin(), text.end(), IsDigit);
+    const std::string_view digits = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+    text.remove_prefix(digits.size());
+    return digits;
+}
+
+// What follows an "e": an optional sign and digits.
+std::int32_t TakeExponent(std::string_view& text, std::string_view wholeText) {
+    const std::string_view start = text;
+    if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+    TakeDigits(text);
+    if (text.size() == start.size()) RaiseInvalidText(wholeText);
+    return ParseInt32(start.substr(0, start.size() - text.size()));
+}
+
+void AppendGroup(std::string& text, std::uint16_t group) {
+    const std::string digits = std::to_string(group);
+    text.append(GroupSize - std::min<std::size_t>(digits.size(), GroupSize), '0').append(digits);
+}
+
+}  // namespace
+
+void TPgNumeric::SetSpecial(SignCode sign) {
+    Digits.clear();
+    Weight = Scale = 0;
+    Sign = sign;
+}
+
+void TPgNumeric::Normalize() {
+    const auto isZero = [](std::uint16_t group) { return group == 0; };
+    const auto integerEnd = Digits.begin() + std::clamp<std::ptrdiff_t>(Weight, 0, std::ssize(Digits));
+    const auto first = std::find_if_not(Digits.begin(), integerEnd, isZero);
+    Weight -= static_cast<std::int32_t>(first - Digits.begin());
+    Digits.erase(Digits.begin(), first);
+    while (!Digits.empty() && Digits.back() == 0) Digits.pop_back();
+    if (Digits.empty()) Weight = Sign = 0;
+}
+
+void TPgNumeric::CheckRange() const {
+    if (Weight > MaxWeight || Weight < -MaxWeight || Scale < 0 || Scale > MaxScale) RaiseInvalidValue();
+}
+
+void TPgNumeric::SetAsString(std::string_view text) {
+    SetIsNull(false);
+    if (text == "NaN") return SetSpecial(NaN);
+    if (text == "Infinity") return SetSpecial(PositiveInfinity);
+    if (text == "-Infinity") return SetSpecial(NegativeInfinity);
+
+    std::string_view rest = text;
+    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    Sign = rest.starts_with('-') ? Negative : Positive;
+    if (rest.starts_with('-') || rest.starts_with('+')) rest.remove_prefix(1);
+
+    const std::string_view whole = TakeDigits(rest);
+    std::string_view fraction;
+    if (rest.starts_with('.')) {
+        rest.remove_prefix(1);
+        fraction = TakeDigits(rest);
+    }
+    if (whole.empty() && fraction.empty()) RaiseInvalidText(text);
+    std::int64_t exponent = 0;
+    if (rest.starts_with('e') || rest.starts_with('E')) {
+        rest.remove_prefix(1);
+        exponent = TakeExponent(rest, text);
+    }
+    if (rest.find_first_not_of(' ') != std::string_view::npos) RaiseInvalidText(text);
+
+    const std::int64_t firstDigit = std::ssize(whole) - 1 + exponent;  // its power of ten
+    const std::int64_t weight = firstDigit >= 0 ? firstDigit / GroupSize : -((-firstDigit - 1) / GroupSize) - 1;
+    const std::int64_t scale = std::max<std::int64_t>(std::ssize(fraction) - exponent, 0);
+
+    std::string digits(static_cast<std::size_t>((weight + 1) * GroupSize - (firstDigit + 1)), '0');
+    digits.append(whole).append(fraction);
+    digits.append((GroupSize - digits.size() % GroupSize) % GroupSize, '0');
+    Digits.resize(digits.size() / GroupSize);
+    for (std::size_t i = 0; i < Digits.size(); ++i) {
+        std::from_chars(digits.data() + i * GroupSize, digits.data() + (i + 1) * GroupSize, Digits[i]);
+    }
+    // Zeros in front may reach far beyond what the value needs.
+    Weight = static_cast<std::int32_t>(std::clamp<std::int64_t>(weight, INT32_MIN, INT32_MAX));
+    Scale = static_cast<std::int32_t>(std::min<std::int64_t>(scale, INT32_MAX));
+    Normalize();
+    if (Weight > MaxWeight || Scale > MaxScale) RaiseInvalidText(text);
+}
+
+std::string TPgNumeric::GetAsString() const {
+    if (Sign == NaN) return "NaN";
+    if (Sign == PositiveInfinity) return "Infinity";
+    if (Sign == NegativeInfinity) return "-Infinity";
+    if (Digits.empty()) return GetIsNull() ? "" : "0";
+    CheckRange();
+
+    std::string text;
+    if (Sign == Negative) text += '-';
+    const std::int32_t count = static_cast<std::int32_t>(Digits.size());
+    if (Weight < 0) text += '0';
+    for (std::int32_t i = 0; i <= Weight; ++i) {
+        const std::uint16_t group = i < count ? Digits[i] : 0;
+        if (i == 0) {
+            text += std::to_string(group);
+        } else {
+            AppendGroup(text, group);
+        }
+    }
+    if (count <= Weight + 1) return text;
+    text += '.';
+    if (Weight < -1) text.append(static_cast<std::size_t>(-Weight - 1) * GroupSize, '0');
+    for (std::int32_t i = std::max(Weight + 1, 0); i < count; ++i) AppendGroup(text, Digits[i]);
+    text.erase(text.find_last_not_of('0') + 1);
+    if (text.back() == '.') text.pop_back();
+    return text;
+}
+
+double TPgNumeric::GetAsFloat() const {
+    if (Sign == NaN) return std::numeric_limits<double>::quiet_NaN();
+    if (Sign == PositiveInfinity) return std::numeric_limits<double>::infinity();
+    if (Sign == NegativeInfinity) return -std::numeric_limits<double>::infinity();
+    if (Digits.empty()) return 0;
+
+    const std::string text = GetAsString();
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error == std::errc::result_out_of_range) {
+        if (text.find_first_not_of("-0") != text.find('.')) throw ERangeError("Value is out of range");
+        return 0;  // closer to zero than any float
+    }
+    return value;
+}
+
+void TPgNumeric::SetAsFloat(double value) {
+    const bool isWhole = std::trunc(value) == value;
+    SetAsString(isWhole ? FloatToText<long double>(value, 18) : FloatToText(value, 15));
+    if (Weight < 0) {
+        Digits.insert(Digits.begin(), static_cast<std::size_t>(-Weight), 0);
+        Weight = 0;
+    }
+}
+
+std::int64_t TPgNumeric::TruncateToInt64() const {
+    if (!IsFinite()) RaiseCannotConvert();
+    // Negative all the way, since that side reaches one further.
+    std::int64_t value = 0;
+    for (std::int32_t i = 0; i <= Weight; ++i) {
+        const std::int64_t group = i < std::ssize(Digits) ? Digits[i] : 0;
+        if (__builtin_mul_overflow(value, 10000, &value) || __builtin_sub_overflow(value, group, &value)) RaiseCannotConvert();
+        if (value == 0 && i >= std::ssize(Digits)) break;
+    }
+    if (Sign != Negative && __builtin_sub_overflow(0, value, &value)) RaiseCannotConvert();
+    return value;
+}
+
+std::int64_t TPgNumeric::GetAsInt64() const {
+    for (std::int64_t i = std::max(Weight + 1, 0); i < std::ssize(Digits); ++i) {
+        if (Digits[i] != 0) RaiseCannotConvert();
+    }
+    return TruncateToInt64();
+}
+
+void TPgNumeric::SetAsInt64(std::int64_t value) { SetAsString(std::to_string(value)); }
+
+TBcd TPgNumeric::GetAsBCD() const {
+    constexpr std::size_t maxDigits = 64, maxPlaces = 63;
+    if (!IsFinite()) RaiseCannotConvert();
+    std::string text = Digits.empty() ? "0" : GetAsString();
+    if (const std::size_t point = text.find('.'); point != std::string::npos) {
+        const std::size_t whole = std::min(point - (Sign == Negative), maxDigits);
+        text.resize(std::min(text.size(), point + 1 + std::min(maxDigits - whole, maxPlaces)));
+    }
+    TBcd bcd;
+    if (!TryTextToBcd(text, bcd)) RaiseCannotConvert();
+    return bcd;
+}
+
+void TPgNumeric::SetAsBCD(const TBcd& value) {
+    SetAsString(BcdToText(value));
+    Scale = value.SignSpecialPlaces & 63;
+}
+
+void TPgNumeric::ReadWire(std::string_view bytes) {
+    const auto word = [bytes](std::size_t index) { return LoadBE<std::uint16_t>(bytes.data() + index * 2); };
+    if (bytes.size() < 8 || bytes.size() != 8 + std::size_t{word(0)} * 2) RaiseInvalidValue();
+    Digits.resize(word(0));
+    for (std::size_t i = 0; i < Digits.size(); ++i) Digits[i] = word(4 + i);
+    Weight = static_cast<std::int16_t>(word(1));
+    Sign = word(2);
+    Scale = word(3);
+    SetIsNull(false);
+}
+
+void TPgNumeric::WriteWire(ByteBuffer& out) const {
+    CheckRange();
+    const bool isValid = std::all_of(Digits.begin(), Digits.end(), [](std::uint16_t group) { return group < 10000; });
+    if (!isValid || Digits.size() > std::numeric_limits<std::uint16_t>::max()) RaiseInvalidValue();
+
+    // The server drops all digits beyond the scale.
+    std::int32_t scale = Scale;
+    if (const auto last = std::find_if(Digits.rbegin(), Digits.rend(), [](auto group) { return group != 0; });
+        last != Digits.rend()) {
+        std::int32_t places = static_cast<std::int32_t>(Digits.rend() - last - 1 - Weight) * GroupSize;
+        for (std::uint16_t group = *last; group % 10 == 0; group /= 10) --places;
+        scale = std::max(scale, places);
+    }
+    if (scale > MaxScale) RaiseInvalidValue();
+
+    out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(Digits.size()));
+    out.AppendBE<std::int16_t>(static_cast<std::int16_t>(Weight));
+    out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(Sign));
+    out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(scale));
+    for (std::uint16_t group : Digits) out.AppendBE<std::uint16_t>(group);
+}
+
+namespace {
+
+// -1, 0 or 1; twice that for the infinities.
+int SignOf(const TPgNumeric& value) {
+    if (value.Sign == TPgNumeric::PositiveInfinity) return 2;
+    if (value.Sign == TPgNumeric::NegativeInfinity) return -2;
+    const bool isZero = std::all_of(value.Digits.begin(), value.Digits.end(), [](std::uint16_t group) { return group == 0; });
+    return isZero ? 0 : value.Sign == TPgNumeric::Negative ? -1 : 1;
+}
+
+// Both are not zero.
+std::strong_ordering CompareMagnitude(const TPgNumeric& a, const TPgNumeric& b) {
+    const auto firstGroup = [](const TPgNumeric& value) {
+        return std::find_if(value.Digits.begin(), value.Digits.end(), [](std::uint16_t group) { return group != 0; });
+    };
+    auto atA = firstGroup(a), atB = firstGroup(b);
+    const std::int64_t weightA = a.Weight - (atA - a.Digits.begin()), weightB = b.Weight - (atB - b.Digits.begin());
+    if (weightA != weightB) return weightA <=> weightB;
+    while (atA != a.Digits.end() || atB != b.Digits.end()) {
+        const int groupA = atA != a.Digits.end() ? *atA++ : 0, groupB = atB != b.Digits.end() ? *atB++ : 0;
+        if (groupA != groupB) return groupA <=> groupB;
+    }
+    return std::strong_ordering::equal;
+}
+
+}  // namespace
+
+std::partial_ordering Compare(const TPgNumeric& a, const TPgNumeric& b) {
+    if (a.Sign == TPgNumeric::NaN || b.Sign == TPgNumeric::NaN) return std::partial_ordering::unordered;
+    const int signA = SignOf(a), signB = SignOf(b);
+    if (signA != signB) return signA <=> signB;
+    if (std::abs(signA) != 1) return std::partial_ordering::equivalent;
+    return signA > 0 ? CompareMagnitude(a, b) : CompareMagnitude(b, a);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "runtime/Ref.h"
+
+// A value object that knows its own text form and whether it holds a value at all. It is null until it is set.
+class TVkSharedObject : public TSharedObject {
+public:
+    bool GetIsNull() const { return isNull_; }
+    void SetIsNull(bool value) { isNull_ = value; }
+
+    virtual std::string GetAsString() const = 0;
+    virtual void SetAsString(std::string_view text) = 0;
+
+private:
+    bool isNull_ = true;
+};

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <limits>
+#include <string>
+#include <string_view>
+
+#include "pg/TypeCodes.h"
+#include "pg/values/SharedObject.h"
+#include "runtime/DateTime.h"
+
+inline constexpr std::int32_t PgDateInfinity = std::numeric_limits<std::int32_t>::max();
+inline constexpr std::int32_t PgDateMinusInfinity = std::numeric_limits<std::int32_t>::min();
+
+// The calendar of the server: days from 2000-01-01, ticks in microseconds of the day.
+// Encoding checks all fields and raises EConvertError: "Month is out of range"...
+std::int32_t EncodePgDate(const DateTimeFields& date);
+std::int64_t EncodePgTime(const DateTimeFields& time);
+DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks);
+
+// Moves a finite pair by less than a day.
+void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
+
+// Date, time and time stamp as objects, for values beyond what a DateTime holds: 4714 BC to the year 294276, and infinity.
+class TCustomPgTimeStamp : public TVkSharedObject {
+public:
+    std::int32_t Days = 0;            // 0 in times; a date can be PgDateInfinity and PgDateMinusInfinity
+    std::int64_t Ticks = 0;           // 0 in dates; a time stamp can be PgInfinity and PgMinusInfinity
+    bool HasTimeZone = false;         // of a type with time zone
+    std::int32_t TimeZoneOffset = 0;  // then Days and Ticks are local to this zone, in seconds east
+
+    bool IsInfinite() const;
+    DateTimeFields GetFields() const { return DecodePgTimeStamp(Days, Ticks); }  // of a finite value
+
+    virtual DateTime GetAsDateTime() const = 0;
+    virtual void SetAsDateTime(DateTime value) = 0;
+    // What the record cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999.
+    virtual TSQLTimeStamp GetAsSQLTimeStamp() const = 0;
+    virtual void SetAsSQLTimeStamp(const TSQLTimeStamp& value) = 0;
+};
+
+class TPgTimeStamp final : public TCustomPgTimeStamp {
+public:
+    std::string GetAsString() const override;
+    void SetAsString(std::string_view text) override;  // without a zone in the text, the local one
+    DateTime GetAsDateTime() const override;
+    void SetAsDateTime(DateTime value) override;
+    TSQLTimeStamp GetAsSQLTimeStamp() const override;
+    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
+};
+
+class TPgDate final : public TCustomPgTimeStamp {
+public:
+    std::string GetAsString() const override;
+    void SetAsString(std::string_view text) override;
+    DateTime GetAsDateTime() const override;
+    void SetAsDateTime(DateTime value) override;
+    TSQLTimeStamp GetAsSQLTimeStamp() const override;
+    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
+};
+
+class TPgTime final : public TCustomPgTimeStamp {
+public:
+    std::string GetAsString() const override;
+    void SetAsString(std::string_view text) override;
+    DateTime GetAsDateTime() const override;
+    void SetAsDateTime(DateTime value) override;
+    TSQLTimeStamp GetAsSQLTimeStamp() const override;  // year, month and day are 0
+    void SetAsSQLTimeStamp(const TSQLTimeStamp& value) override;
+};
+
+// By the values as shown; infinity is beyond everything.
+std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b);

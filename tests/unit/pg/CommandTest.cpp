@@ -1,0 +1,256 @@
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+class CommandTest : public StatementTest {
+protected:
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        Open(other);
+        Run(other, "SET client_min_messages = warning");
+    }
+
+    // Fresh from the server's own text form, by a session that knows nothing yet.
+    std::string Truth(std::string_view sql) { return QueryTextOf(sql); }
+
+    static std::string QueryTextOf(std::string_view sql) {
+        const auto protocol = Connect();
+        const auto result = QueryText(*protocol, sql);
+        std::string text;
+        for (int row = 0; row < result.RowCount(); ++row) {
+            for (int column = 0; column < result.FieldCount(); ++column) {
+                if (column > 0) text += ',';
+                text += result.GetValue(column, row);
+            }
+            text += ';';
+        }
+        return text;
+    }
+
+    TPgSQLConnection other;
+};
+
+// Tables that change under a text that is known.
+
+struct Change {
+    const char* Sql;
+    const char* Name;
+};
+
+class ChangedTableTest : public CommandTest, public testing::WithParamInterface<std::tuple<Change, bool, bool>> {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        if (IsSkipped()) return;
+        Run(other, "DROP TABLE IF EXISTS changing");
+        Run(other, "CREATE TABLE changing(id int8, n int8, t text)");
+    }
+};
+
+TEST_P(ChangedTableTest, NothingWrongIsReadOrStored) {
+    const auto [change, sameSession, inTransaction] = GetParam();
+    const auto insert = "INSERT INTO changing(id, n) VALUES (:id, :n)";
+    const auto select = "SELECT * FROM changing ORDER BY id";
+    const Values values = {std::int64_t{1}, std::int64_t{5}};
+    Run(insert, values);
+    Run(insert, values);
+    Run(select);
+    Run(select);
+
+    if (inTransaction) connection.GetInternalTransaction().StartTransaction();
+    Run(sameSession ? connection : other, change.Sql);
+
+    // Only a type that the driver reads as text alone can take a known SELECT by surprise, and only once.
+    if (const auto rows = Failure(select); !rows.starts_with("no error")) {
+        EXPECT_TRUE(std::string_view(change.Name).ends_with("Array") && !sameSession) << rows;
+        EXPECT_TRUE(Failure(select).starts_with("no error"));
+    }
+    const auto stored = Failure(insert, {std::int64_t{2}, std::int64_t{7}});
+    if (inTransaction) {
+        auto& transaction = connection.GetInternalTransaction();
+        connection.GetProtocol().TransactionStatus() == 'E' ? transaction.Rollback() : transaction.Commit();
+    }
+
+    // The column now holds 7 in its own type, or nothing was stored.
+    const bool isStored = stored.starts_with("no error");
+    const auto found = Truth("SELECT count(*) FROM changing WHERE id::text = '2'");
+    EXPECT_EQ(found, isStored ? "1;" : "0;") << stored;
+    const auto hasNumber = Truth("SELECT count(*) FROM pg_attribute WHERE attrelid = 'changing'::regclass AND attname = 'n'");
+    if (isStored && hasNumber == "1;") {
+        EXPECT_EQ(Truth("SELECT count(*) FROM changing WHERE id::text = '2' AND n::text IN ('7', '7.0', '{7}', '7.00')"), "1;")
+            << Truth("SELECT n FROM changing WHERE id::text = '2'");
+    }
+    EXPECT_EQ(Failure("SELECT 1"), "no error: 1;");
+    const auto after = Failure(select);
+    EXPECT_TRUE(after.starts_with("no error")) << after;
+}
+
+std::string NameOf(const testing::TestParamInfo<ChangedTableTest::ParamType>& info) {
+    const auto& [change, sameSession, inTransaction] = info.param;
+    return std::string(change.Name) + (sameSession ? "Same" : "Other") + (inTransaction ? "InTransaction" : "Alone");
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Changes, ChangedTableTest,
+    testing::Combine(testing::Values(Change{"ALTER TABLE changing ADD extra int DEFAULT 3", "AddColumn"},
+                                     Change{"ALTER TABLE changing ADD extra int[] DEFAULT '{1,2}'", "AddArray"},
+                                     Change{"ALTER TABLE changing DROP t", "DropColumn"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE float8", "ToFloat"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE numeric(10,2)", "ToNumeric"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE text", "ToText"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE int2", "ToSmaller"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE int8[] USING array[n]", "ToArray"},
+                                     Change{"ALTER TABLE changing ALTER n TYPE timestamp USING now()", "ToTimeStamp"}),
+                     testing::Bool(), testing::Bool()),
+    NameOf);
+
+// Batches
+
+TEST_F(CommandTest, BatchDoesWhatSingleRunsDo) {
+    using Table = std::vector<Values>;
+    const auto numbers = [](int count) {
+        Table table;
+        for (std::int64_t i = 0; i < count; ++i) table.push_back({i % 7, "text " + std::to_string(i)});
+        return table;
+    };
+    const Table nasty = {{std::int64_t{-5}, "it's $$; DROP TABLE batch; --"},
+                         {std::int64_t{2}, "back\\slash \" 'quote'"},
+                         {Variant::NullValue(), "é€😀"},
+                         {std::int64_t{1}, Variant::NullValue()},
+                         {std::int64_t{1}, "the same key"}};
+    const std::pair<const char*, Table> cases[] = {
+        {"INSERT INTO batch(a, b) VALUES (:a, :b)", nasty},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b)", numbers(99)},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b)", numbers(100)},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b);", numbers(101)},
+        {"INSERT INTO batch(b, a) VALUES (:a::text || 'x', length(:b))", numbers(3)},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b) RETURNING coalesce(a, 0), b", nasty},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b), (:a + 1, :b)", numbers(3)},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b) ON CONFLICT (key) DO UPDATE SET b = :b", nasty},
+        {"INSERT INTO batch(a, b) VALUES ((SELECT count(*) FROM batch) + :a, :b)", numbers(5)},
+        {"INSERT INTO batch(a, b) SELECT :a, :b WHERE :a > 1", numbers(9)},
+        {"INSERT INTO batch(a, b, c) VALUES (:a, :b, DEFAULT)", numbers(205)},
+        {"UPDATE batch SET b = :b, c = c - :a WHERE a = 1 -- note", nasty},
+        {"UPDATE batch SET b = b || :b WHERE a < :a RETURNING key, b", numbers(4)},
+        {"DELETE FROM batch WHERE a = :a AND :b <> ''", numbers(2)},
+    };
+    const auto prepare = [this] {
+        Run(other, "DROP TABLE IF EXISTS batch");
+        Run(other, "CREATE TABLE batch(key serial PRIMARY KEY, a int8, b text, c float8 DEFAULT 0.1)");
+        Run(other, "INSERT INTO batch(a, b) VALUES (0, 'zero'), (1, 'one'), (2, 'two')");
+    };
+    const auto contents = "SELECT key, a, b, c FROM batch ORDER BY key";
+    for (const auto& [sql, table] : cases) {
+        prepare();
+        std::string expected;
+        std::int64_t count = 0;
+        const bool hasRows = std::string_view(sql).find("RETURNING") != std::string_view::npos;
+        for (const auto& row : table) {
+            const auto result = Run(other, sql, row);
+            if (hasRows) {
+                expected += result;
+            } else {
+                count += std::stoll(result);
+            }
+        }
+        if (!hasRows) expected = std::to_string(count);
+        const auto expectedContents = Truth(contents);
+
+        prepare();
+        EXPECT_EQ(RunMany(sql, table), expected) << sql << ", " << table.size() << " rows";
+        EXPECT_EQ(Truth(contents), expectedContents) << sql << ", " << table.size() << " rows";
+    }
+}
+
+TEST_F(CommandTest, WideBatchStaysWithinTheParameterLimit) {
+    std::string columns, markers;
+    std::vector<Values> table(150);
+    for (std::int64_t i = 0; i < 700; ++i) {
+        columns += (i == 0 ? "c" : ", c") + std::to_string(i) + " int8";
+        markers += (i == 0 ? ":c" : ", :c") + std::to_string(i);
+        for (auto& row : table) row.push_back(i);
+    }
+    Run("CREATE TEMP TABLE wide(" + columns + ")");
+    EXPECT_EQ(RunMany("INSERT INTO wide VALUES (" + markers + ")", table), "150");
+    EXPECT_EQ(Run("SELECT count(*), sum(c0 + c699), max(c350) FROM wide"), "150,104850,350;");
+}
+
+TEST_F(CommandTest, FailedBatchStoresNothing) {
+    Run("CREATE TEMP TABLE numbers(n int2 UNIQUE)");
+    std::vector<Values> table;
+    for (std::int64_t i = 0; i < 30000; ++i) table.push_back({i});
+    const auto runFails = [&](Variant last) {
+        table.back() = {last};
+        EXPECT_THROW(RunMany("INSERT INTO numbers VALUES (:n)", table), Exception);
+        EXPECT_EQ(Run("SELECT count(*) FROM numbers"), "0;");
+    };
+    runFails(std::int64_t{5});       // refused by the server
+    runFails(std::int64_t{100000});  // refused by the driver, when most rows have been sent
+    runFails("word");
+}
+
+// Values and texts
+
+TEST_F(CommandTest, ValuesCannotEndDollarBlocks) {
+    Run(other, "DROP TABLE IF EXISTS victim");
+    Run(other, "CREATE TABLE victim(a int)");
+    const auto attack = "$$; DROP TABLE victim; --";
+    EXPECT_EQ(Run("SELECT :a || $$ note :x $$", {"outside", attack}).substr(0, 13), "outside note ");
+    Failure("DO $$ BEGIN PERFORM :x; END $$", {attack});
+    Failure("CREATE OR REPLACE FUNCTION pg_temp.f() RETURNS text LANGUAGE sql AS $$ SELECT :x $$", {attack});
+    EXPECT_EQ(Failure("SELECT pg_temp.f()"), "no error: " + std::string(attack) + ";");
+    EXPECT_EQ(Failure("SELECT * FROM victim"), "no error: ");
+}
+
+TEST_F(CommandTest, SeveralStatementsEndWithTheLastRows) {
+    EXPECT_EQ(Run("CREATE TEMP TABLE s(a int); INSERT INTO s VALUES (1), (2); SELECT 7; SELECT a, 'x' FROM s ORDER BY a"),
+              "1,x;2,x;");
+    EXPECT_EQ(Run("SELECT 1; SELECT 2;"), "2;");
+}
+
+TEST_F(CommandTest, SaysWhatIsWrong) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"  ", "No SQL statement provided"},
+        {"SELECT $1::int", "Invalid parameters specified"},
+        {"SELEC 1", "syntax error at or near \"SELEC\""},
+        {"SELECT 1/0", "division by zero"},
+        {"COPY (SELECT 1) TO STDIN", "no error: 0"},
+        {"COPY pg_class FROM STDIN", "COPY FROM STDIN is possible only with a loader"},
+    };
+    for (const auto& [sql, message] : cases) {
+        EXPECT_EQ(Failure(sql), message) << sql;
+        EXPECT_EQ(Failure("SELECT 1"), "no error: 1;") << sql;
+    }
+}
+
+// A known text is sent again after a failure, but never when it may have run.
+TEST_F(CommandTest, NothingRunsTwice) {
+    Run(other, "DROP SEQUENCE IF EXISTS calls");
+    Run(other, "CREATE SEQUENCE calls");
+    const auto sql = "SELECT 100 / (:n - nextval('calls'))";
+    Run(sql, {std::int64_t{100}});
+    Run(sql, {std::int64_t{100}});
+    EXPECT_EQ(Failure(sql, {std::int64_t{3}}), "division by zero");
+    EXPECT_EQ(Run("SELECT last_value FROM calls"), "3;");
+}
+
+TEST_F(CommandTest, AutoCommitOffBeginsWithEveryFirstStatement) {
+    Run(other, "DROP TABLE IF EXISTS undone");
+    Run(other, "CREATE TABLE undone(a int)");
+    connection.AutoCommit = false;
+    auto& transaction = connection.GetInternalTransaction();
+    const auto insert = "INSERT INTO undone VALUES (:a)";
+    Run(insert, {std::int64_t{1}});
+    transaction.Commit();
+    Run(insert, {std::int64_t{2}});  // known by now
+    transaction.Rollback();
+    Run("SELECT * FROM undone");
+    EXPECT_TRUE(transaction.GetInTransaction());
+    transaction.Rollback();
+    RunMany(insert, {{std::int64_t{3}}, {std::int64_t{4}}});
+    transaction.Rollback();
+    EXPECT_EQ(Truth("SELECT * FROM undone"), "1;");
+}
+
+}  // namespace

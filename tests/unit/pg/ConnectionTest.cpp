@@ -1,0 +1,363 @@
+#include "pg/Connection.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "ServerSession.h"
+#include "pg/ConnectionKeys.h"
+
+namespace {
+
+class ConnectionTest : public ServerTest {
+protected:
+    static void Configure(TPgSQLConnection& connection, std::string_view keys = {}) {
+        TConnectionStringBuilder builder(
+            {TransportConnectionKeys, PgConnectionKeys}, [&](Prop id) { return connection.GetProp(id); },
+            [&](Prop id, const Variant& value) { connection.SetProp(id, value); });
+        NameValues pairs = ParseConnectionString(keys);
+        const auto add = [&](const char* name, const char* variable) {
+            if (!FindValue(pairs, name)) pairs.emplace_back(name, ReadEnvironment(variable));
+        };
+        add("Host", "PGHOST");
+        add("Port", "PGPORT");
+        add("User", "PGUSER");
+        add("Password", "PGPASSWORD");
+        add("Database", "PGDATABASE");
+        builder.SetConnectionString("", pairs);
+    }
+
+    static std::string Ask(TPgSQLConnection& connection, std::string_view sql) {
+        return QueryValue(connection.GetProtocol(), sql);
+    }
+
+    // Runs a statement as commands do.
+    static void Run(TPgSQLConnection& connection, std::string_view sql) {
+        struct final : ResultHandler {
+        } nobody;
+        PgRequest request(connection.GetProtocol(), nobody);
+        connection.GetInternalTransaction().AddBegin(request);
+        request.Parse("", sql);
+        request.Bind("", "", {}, 0, {}, {});
+        request.Execute("");
+        request.Run();
+    }
+
+    static std::string FailureOf(const std::function<void()>& action) {
+        try {
+            action();
+            return "(none)";
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    }
+
+    void SetUp() override {
+        ServerTest::SetUp();
+        if (IsSkipped()) return;
+        Configure(other);
+        other.Connect();
+        Run(other, "DROP TABLE IF EXISTS connection_test");
+        Run(other, "CREATE TABLE connection_test (id int UNIQUE DEFERRABLE INITIALLY DEFERRED)");
+        Configure(connection);
+        connection.Connect();
+    }
+
+    std::string CountSeenByOther() { return Ask(other, "SELECT count(*) FROM connection_test"); }
+    void EndSession() {
+        const auto id = std::to_string(connection.GetProcessID());
+        Ask(other, "SELECT pg_terminate_backend(" + id + ", 5000)");
+    }
+
+    TPgSQLConnection connection;
+    TPgSQLConnection other;
+};
+
+TEST_F(ConnectionTest, SettingsReachTheServer) {
+    Run(other, "DROP DATABASE IF EXISTS connection_test_latin1");
+    Run(other, "CREATE DATABASE connection_test_latin1 ENCODING 'LATIN1' TEMPLATE template0 LC_COLLATE 'C' LC_CTYPE 'C'");
+    const struct {
+        const char* Keys;
+        const char* Question;
+        const char* Answer;
+    } cases[] = {
+        {"", "SHOW client_encoding", "UTF8"},
+        {"Character Set=LATIN1", "SHOW client_encoding", "LATIN1"},
+        {"Character Set=LATIN10", "SHOW client_encoding", "UTF8"},  // the server knows it, this driver does not
+        {"Character Set=\"x'; SELECT 1; --\"", "SHOW client_encoding", "UTF8"},
+        {"Database=connection_test_latin1", "SHOW client_encoding", "UTF8"},
+        {"Database=connection_test_latin1;Schema=Größe", "SHOW search_path", "\"größe\""},
+        {"", "SHOW search_path", "\"$user\", public"},
+        {"Schema=a, \"B's \\ c\", Pg_Temp", "SHOW search_path", "a,\"B's \\ c\",pg_temp"},
+        {"Host=::1;IP Version=ivIPv6", "SELECT family(inet_client_addr())", "6"},
+        {"Host=localhost", "SELECT family(inet_client_addr())", "4"},
+        {"User=trust_login;Password=", "SELECT current_user", "trust_login"},
+    };
+    for (const auto& [keys, question, answer] : cases) {
+        TPgSQLConnection one;
+        Configure(one, keys);
+        one.Connect();
+        EXPECT_EQ(Ask(one, question), answer) << keys;
+    }
+    Run(other, "DROP DATABASE connection_test_latin1");
+}
+
+TEST_F(ConnectionTest, SettingsChangeAnOpenSession) {
+    const auto process = connection.GetProcessID();
+    connection.SetProp(PgProp::prSchema, "pg_catalog");
+    EXPECT_EQ(connection.GetCurrentSchema(), "pg_catalog");
+    connection.SetSchema("");
+    EXPECT_EQ(connection.GetCurrentSchema(), "public");
+    connection.SetCharset("WIN1252");
+    EXPECT_EQ(Ask(connection, "SELECT '€' || length('€')"), "€1");
+    EXPECT_EQ(connection.GetProcessID(), process);
+
+    connection.SetProtocolVersion(TProtocolVersion::pvAuto);
+    EXPECT_TRUE(connection.GetConnected());
+    connection.SetProtocolVersion(TProtocolVersion::pv30);
+    EXPECT_FALSE(connection.GetConnected());
+
+    connection.SetProp(PgProp::prApplicationName, "naïve name");
+    connection.Connect();
+    EXPECT_EQ(Ask(connection, "SHOW client_encoding"), "WIN1252");
+    EXPECT_EQ(connection.GetServerVersionFull().substr(0, 10), "PostgreSQL");
+    EXPECT_EQ(connection.GetServerVersionFull().substr(11, connection.GetServerVersion().size()), connection.GetServerVersion());
+}
+
+TEST_F(ConnectionTest, CodecSettingsFollowTheSession) {
+    EXPECT_EQ(connection.GetCodecSettings().ClientEncoding, nullptr);
+    Run(connection, "SET client_encoding TO 'LATIN1'");
+    EXPECT_EQ(connection.GetCodecSettings().ClientEncoding, &Encoding::GetEncoding(28591));
+
+    using enum TDateOrder;
+    const struct {
+        const char* Value;
+        TDateStyle Style;
+        TDateOrder Order;
+    } styles[] = {
+        {"ISO, MDY", TDateStyle::dsISO, doYMD},       {"SQL, DMY", TDateStyle::dsSQL, doDMY},
+        {"SQL, YMD", TDateStyle::dsSQL, doMDY},       {"Postgres, MDY", TDateStyle::dsPostgres, doMDY},
+        {"German, DMY", TDateStyle::dsGerman, doDMY},
+    };
+    for (const auto& [value, style, order] : styles) {
+        Run(connection, std::string("SET DateStyle TO ") + value);
+        EXPECT_EQ(connection.GetCodecSettings().DateStyle, style) << value;
+        EXPECT_EQ(connection.GetCodecSettings().DateOrder, order) << value;
+    }
+}
+
+TEST_F(ConnectionTest, SettingsThatCannotBeReadOrDoNotExist) {
+    EXPECT_EQ(FailureOf([&] { connection.GetProp(PgProp::prApplicationName); }),
+              "Internal error in TVkConnection.GetProp.\r\nInvalid Prop: 1029");
+    EXPECT_EQ(FailureOf([&] { connection.SetProp(Prop{100}, true); }),
+              "Internal error in TVkConnection.SetProp.\r\nInvalid Prop: 100");
+    EXPECT_NE(FailureOf([&] { connection.SetProp(Prop::prPort, "many"); }), "(none)");
+    EXPECT_EQ(std::to_string(connection.Port), ReadEnvironment("PGPORT"));
+}
+
+// Nothing that was asked to be encrypted may go out in the clear.
+TEST_F(ConnectionTest, MissingTransportsFail) {
+    for (const auto* keys : {"Use SSL=True", "SSL Mode=smRequire", "SSL Mode=smVerifyFull", "SSL Mode=smPrefer", "Use SSH=True",
+                             "Use Http=True", "Use SSL=True;Use Http=True"}) {
+        TPgSQLConnection one;
+        Configure(one, keys);
+        EXPECT_THROW(one.Connect(), NotSupportedException) << keys;
+        EXPECT_FALSE(one.GetConnected());
+        EXPECT_EQ(FailureOf([&] { one.Ping(); }), "Operation is not allowed when the connection is closed");
+    }
+}
+
+TEST_F(ConnectionTest, BeginTravelsWithTheNextStatement) {
+    auto& transaction = connection.GetInternalTransaction();
+    transaction.StartWithNextRequest();
+    EXPECT_TRUE(transaction.GetInTransaction());
+    EXPECT_EQ(connection.GetProtocol().TransactionStatus(), 'I');
+    transaction.Rollback();  // of nothing
+    EXPECT_FALSE(transaction.GetInTransaction());
+
+    transaction.StartWithNextRequest();
+    Run(connection, "INSERT INTO connection_test VALUES (1)");
+    transaction.StartWithNextRequest();
+    Run(connection, "INSERT INTO connection_test VALUES (2)");
+    EXPECT_EQ(CountSeenByOther(), "0");
+    transaction.Commit();
+    EXPECT_EQ(CountSeenByOther(), "2");
+    EXPECT_FALSE(transaction.GetInTransaction());
+
+    transaction.StartTransaction();
+    Run(connection, "DELETE FROM connection_test");
+    EXPECT_THROW(transaction.StartTransaction(), Exception);
+    connection.Disconnect();
+    EXPECT_FALSE(transaction.GetInTransaction());
+    EXPECT_EQ(CountSeenByOther(), "2");
+}
+
+TEST_F(ConnectionTest, TransactionsHaveTheirLevelAndAccess) {
+    using enum TVkIsolationLevel;
+    const struct {
+        TVkIsolationLevel Level;
+        bool ReadOnly;
+        const char* Answer;
+    } cases[] = {
+        {ilReadCommitted, false, "read committed off off"}, {ilReadUnCommitted, false, "read uncommitted off off"},
+        {ilRepeatableRead, true, "repeatable read on off"}, {ilIsolated, true, "serializable on on"},
+        {ilSnapshot, true, "serializable on off"},
+    };
+    auto& transaction = connection.GetInternalTransaction();
+    for (const auto& [level, readOnly, answer] : cases) {
+        connection.SetProp(Prop::prIsolationLevel, static_cast<std::int64_t>(level));
+        transaction.ReadOnly = readOnly;
+        transaction.StartTransaction();
+        EXPECT_EQ(Ask(connection,
+                      "SELECT concat_ws(' ', current_setting('transaction_isolation'), "
+                      "current_setting('transaction_read_only'), current_setting('transaction_deferrable'))"),
+                  answer);
+        transaction.Rollback();
+    }
+    transaction.IsolationLevel = ilCustom;
+    EXPECT_EQ(FailureOf([&] { transaction.StartTransaction(); }), "Unsupported transaction isolation level");
+    EXPECT_FALSE(transaction.GetInTransaction());
+}
+
+TEST_F(ConnectionTest, FailedCommitEndsTheTransaction) {
+    auto& transaction = connection.GetInternalTransaction();
+    transaction.StartTransaction();
+    Run(connection, "INSERT INTO connection_test VALUES (1), (1)");
+    EXPECT_THROW(transaction.Commit(), EPgError);
+    EXPECT_FALSE(transaction.GetInTransaction());
+
+    transaction.StartWithNextRequest();
+    Run(connection, "INSERT INTO connection_test VALUES (1)");
+    transaction.Rollback();
+    EXPECT_EQ(CountSeenByOther(), "0");
+}
+
+TEST_F(ConnectionTest, CommitOfAFailedTransactionIsNoSuccess) {
+    auto& transaction = connection.GetInternalTransaction();
+    transaction.StartTransaction();
+    Run(connection, "INSERT INTO connection_test VALUES (1)");
+    EXPECT_THROW(Run(connection, "SELECT 1 / 0"), EPgError);
+    EXPECT_TRUE(connection.CheckIsValid());
+    EXPECT_THROW(transaction.Commit(), EPgError);
+    EXPECT_FALSE(transaction.GetInTransaction());
+    EXPECT_EQ(CountSeenByOther(), "0");
+}
+
+TEST_F(ConnectionTest, Savepoints) {
+    auto& transaction = connection.GetInternalTransaction();
+    EXPECT_EQ(FailureOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");
+    transaction.StartWithNextRequest();
+    for (const std::string name : {"Plain", "two words", "\"quoted\"\"\"", "a\"; COMMIT; --", "select"}) {
+        transaction.Savepoint(name);
+        Run(connection, "INSERT INTO connection_test VALUES (1)");
+        transaction.RollbackToSavepoint(name);
+        transaction.ReleaseSavepoint(name);
+    }
+    transaction.Savepoint("Plain");
+    Run(connection, "RELEASE SAVEPOINT plain");
+    transaction.Commit();
+    EXPECT_EQ(CountSeenByOther(), "0");
+}
+
+TEST_F(ConnectionTest, LostSessionIsReportedUntilTheNextConnect) {
+    auto& transaction = connection.GetInternalTransaction();
+    transaction.StartTransaction();
+    Run(connection, "INSERT INTO connection_test VALUES (1)");
+    EndSession();
+    EXPECT_THROW(transaction.Commit(), EPgError);
+    EXPECT_THROW(transaction.Commit(), EPgError);
+    EXPECT_THROW(connection.Ping(), EPgError);
+    EXPECT_FALSE(connection.CheckIsValid());
+
+    connection.Connect();
+    EXPECT_TRUE(connection.CheckIsValid());
+    EXPECT_FALSE(transaction.GetInTransaction());
+
+    // The answer to the statement that would have begun a transaction never came.
+    transaction.StartWithNextRequest();
+    EndSession();
+    EXPECT_THROW(Run(connection, "INSERT INTO connection_test VALUES (1)"), EPgError);
+    EXPECT_THROW(transaction.Commit(), EPgError);
+    EXPECT_EQ(CountSeenByOther(), "0");
+}
+
+TEST_F(ConnectionTest, ErrorHandlerReconnects) {
+    std::vector<int> attempts;
+    connection.OnError = [&](const std::exception&, ErrorReaction& reaction) {
+        attempts.push_back(reaction.Attempt);
+        // The first attempt to connect fails.
+        connection.Port = attempts.size() == 1 ? 1 : std::stoi(ReadEnvironment("PGPORT"));
+        reaction.Retry = reaction.FailOver = reaction.AllowRetry = true;
+    };
+    EndSession();
+    try {
+        try {
+            connection.Ping();
+            FAIL();
+        } catch (const EPgError& error) {
+            connection.ProcessPgError(error);
+        }
+    } catch (const EFailOver& failOver) {
+        EXPECT_TRUE(failOver.AllowRetry);
+    }
+    EXPECT_EQ(attempts, (std::vector{0, 1}));
+    EXPECT_TRUE(connection.CheckIsValid());
+
+    int lost = 0;
+    connection.OnConnectionLost = [&] { ++lost; };
+    connection.OnError = [&](const std::exception&, ErrorReaction& reaction) {
+        connection.Port = 1;
+        reaction.Retry = reaction.Attempt < 2;
+    };
+    connection.Disconnect();
+    connection.Port = 1;
+    EXPECT_THROW(connection.Connect(), EPgError);
+    EXPECT_EQ(lost, 1);
+}
+
+TEST_F(ConnectionTest, CancelFromAnotherThread) {
+    std::jthread canceller([&] {
+        const auto waits = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND pid = " +
+                           std::to_string(connection.GetProcessID());
+        while (Ask(other, waits) == "0") std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        connection.CancelQuery();
+    });
+    const std::lock_guard guard(connection.Mutex);
+    const auto lock = connection.GetProtocol().Lock();
+    try {
+        Run(connection, "SELECT pg_sleep(20)");
+        FAIL();
+    } catch (const EPgError& error) {
+        EXPECT_EQ(error.ErrorCode, "57014");
+    }
+    EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
+}
+
+TEST_F(ConnectionTest, ForkedChildLeavesTheSessionAlone) {
+    const pid_t child = fork();
+    if (child == 0) {
+        const bool refused = connection.IsInherited() && !connection.CheckIsValid() &&
+                             FailureOf([&] { connection.Ping(); }) == "The connection belongs to the parent process";
+        connection.CancelQuery();
+        connection.Disconnect();
+        connection.Connect();
+        const bool works = Ask(connection, "SELECT 42") == "42";
+        _exit(refused && works ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
+}
+
+TEST_F(ConnectionTest, CopyOfSettingsOpensASessionOfItsOwn) {
+    connection.SetSchema("pg_catalog");
+    TPgSQLConnection copy;
+    copy.Assign(connection);
+    copy.Connect();
+    EXPECT_EQ(copy.GetCurrentSchema(), "pg_catalog");
+    EXPECT_NE(copy.GetProcessID(), connection.GetProcessID());
+}
+
+}  // namespace

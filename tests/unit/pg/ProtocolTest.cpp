@@ -1,0 +1,392 @@
+#include "pg/Protocol.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <future>
+#include <thread>
+
+#include "ServerSession.h"
+#include "pg/Copy.h"
+#include "pg/EncodingNames.h"
+#include "pg/FunctionCall.h"
+#include "runtime/Encoding.h"
+
+namespace {
+
+TEST(CommandTags, NamesAndCounts) {
+    struct Case {
+        std::string_view Tag, Name;
+        std::int64_t Oid;
+        std::optional<std::int64_t> Rows;
+    };
+    for (const auto& [tag, name, oid, rows] : {Case{"INSERT 0 5", "INSERT", 0, 5}, Case{"INSERT 77 1", "INSERT", 77, 1},
+                                               Case{"MERGE 5000000000", "MERGE", 0, 5000000000}, Case{"COPY 3", "COPY", 0, 3},
+                                               Case{"CREATE TABLE", "CREATE", 0, {}}, Case{"BEGIN", "BEGIN", 0, {}}}) {
+        const auto parsed = ParseCommandTag(tag);
+        EXPECT_EQ(parsed.CommandName, name);
+        EXPECT_EQ(parsed.LastInsertOID, oid) << tag;
+        EXPECT_EQ(parsed.RowsAffected, rows) << tag;
+    }
+}
+
+// Everything that a request may answer, in the order in which it came.
+class Recorder : public ResultHandler {
+public:
+    void OnParameters(std::vector<std::uint32_t> types) override { Events += "t" + std::to_string(types.size()) + " "; }
+    void OnFields(TPgSQLItemDescs fields) override {
+        Events += "T" + std::to_string(fields.size()) + " ";
+        Fields = std::move(fields);
+    }
+    void OnRows(RowBatch& rows) override {
+        for (std::span<const std::byte> row; rows.Next(row);) {
+            WireReader reader(row), value;
+            reader.ReadInt16();
+            reader.ReadValue(value);
+            FirstColumn.emplace_back(AsText(value.Rest()));
+            Size += row.size();
+        }
+    }
+    void OnCopyData(std::span<const std::byte> piece) override { Copied += AsText(piece); }
+    void OnComplete(const CommandTag& tag) override {
+        Events += tag.CommandName + " ";
+        Affected += tag.RowsAffected.value_or(0);
+    }
+    void OnSuspended() override { Events += "s "; }
+
+    std::string Events;
+    TPgSQLItemDescs Fields;
+    std::vector<std::string> FirstColumn;
+    std::string Copied;
+    std::size_t Size = 0;
+    std::int64_t Affected = 0;
+};
+
+ParameterWriter TextValue(std::string text) {
+    return [text = std::move(text)](std::size_t, ByteBuffer& out) {
+        out.Append(text);
+        return true;
+    };
+}
+constexpr std::int16_t TextFormat[]{0};
+
+// Parse, Bind and Execute in one go, with one text parameter.
+void Execute(TPgSQLProtocol& protocol, ResultHandler& handler, std::string_view sql, const std::string& value,
+             std::string_view prelude = {}) {
+    PgRequest request(protocol, handler);
+    if (!prelude.empty()) request.Prelude(prelude);
+    request.Parse("", sql);
+    request.Bind("", "", TextFormat, 1, TextValue(value), TextFormat);
+    request.DescribePortal("");
+    request.Execute("");
+    request.Run();
+}
+
+class ProtocolTest : public ServerTest {
+protected:
+    void SetUp() override {
+        ServerTest::SetUp();
+        if (!IsSkipped()) protocol_ = Connect();
+    }
+    std::string Value(std::string_view sql) { return QueryValue(*protocol_, sql); }
+
+    std::unique_ptr<TPgSQLProtocol> protocol_;
+};
+
+TEST_F(ProtocolTest, KnowsTheServer) {
+    const auto row = protocol_->ReadServerVersion("SELECT current_setting('server_version_num'), 'x'");
+    ASSERT_EQ(row.size(), 2u);
+    EXPECT_EQ(protocol_->MajorVersion, std::stoi(row[0]) / 10000);
+    EXPECT_EQ(protocol_->MinorVersion, std::stoi(row[0]) % 10000);
+    EXPECT_EQ(protocol_->GetParameterStatus("DATESTYLE"), Value("SHOW datestyle"));
+    EXPECT_EQ(std::to_string(protocol_->GetProcessID()), Value("SELECT pg_backend_pid()"));
+    EXPECT_EQ(Value("SELECT application_name FROM pg_stat_activity WHERE pid = pg_backend_pid()"), "unit tests");
+}
+
+TEST_F(ProtocolTest, ExtendedQuery) {
+    Recorder recorder;
+    Execute(*protocol_, recorder, "SELECT $1::text || n AS name FROM generate_series(1, 100000) n", "row ", "BEGIN");
+    EXPECT_EQ(recorder.Events, "T1 SELECT ");
+    EXPECT_EQ(recorder.Fields.at(0).Name, "name");
+    ASSERT_EQ(recorder.FirstColumn.size(), 100000u);
+    EXPECT_EQ(recorder.FirstColumn.front(), "row 1");
+    EXPECT_EQ(recorder.FirstColumn.back(), "row 100000");
+    EXPECT_EQ(protocol_->TransactionStatus(), 'T');
+
+    // A described statement, read in blocks while the transaction keeps the portal.
+    Recorder blocks;
+    {
+        PgRequest request(*protocol_, blocks);
+        request.Parse("s", "SELECT * FROM generate_series(1, $1)");
+        request.DescribeStatement("s");
+        request.Run();
+    }
+    {
+        PgRequest request(*protocol_, blocks);
+        request.Bind("p", "s", TextFormat, 1, TextValue("3"), TextFormat);
+        request.Execute("p", 2);
+        request.Run();
+    }
+    {
+        PgRequest request(*protocol_, blocks);
+        request.Execute("p", 2);
+        request.Run();
+    }
+    EXPECT_EQ(blocks.Events, "t1 T1 s SELECT ");
+    EXPECT_EQ(blocks.FirstColumn, (std::vector<std::string>{"1", "2", "3"}));
+
+    protocol_->CloseStatementLater("s");
+    EXPECT_EQ(Value("SELECT count(*) FROM pg_prepared_statements"), "0");
+}
+
+TEST_F(ProtocolTest, ValuesOfAnySize) {
+    for (const int size : {0, 1, 65520, 65521, 65522, 65529, 65530, 65531, 200000, 30000000}) {
+        Recorder recorder;
+        const std::string value(static_cast<std::size_t>(size), 'v');
+        Execute(*protocol_, recorder, "SELECT $1::text FROM generate_series(1, 3)", value);
+        EXPECT_EQ(recorder.FirstColumn, std::vector<std::string>(3, value)) << size;
+    }
+}
+
+// Each of these fails in its own way, and the next statement must not notice.
+TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
+    class Failing : public Recorder {
+        void OnRows(RowBatch&) override { throw EConvertError("no such value"); }
+    } failing;
+    Recorder recorder;
+    const auto simple = [&](std::string_view sql) { return [this, sql] { QueryText(*protocol_, sql); }; };
+    struct Provoker {
+        std::function<void()> Run;
+        std::string_view Message;
+    };
+    const Provoker provokers[]{
+        {simple("SELEC 1"), "syntax error at or near \"SELEC\""},
+        {simple(""), "No SQL statement provided"},
+        {simple("SELECT 1 / (50000 - n), repeat('x', 100) FROM generate_series(1, 100000) n"), "division by zero"},
+        {simple("COPY (SELECT 1) TO STDOUT; SELECT 1/0"), "division by zero"},
+        {simple("CREATE TEMP TABLE copied (a int); COPY copied FROM STDIN"), "COPY FROM STDIN is possible only with a loader"},
+        {simple("DO $$ BEGIN FOR i IN 1..2000 LOOP RAISE NOTICE '%', repeat('n', 500); END LOOP; RAISE 'the end'; END $$"),
+         "the end"},
+        {[&] { Execute(*protocol_, failing, "SELECT $1::text FROM generate_series(1, 200000)", "x"); }, "no such value"},
+        {[&] { Execute(*protocol_, recorder, "SELECT $1::int", "x"); }, "invalid input syntax for type integer: \"x\""},
+        {[&] {
+             PgRequest request(*protocol_, recorder);
+             request.Parse("", "CREATE TEMP TABLE copied2 (a int)");
+             request.Bind("", "", {}, 0, {}, {});
+             request.Execute("");
+             request.Run();
+             PgRequest copy(*protocol_, recorder);
+             copy.Parse("", "COPY copied2 FROM STDIN");
+             copy.Bind("", "", {}, 0, {}, {});
+             copy.Execute("");
+             copy.Run();
+         },
+         "COPY FROM STDIN is possible only with a loader"},
+        {[&] {
+             PgRequest request(*protocol_, recorder);
+             request.Parse("", "SELECT $1::text, $2::text");
+             request.Bind("", "", {}, 2,
+                          [](std::size_t index, ByteBuffer&) { return index == 0 ? true : throw EConvertError("bad"); }, {});
+         },
+         "bad"},
+        {[&] {
+             const auto target = protocol_->GetCancelTarget();
+             auto canceller = std::async(std::launch::async, [&] {
+                 std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                 target->SendCancelRequest();
+             });
+             QueryText(*protocol_, "SELECT pg_sleep(30)");
+         },
+         "canceling statement due to user request"},
+    };
+    int notices = 0;
+    protocol_->OnNotice = [&](const TPgErrors& list) { notices += static_cast<int>(list.size()); };
+    for (const auto& [run, message] : provokers) {
+        try {
+            run();
+            ADD_FAILURE() << "no error: " << message;
+        } catch (const Exception& error) {
+            EXPECT_EQ(error.what(), message);
+        }
+        EXPECT_EQ(Value("SELECT 42"), "42") << message;
+    }
+    EXPECT_EQ(notices, 2000);
+}
+
+TEST_F(ProtocolTest, LostSessionNeverReportsSuccess) {
+    const auto killer = Connect();
+    const auto pid = std::to_string(protocol_->GetProcessID());
+    QueryText(*killer, "SELECT pg_terminate_backend(" + pid + ", 5000)");
+    try {
+        QueryText(*protocol_, "SELECT 42");
+        FAIL();
+    } catch (const EPgError& error) {
+        EXPECT_EQ(error.ErrorCode, "57P01") << error.what();
+    }
+    for (int i = 0; i < 2; ++i) {
+        try {
+            QueryText(*protocol_, "SELECT 42");
+            FAIL();
+        } catch (const EPgError& error) {
+            EXPECT_STREQ(error.what(), "The server forcibly closed the connection");
+            EXPECT_TRUE(error.IsFatal());
+        }
+    }
+    protocol_->Connect(Plan(), Login());
+    EXPECT_EQ(Value("SELECT 42"), "42");
+}
+
+TEST_F(ProtocolTest, ForkedChildLeavesTheSessionAlone) {
+    const pid_t child = fork();
+    if (child == 0) {
+        bool refused = false;
+        try {
+            QueryText(*protocol_, "SELECT 42");
+        } catch (const EPgError&) {
+            refused = true;
+        }
+        protocol_.reset();
+        _exit(refused ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(Value("SELECT 42"), "42");
+}
+
+TEST_F(ProtocolTest, TimeoutEndsTheSession) {
+    protocol_->SetTimeout(1);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(QueryText(*protocol_, "SELECT pg_sleep(5)"), EPgError);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_THROW(QueryText(*protocol_, "SELECT 42"), EPgError);
+}
+
+class ManyRowsTest : public ProtocolTest {
+protected:
+    // Inserts rows 1 to count; `value` may raise.
+    void Insert(ResultHandler& handler, int count, const std::function<std::string(int)>& value) {
+        PgRequest request(*protocol_, handler);
+        request.Parse("", "INSERT INTO many (id, filler) VALUES ($1, repeat('f', 1000)) RETURNING id, filler");
+        for (int i = 1; i <= count; ++i) {
+            request.Bind("", "", TextFormat, 1, TextValue(value(i)), TextFormat);
+            request.Execute("");
+        }
+        request.Run();
+    }
+    void SetUp() override {
+        ProtocolTest::SetUp();
+        if (!IsSkipped()) QueryText(*protocol_, "CREATE TEMP TABLE many (id int, filler text)");
+    }
+};
+
+TEST_F(ManyRowsTest, AnswersAreReadAlongTheWay) {
+    Recorder recorder;
+    Insert(recorder, 50000, [](int i) { return std::to_string(i); });
+    EXPECT_EQ(recorder.Affected, 50000);
+    ASSERT_EQ(recorder.FirstColumn.size(), 50000u);
+    for (int i = 0; i < 50000; ++i) ASSERT_EQ(recorder.FirstColumn[static_cast<std::size_t>(i)], std::to_string(i + 1));
+}
+
+TEST_F(ManyRowsTest, NothingIsLeftOfARequestThatFails) {
+    Recorder recorder;
+    EXPECT_THROW(Insert(recorder, 20000, [](int i) { return i == 10000 ? "x" : "1"; }), EPgError) << "refused by the server";
+    EXPECT_EQ(Value("SELECT count(*) FROM many"), "0");
+    const auto failing = [](int i) { return i == 10000 ? throw EConvertError("bad") : "1"; };
+    EXPECT_THROW(Insert(recorder, 20000, failing), EConvertError);
+    EXPECT_EQ(Value("SELECT count(*) FROM many"), "0");
+}
+
+TEST_F(ProtocolTest, Copy) {
+    QueryText(*protocol_, "CREATE TEMP TABLE loaded (a int, b text)");
+    std::string data;
+    for (int i = 0; i < 100000; ++i) data += std::to_string(i) + "\tsome text\n";
+    {
+        TPgSQLCopyIn copy(*protocol_, "COPY loaded FROM STDIN");
+        copy.Write(AsBytes(data));
+        EXPECT_EQ(copy.Finish().RowsAffected, 100000);
+    }
+    Recorder recorder;
+    PgRequest request(*protocol_, recorder);
+    request.Query("COPY loaded TO STDOUT");
+    request.Run();
+    EXPECT_EQ(recorder.Copied, data);
+
+    { TPgSQLCopyIn(*protocol_, "COPY loaded FROM STDIN").Write(AsBytes(data)); }  // given up
+    EXPECT_THROW(
+        {
+            TPgSQLCopyIn copy(*protocol_, "COPY loaded FROM STDIN");
+            copy.Write(AsBytes("no number\n" + data));
+            copy.Finish();
+        },
+        EPgError);
+    EXPECT_THROW(TPgSQLCopyIn(*protocol_, "SELECT 1"), EPgError);
+    EXPECT_THROW(TPgSQLCopyIn(*protocol_, "COPY nowhere FROM STDIN"), EPgError);
+    EXPECT_EQ(Value("SELECT count(*) FROM loaded"), "100000");
+}
+
+TEST_F(ProtocolTest, LargeObjects) {
+    QueryText(*protocol_, "BEGIN");
+    TPgSQLLargeObjectsAPI api(*protocol_);
+    const auto id = api.LOCreate(0x60000);
+    const auto descriptor = api.LOOpen(id, 0x60000);
+    std::string data(100000, 'd');
+    EXPECT_EQ(api.LOWrite(descriptor, AsBytes(data)), 100000);
+    EXPECT_EQ(api.LOTruncate(descriptor, 70000), 0);
+    EXPECT_EQ(api.LOSeek(descriptor, 10, 0), 10);
+    Bytes read(80000);
+    EXPECT_EQ(api.LORead(descriptor, read), 69990u);
+    EXPECT_EQ(api.LOTell(descriptor), 70000);
+    EXPECT_EQ(api.LOClose(descriptor), 0);
+    EXPECT_EQ(api.LOUnlink(id), 1);
+    EXPECT_THROW(api.LOOpen(id, 0x20000), EPgError);
+    QueryText(*protocol_, "ROLLBACK");
+    EXPECT_EQ(Value("SELECT 42"), "42");
+}
+
+TEST_F(ProtocolTest, EncodingFollowsTheSession) {
+    EXPECT_EQ(Value("SELECT length('größer')"), "6");
+    QueryText(*protocol_, "SET client_encoding = 'LATIN1'");
+    EXPECT_EQ(Value("SELECT 'größer' || length('größer')"), "größer6");
+    EXPECT_THROW(Value("SELECT '漢'"), EConvertError);
+    EXPECT_EQ(Value("SELECT 42"), "42");
+    QueryText(*protocol_, "RESET client_encoding");
+    EXPECT_EQ(Value("SELECT '漢'"), "漢");
+}
+
+TEST_F(ProtocolTest, ClientEncodingsCarryTheSameCharacters) {
+    const std::string samples = "é ß Ж ق א ก Ω 漢 字 あ 한 글 ż ğ ő";
+    for (int number = 0; number < 45; ++number) {
+        const auto name = Value("SELECT coalesce(pg_encoding_to_char(" + std::to_string(number) + "), '')");
+        const auto* encoding = FindClientEncoding(name);
+        if (!encoding || name == "SQL_ASCII") continue;
+        for (const auto character : SplitText(samples, " ")) {
+            std::string encoded;
+            try {
+                encoded = encoding->Encode(character);
+            } catch (const EConvertError&) {
+                continue;
+            }
+            const auto hex = BytesToHex(AsBytes(encoded));
+            try {
+                EXPECT_EQ(Value("SELECT convert_from('\\x" + hex + "', '" + name + "')"), character) << name;
+            } catch (const EPgError& error) {
+                ADD_FAILURE() << name << " " << character << ": " << error.what();
+            }
+        }
+    }
+}
+
+TEST_F(ProtocolTest, Notifications) {
+    std::string received;
+    protocol_->OnNotification = [&](const std::string& channel, std::int32_t, const std::string& payload) {
+        received += channel + ":" + payload;
+    };
+    QueryText(*protocol_, "LISTEN news");
+    EXPECT_FALSE(protocol_->Listen(10));
+    QueryText(*Connect(), "NOTIFY news, 'from afar'");
+    EXPECT_TRUE(protocol_->Listen(5000));
+    EXPECT_EQ(received, "news:from afar");
+}
+
+}  // namespace

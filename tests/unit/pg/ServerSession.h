@@ -1,0 +1,52 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "net/Transport.h"
+#include "pg/ExtendedQuery.h"
+#include "pg/Protocol.h"
+#include "pg/SimpleQuery.h"
+
+inline std::string ReadEnvironment(const char* name, const char* otherwise = "") {
+    const char* value = std::getenv(name);
+    return value ? value : otherwise;
+}
+
+// Tests that need a server find it through PGHOST, PGPORT, PGUSER, PGPASSWORD and PGDATABASE.
+class ServerTest : public testing::Test {
+protected:
+    void SetUp() override {
+        if (ReadEnvironment("PGHOST").empty()) GTEST_SKIP() << "PGHOST is not set";
+    }
+
+    static std::shared_ptr<TransportPlan> Plan() {
+        auto plan = std::make_shared<TransportPlan>();
+        plan->Host = ReadEnvironment("PGHOST");
+        plan->Port = std::stoi(ReadEnvironment("PGPORT", "5432"));
+        plan->Timeout = 20;
+        return plan;
+    }
+
+    static LoginOptions Login() {
+        LoginOptions login;
+        login.User = ReadEnvironment("PGUSER", "postgres");
+        login.Password = ReadEnvironment("PGPASSWORD");
+        login.Database = ReadEnvironment("PGDATABASE", "postgres");
+        login.ApplicationName = "unit tests";
+        return login;
+    }
+
+    static std::unique_ptr<TPgSQLProtocol> Connect() {
+        auto protocol = std::make_unique<TPgSQLProtocol>();
+        protocol->Connect(Plan(), Login());
+        return protocol;
+    }
+
+    static std::string QueryValue(TPgSQLProtocol& protocol, std::string_view sql) {
+        const auto result = QueryText(protocol, sql);
+        return result.RowCount() == 0 ? "(no row)" : result.GetValue(0, 0);
+    }
+};

@@ -1,0 +1,392 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+
+#include "pg/Decoders.h"
+#include "pg/Encoders.h"
+#include "pg/TypeCodes.h"
+#include "pg/Types.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "pg/values/TimeZones.h"
+#include "runtime/Error.h"
+
+namespace {
+
+using Groups = std::vector<std::uint16_t>;
+
+// The message of the error that a call raises, "" when it raises none.
+template <class Call> std::string ErrorOf(Call call) {
+    try {
+        call();
+        return "";
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+}
+
+TEST(Numeric, LayoutOfTexts) {
+    struct Case {
+        std::string_view Text;
+        int Weight, Sign, Scale;
+        Groups Digits;
+        std::string_view Back;
+    };
+    for (const auto& [text, weight, sign, scale, digits, back] :
+         {Case{"  -12.50e1  ", 0, 0x4000, 1, {125}, "-125"}, Case{"10000", 1, 0, 0, {1}, "10000"},
+          Case{"0.5", 0, 0, 1, {0, 5000}, "0.5"}, Case{".5", -1, 0, 1, {5000}, "0.5"}, Case{"-0.0", 0, 0, 1, {}, "0"},
+          Case{"1e-10", -3, 0, 10, {100}, "0.0000000001"}, Case{"0e2000000000", 0, 0, 0, {}, "0"},
+          Case{"NaN", 0, 0xC000, 0, {}, "NaN"}, Case{"-Infinity", 0, 0xF000, 0, {}, "-Infinity"}}) {
+        const TPgNumeric value(text);
+        EXPECT_EQ(value.Weight, weight) << text;
+        EXPECT_EQ(value.Sign, sign) << text;
+        EXPECT_EQ(value.Scale, scale) << text;
+        EXPECT_EQ(value.Digits, digits) << text;
+        EXPECT_EQ(value.GetAsString(), back);
+    }
+    EXPECT_EQ(TPgNumeric().GetAsString(), "");
+    for (std::string_view text : {"", "  ", "abc", "nan", "1.2.3", "1e", ".", "1 2", "1e2000000000", "1e-20000"}) {
+        EXPECT_EQ(ErrorOf([&] { TPgNumeric{text}; }), "Invalid NUMERIC string: '" + std::string(text) + "'");
+    }
+    // Layouts that a program made up stay harmless.
+    EXPECT_EQ(TPgNumeric(0, 0, 0, {1, 0}).GetAsString(), "1");
+    EXPECT_EQ(ErrorOf([] { TPgNumeric(2000000000, 0, 0, {1}).GetAsString(); }), "Invalid numeric value");
+}
+
+TEST(Numeric, Conversions) {
+    TPgNumeric value;
+    value.SetAsFloat(0.1);
+    EXPECT_EQ(value.Digits, (Groups{0, 1000}));
+    value.SetAsFloat(1e20);
+    EXPECT_EQ(value.GetAsString(), "100000000000000000000");
+    EXPECT_EQ(ErrorOf([&] { value.GetAsInt64(); }), "Cannot convert type");
+    EXPECT_EQ(TPgNumeric("-9223372036854775808").GetAsInt64(), INT64_MIN);
+    EXPECT_EQ(ErrorOf([] { TPgNumeric("9223372036854775808").GetAsInt64(); }), "Cannot convert type");
+    EXPECT_EQ(ErrorOf([] { TPgNumeric("1.5").GetAsInt64(); }), "Cannot convert type");
+    EXPECT_EQ(TPgNumeric("-1.5").TruncateToInt64(), -1);
+    EXPECT_EQ(BcdToText(TPgNumeric("-12345.6789").GetAsBCD()), "-12345.6789");
+    EXPECT_EQ(BcdToText(TPgNumeric("0." + std::string(100, '3')).GetAsBCD()), "0." + std::string(63, '3'));
+    EXPECT_EQ(ErrorOf([] { TPgNumeric(std::string(65, '9')).GetAsBCD(); }), "Cannot convert type");
+    EXPECT_EQ(TPgNumeric("1e-400").GetAsFloat(), 0);
+    EXPECT_THROW(TPgNumeric("1e400").GetAsFloat(), ERangeError);
+}
+
+TEST(Numeric, Order) {
+    constexpr std::string_view ascending[] = {"-Infinity", "-10000", "-9999.5", "-0.00001", "0",     "0.00001",
+                                              "0.5",       "1",      "1.0001",  "10",       "10000", "Infinity"};
+    for (std::size_t i = 0; i < std::size(ascending); ++i) {
+        for (std::size_t j = 0; j < std::size(ascending); ++j) {
+            EXPECT_EQ(Compare(TPgNumeric(ascending[i]), TPgNumeric(ascending[j])), i <=> j)
+                << ascending[i] << ' ' << ascending[j];
+        }
+    }
+    EXPECT_EQ(Compare(TPgNumeric("0.5"), TPgNumeric(".50")), std::partial_ordering::equivalent);
+    EXPECT_EQ(Compare(TPgNumeric("NaN"), TPgNumeric("NaN")), std::partial_ordering::unordered);
+}
+
+TEST(TimeStamps, TextsOfPeople) {
+    SetUtcOffsetSeconds(3600);
+    const auto read = [](std::string_view text) {
+        TPgTimeStamp value;
+        value.HasTimeZone = true;
+        value.SetAsString(text);
+        return value.GetAsString();
+    };
+    EXPECT_EQ(read("2020-06-01 10:00:00+05:30"), "2020-06-01 05:30:00+01");
+    EXPECT_EQ(read("2020-06-01 10:00 Asia/Tokyo"), "2020-06-01 02:00:00+01");
+    EXPECT_EQ(read("2020-06-01 1:00 PM"), "2020-06-01 13:00:00+01");
+    EXPECT_EQ(read("2020-06-01"), "2020-06-01 00:00:00+01");
+    EXPECT_EQ(read("0044-03-15 12:00:00 BC"), "0044-03-15 12:00:00+01 BC");
+    EXPECT_EQ(read("  -INFINITY "), "-infinity");
+
+    TPgTime time;
+    time.SetAsString("12:30:15.1234567");
+    EXPECT_EQ(time.GetAsString(), "12:30:15.123456");
+
+    const auto dateError = [](std::string_view text) { return ErrorOf([=] { TPgDate().SetAsString(text); }); };
+    const auto stampError = [](std::string_view text) { return ErrorOf([=] { TPgTimeStamp().SetAsString(text); }); };
+    EXPECT_EQ(dateError("infinity"), "Invalid DATE string");
+    EXPECT_EQ(dateError("2020-02-30"), "Day is out of range");
+    EXPECT_EQ(dateError("4714-11-23 BC"), "Value is either too large or too small for PgTimeStamp");
+    EXPECT_EQ(dateError("4714-11-24 BC"), "");
+    EXPECT_EQ(stampError("infinity x"), "Invalid TIMESTAMP string");
+    EXPECT_EQ(stampError("2020-01-01 10:00 XYZ"), "Invalid TIMESTAMP string");
+    EXPECT_EQ(ErrorOf([] { TPgTime().SetAsString("24:00:00"); }), "Hour is out of range");
+    EXPECT_EQ(ErrorOf([] { TPgTime().SetAsString("12:"); }), "Invalid TIME string");
+}
+
+TEST(TimeStamps, ZoneNames) {
+    // Names of every part of the table; a wrong order would hide some.
+    for (const auto& [name, offset] : {std::pair{"asia/tokyo", 32400},
+                                       {"EST", -18000},
+                                       {"EDT", -14400},
+                                       {"America/St_Johns", -9000},
+                                       {"America/Argentina/La_Rioja", -10800},
+                                       {"Pacific/Marquesas", -34200},
+                                       {"Zulu", 0},
+                                       {"W-SU", 10800},
+                                       {"Australia/ACT", 36000},
+                                       {"KMT", 7324},
+                                       {"CET", 3600},
+                                       {"GMT0", 0}}) {
+        EXPECT_EQ(FindTimeZone(name), offset) << name;
+    }
+    EXPECT_EQ(FindTimeZone("XYZ"), std::nullopt);
+}
+
+TEST(Interval, Texts) {
+    struct Case {
+        std::string_view Text;
+        int Months, Days;
+        double Seconds;
+        std::string_view Back;
+    };
+    for (const auto& [text, months, days, seconds, back] :
+         {Case{"1 year 2 mons 3 days 04:05:06.789", 14, 3, 14706.789, "1 year 2 mons 3 days 04:05:06.789"},
+          Case{"-1 days -02:03:04", 0, -1, -7384, "-1 days -02:03:04"},
+          Case{"-1 days +01:00:00", 0, -1, 3600, "-1 days +01:00:00"},
+          Case{"@ 1 day 2 hours 3 mins 4.5 secs ago", 0, -1, -7384.5, "-1 days -02:03:04.5"},
+          Case{"3 weeks 2 decades", 240, 21, 0, "20 years 21 days "}, Case{"1 millennium", 12000, 0, 0, "1000 years "},
+          Case{"5 millisecond 7 microseconds", 0, 0, 0.005007, "00:00:00.005007"}, Case{"10", 0, 0, 10, "00:00:10"},
+          Case{"01:30", 0, 0, 5400, "01:30:00"}, Case{"", 0, 0, 0, ""}}) {
+        TPgInterval value;
+        value.SetAsString(text);
+        EXPECT_EQ(value.Months, months) << text;
+        EXPECT_EQ(value.Days, days) << text;
+        EXPECT_NEAR(value.Seconds, seconds, 1e-9) << text;
+        EXPECT_EQ(value.GetAsString(), back);
+    }
+    EXPECT_EQ(TPgInterval(0, 0, 0.9999999).GetAsString(), "00:00:01");
+    for (std::string_view text : {"1-2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months"}) {
+        EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
+    }
+}
+
+Cell DecodeCell(Arena& memory, TDataType type, std::uint32_t oid, bool binary, std::string_view value,
+                const CodecSettings& settings = {}) {
+    Cell cell;
+    FindDecoder(type, oid, binary)(value, cell, {settings, memory});
+    return cell;
+}
+
+template <class T> std::string Wire(T value) {
+    std::string bytes(sizeof value, '\0');
+    StoreBE<T>(bytes.data(), value);
+    return bytes;
+}
+
+TEST(Decoders, EveryDayOfTheCalendar) {
+    Arena memory;
+    const Decoder decode = FindDecoder(dtSQLTimeStamp, oidTimeStamp, true);
+    const CodecSettings settings;
+    for (std::int32_t day = 1; day < 3652060; ++day) {
+        const DateTimeFields date = DateOfDay(day);
+        Cell cell;
+        decode(Wire((std::int64_t{day} - DayOf2000) * PgDayTicks + day), cell, {settings, memory});
+        const int second = day / 1'000'000;
+        ASSERT_EQ(cell.Integer, PackTimeStamp(date.Year, date.Month, date.Day, 0, 0, second, day % 1'000'000)) << day;
+    }
+}
+
+TEST(Decoders, WhatTheRecordCannotHold) {
+    Arena memory;
+    const auto stamp = [&](std::int64_t ticks) {
+        return DecodeCell(memory, dtSQLTimeStamp, oidTimeStamp, true, Wire(ticks)).Integer;
+    };
+    EXPECT_EQ(stamp(PgInfinity), SQLTimeStampInfinity);
+    EXPECT_EQ(stamp(PgMinusInfinity), SQLTimeStampMinusInfinity);
+    EXPECT_EQ(stamp((1 - std::int64_t{DayOf2000}) * PgDayTicks - 1), SQLTimeStampBC);
+    EXPECT_EQ(stamp((3652060 - std::int64_t{DayOf2000}) * PgDayTicks), SQLTimeStampTooLate);
+}
+
+// Storage types that mapping rules and the other settings of the connection choose.
+TEST(Decoders, OtherStorageTypes) {
+    Arena memory;
+    CodecSettings settings;
+    settings.ShownZoneOffset = 3600;
+    ByteBuffer wire;
+    TPgNumeric("-12345.6789").WriteWire(wire);
+    const std::string_view numeric = AsText(wire.Data());
+    EXPECT_EQ(DecodeCell(memory, dtInt32, oidNumeric, true, numeric).Integer, -12345);
+    EXPECT_EQ(DecodeCell(memory, dtBCD, oidNumeric, true, numeric).Integer, -123456789);
+    EXPECT_EQ(DecodeCell(memory, dtFloat, oidNumeric, false, "1.1").Number, 1.1);
+    EXPECT_EQ(DecodeCell(memory, dtFMTBCD, oidNumeric, false, "1.1").Length, sizeof(TBcd));
+
+    const std::int64_t noon = -3 * PgDayTicks + PgDayTicks / 2;  // 1999-12-29 12:00
+    EXPECT_EQ(DecodeCell(memory, dtDateTime, oidTimeStamp, true, Wire(noon)).Number, 36523.5);
+    EXPECT_EQ(DecodeCell(memory, dtDateTime, oidTimeStampTZ, true, Wire(noon), settings).Number, 36523.5 + 1.0 / 24);
+    EXPECT_EQ(DecodeCell(memory, dtDate, oidDate, true, Wire(std::int32_t{0})).Number, 36526);
+    EXPECT_EQ(DecodeCell(memory, dtDate, oidDate, true, Wire(INT32_MAX)).Number, HUGE_VAL);
+    EXPECT_EQ(DecodeCell(memory, dtTime, oidTime, true, Wire(PgDayTicks / 4)).Number, 0.25);
+    EXPECT_EQ(DecodeCell(memory, dtWideMemo, oidText, true, "é").Text(), std::string_view("\xE9\0", 2));
+
+    settings.IntegerDateTimes = false;
+    EXPECT_EQ(DecodeCell(memory, dtPgTimeStamp, oidTimeStamp, true, Wire(-0.5), settings).Integer, -500000);
+    EXPECT_EQ(DecodeCell(memory, dtPgTimeStamp, oidTimeStamp, true, Wire(-HUGE_VAL), settings).Integer, PgMinusInfinity);
+
+    settings.ClientEncoding = &Encoding::GetEncoding(28591);
+    EXPECT_EQ(DecodeCell(memory, dtMemo, oidText, true, "\xE9", settings).Text(), "é");
+    settings.ByteaHex = false;
+    EXPECT_EQ(DecodeCell(memory, dtBlob, oidBytea, false, "\\\\a\\001\\377", settings).Text(), "\\a\1\xFF");
+    EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, false, "($1,234.56)").Number, -1234.56);
+}
+
+TEST(Decoders, RefuseMalformedValues) {
+    Arena memory;
+    struct Case {
+        TDataType Type;
+        std::uint32_t Oid;
+        std::string_view Value;
+    };
+    using namespace std::string_view_literals;
+    for (const auto& [type, oid, value] :
+         {Case{dtInt32, oidInt4, "abc"}, Case{dtFloat, oidFloat8, ""}, Case{dtPgNumeric, oidNumeric, "\0\1\0\0\0\0\0\0"sv},
+          Case{dtPgNumeric, oidNumeric, "\0"sv}, Case{dtGuid, oidUuid, "0123456789"},
+          Case{dtMemo, oidVarBit,
+               "\0\0\0\xFF"
+               "a"sv},
+          Case{dtMemo, oidJsonb, ""}, Case{dtPgPolygon, oidPolygon, "\xFF\xFF\xFF\xFF"sv}, Case{dtPgPath, oidPath, "\1\0"sv},
+          Case{dtPgPoint, oidPoint, "12345678"}, Case{dtPgTime, oidTimeTZ, "12345678"}, Case{dtPgInterval, oidInterval, ""}}) {
+        EXPECT_THROW(DecodeCell(memory, type, oid, true, value), EConvertError) << oid;
+    }
+    for (const auto& [type, oid, value] :
+         {Case{dtInt32, oidInt4, "12x"}, Case{dtBlob, oidBytea, "\\x4"}, Case{dtBlob, oidBytea, "a\\12"},
+          Case{dtPgPoint, oidPoint, "(1)"}, Case{dtFloat, oidFloat8, "1,5"}}) {
+        EXPECT_THROW(DecodeCell(memory, type, oid, false, value), EConvertError) << value;
+    }
+}
+
+TEST(Encoders, RaiseWhatDoesNotFit) {
+    const Variant time = TSQLTimeStamp{0, 0, 0, 10, 0, 0, 0}, text = std::string("x");
+    struct Case {
+        std::uint32_t Oid;
+        Variant Value;
+    };
+    const std::vector<Case> cases = {
+        {oidInt2, std::int64_t{70000}},
+        {oidInt4, std::int64_t{1} << 32},
+        {oidInt8, UINT64_MAX},
+        {oidInt4, 1.5},
+        {oidInt4, NAN},
+        {oidInt4, Bytes(4)},
+        {oidOid, std::int64_t{-1}},
+        {oidFloat4, 1e300},
+        {oidFloat4, 1e-300},
+        {oidFloat8, text},
+        {oidBool, text},
+        {oidMoney, INT64_MAX},
+        {oidDate, time},
+        {oidTimeStamp, time},
+        {oidDate, std::int64_t{5}},
+        {oidTime, Bytes(1)},
+        {oidNumeric, Bytes(1)},
+        {oidInterval, 5.0},
+        {oidUuid, text},
+        {oidVarBit, text},
+        {oidNumeric, text},
+    };
+    ByteBuffer out;
+    out.Append("kept");
+    for (const auto& [oid, value] : cases) {
+        EXPECT_THROW(WriteParam(out, value, oid, true, {}), EConvertError) << oid;
+        EXPECT_EQ(AsText(out.Data()), "kept") << oid;
+    }
+    CodecSettings latin;
+    latin.ClientEncoding = &Encoding::GetEncoding(28591);
+    EXPECT_THROW(WriteParam(out, std::string("€"), oidText, false, latin), EConvertError);
+    WriteParam(out, std::string("é"), oidText, false, latin);
+    WriteParam(out, Variant(), oidText, false, latin);
+    EXPECT_EQ(AsText(out.Data()), std::string_view("kept\0\0\0\1\xE9\xFF\xFF\xFF\xFF", 13));
+}
+
+TEST(Encoders, LocalTimeHasTheOffsetOfItsDate) {
+    const char* saved = std::getenv("TZ");
+    const std::string zone = saved ? saved : "";
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    for (const auto& [month, hours] : {std::pair{std::uint16_t{1}, 1}, {std::uint16_t{7}, 2}}) {
+        ByteBuffer out;
+        WriteValue(out, TSQLTimeStamp{2000, month, 1, 12, 0, 0, 0}, oidTimeStampTZ, true, {});
+        const std::int64_t days = DayNumber(2000, month, 1) - DayOf2000;
+        EXPECT_EQ(LoadBE<std::int64_t>(out.Data().data()), days * PgDayTicks + (12 - hours) * 3'600'000'000);
+    }
+    saved ? setenv("TZ", zone.c_str(), 1) : unsetenv("TZ");
+    tzset();
+}
+
+TEST(Types, StorageOfColumns) {
+    struct Case {
+        std::uint32_t Oid;
+        int Modifier;
+        TDataType Type;
+        int SubType, Length, Scale;
+    };
+    const auto check = [](const TPgSQLTypes& types, const PgFieldOptions& options, const std::vector<Case>& cases) {
+        for (const auto& [oid, modifier, type, subType, length, scale] : cases) {
+            const PgFieldType field = types.GetFieldType(oid, modifier, options);
+            EXPECT_EQ(field.DataType, type) << oid;
+            EXPECT_EQ(field.SubDataType, subType) << oid;
+            EXPECT_EQ(field.Length, length) << oid;
+            EXPECT_EQ(field.Scale, scale) << oid;
+            EXPECT_EQ(field.Fixed, oid == oidBpChar);
+        }
+    };
+    const auto numeric = [](int precision, int scale) { return (precision << 16 | scale) + 4; };
+
+    TPgSQLTypes python;
+    python.Options.PgDateTimeObjects = python.Options.GeometricObjects = python.Options.PgNumericObjects = true;
+    check(python, {.LongStrings = true},
+          {{oidVarChar, 24, dtHeapString, dtString, 80, 0},
+           {oidVarChar, 5, dtString, dtString, 4, 0},
+           {oidVarChar, -1, dtMemo, dtString, 0, 0},
+           {oidVarChar, 70004, dtMemo, dtString, 0, 0},
+           {oidBpChar, 14, dtString, dtFixedChar, 40, 0},
+           {oidText, -1, dtMemo, dtMemo, 0, 0},
+           {oidJson, -1, dtMemo, 0, 0, 0},
+           {oidName, -1, dtString, dtPgName, 63, 0},
+           {oidNumeric, numeric(10, 2), dtPgNumeric, dtPgNumeric, 10, 2},
+           {oidNumeric, -1, dtPgNumeric, dtPgNumericUnconstrained, 0, 0},
+           {oidFloat4, -1, dtFloat, dtPgSingle, 15, 0},
+           {oidOid, -1, dtPgLargeObject, dtPgOid, 0, 0},
+           {oidUuid, -1, dtGuid, dtGuid, 38, 0},
+           {oidTimeStamp, 3, dtSQLTimeStamp, dtPgTimeStamp, 0, 3},
+           {oidTimeStampTZ, 0, dtPgTimeStamp, dtPgTimeStampTZ, 0, 6},
+           {oidTimeTZ, -1, dtPgTime, dtPgTimeTZ, 0, 6},
+           {20000, -1, dtMemo, 0, 0, 0}});
+
+    TPgSQLTypes unicode;
+    unicode.Options.UseUnicode = true;
+    check(unicode, {}, {{oidVarChar, 304, dtWideMemo, dtWideString, 300, 0}, {oidDate, -1, dtDate, dtPgDate, 0, 0}});
+    check(unicode, {.LongStrings = true, .UnboundedStrings = true}, {{oidVarChar, -1, dtHeapWideString, dtString, 8191, 0}});
+
+    TPgSQLTypes bcd;
+    bcd.Options.BCDPrecision = 12;
+    bcd.Options.BCDScale = 4;
+    check(bcd, {.EnableBCD = true}, {{oidNumeric, numeric(10, 2), dtBCD, dtPgNumeric, 10, 2}});
+    check(bcd, {.EnableBCD = true, .EnableFMTBCD = true}, {{oidNumeric, numeric(40, 10), dtFMTBCD, dtPgNumeric, 32, 10}});
+    check(bcd, {}, {{oidNumeric, numeric(5, -2 & 0x7FF), dtFloat, dtPgNumeric, 5, 0}});
+
+    // A type that nothing is switched on for needs no question.
+    EXPECT_FALSE(bcd.NeedsLookUp(20000));
+    bcd.Options.VectorTypes = true;
+    EXPECT_TRUE(bcd.NeedsLookUp(20000));
+    EXPECT_FALSE(bcd.NeedsLookUp(oidJson));
+
+    int precision = 0, scale = 0;
+    ParsePrecisionScale(" 18 , 4 ", precision, scale);
+    EXPECT_EQ(precision, 18);
+    EXPECT_EQ(scale, 4);
+}
+
+TEST(Types, OutputParameters) {
+    EXPECT_TRUE(IsCompatibleDataType(dtMemo, dtString));
+    EXPECT_FALSE(IsCompatibleDataType(dtBlob, dtString));
+    EXPECT_FALSE(IsCompatibleDataType(dtPgNumeric, dtFloat));
+    EXPECT_TRUE(IsCompatibleDataType(dtFloat, dtPgNumeric));
+}
+
+}  // namespace
