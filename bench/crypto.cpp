@@ -1,14 +1,18 @@
-// Ciphers, hashes and the password key of a login, beside the openssl program in the same run.
-//   crypto_bench            MB/s in pieces of 16 KB, the size of a TLS record
+// Ciphers, hashes, public keys and the password key of a login, beside the openssl program in the same run.
+//   crypto_bench            MB/s in pieces of 16 KB, the size of a TLS record; microseconds an operation
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <functional>
+#include <sstream>
 #include <string>
+#include <vector>
 
 #include "crypto/Aes.h"
 #include "crypto/ChaCha20Poly1305.h"
+#include "crypto/Curve25519.h"
+#include "crypto/DHGroupPrimes.h"
 #include "crypto/Des.h"
 #include "crypto/Hash.h"
 #include "crypto/Hmac.h"
@@ -38,19 +42,74 @@ double Speed(const std::function<void(std::span<std::byte>)>& process) {
     return best;
 }
 
-double OpenSslSpeed(const std::string& arguments) {
-    FILE* output = popen(("openssl speed -seconds 1 -bytes 16384 " + arguments + " 2>/dev/null | tail -1").c_str(), "r");
+// The last numbers of what the program prints; 0 when there are none.
+std::vector<double> OpenSslSpeed(const std::string& arguments, std::size_t count) {
+    FILE* output = popen(("openssl speed -seconds 1 " + arguments + " 2>/dev/null | tail -1").c_str(), "r");
     char line[256] = "";
-    const bool hasLine = std::fgets(line, sizeof line, output) != nullptr;
+    std::vector<double> numbers(count);
+    if (std::fgets(line, sizeof line, output) != nullptr) {
+        std::istringstream words(line);
+        for (std::string word; words >> word;) {
+            numbers.push_back(std::atof(word.c_str()));
+            numbers.erase(numbers.begin());
+        }
+    }
     pclose(output);
-    const std::string text(line);
-    const std::size_t number = text.find_last_of(' ');
-    return hasLine && number != text.npos ? std::atof(text.c_str() + number) / 1000 : 0;
+    return numbers;
 }
 
 void Compare(const char* name, const std::string& openSslArguments, const std::function<void(std::span<std::byte>)>& process) {
-    const double theirs = OpenSslSpeed(openSslArguments), ours = Speed(process);
+    const double theirs = OpenSslSpeed("-bytes 16384 " + openSslArguments, 1)[0] / 1000, ours = Speed(process);
     std::printf("%-24s %8.0f %8.0f %8.2f\n", name, ours, theirs, theirs > 0 ? ours / theirs : 0);
+}
+
+// Microseconds, the best of ten rounds.
+double TimeOf(const std::function<void()>& work) {
+    const int count = static_cast<int>(0.03 / std::max(SecondsOf(work), 1e-6)) + 1;
+    double best = 1e9;
+    for (int round = 0; round < 10; ++round) {
+        const double seconds = SecondsOf([&] {
+            for (int i = 0; i < count; ++i) work();
+        });
+        best = std::min(best, seconds / count * 1e6);
+    }
+    return best;
+}
+
+void CompareTime(const char* name, double theirsPerSecond, const std::function<void()>& work) {
+    const double theirs = theirsPerSecond > 0 ? 1e6 / theirsPerSecond : 0, ours = TimeOf(work);
+    std::printf("%-24s %8.1f %8.1f %8.2f\n", name, ours, theirs, theirs > 0 ? ours / theirs : 0);
+}
+
+void CompareCurve(const char* name, const TQsCustomECCryptography& curve, const std::string& exchange,
+                  const std::string& signing) {
+    const TQsECKeyPair key = curve.GenerateKeyPair(), peer = curve.GenerateKeyPair();
+    const std::string title(name);
+    if (!exchange.empty()) {
+        CompareTime((title + " exchange").c_str(), OpenSslSpeed(exchange, 1)[0],
+                    [&] { curve.ComputeSharedSecret(key.PrivateValue, peer.PublicPoint); });
+    }
+    if (!signing.empty()) {
+        const auto theirs = OpenSslSpeed(signing, 2);
+        const Bytes hash(32), signature = curve.Sign(hash, key.PrivateValue, TQsSignatureForm::Der);
+        CompareTime((title + " sign").c_str(), theirs[0], [&] { curve.Sign(hash, key.PrivateValue, TQsSignatureForm::Der); });
+        CompareTime((title + " verify").c_str(), theirs[1],
+                    [&] { curve.Verify(hash, signature, key.PublicPoint, TQsSignatureForm::Der); });
+    }
+}
+
+// The power that a private key of so many bits costs by its two primes, which is what openssl does, and by the whole modulus.
+void CompareRsa(std::size_t bits) {
+    const TBigInteger p = TBigInteger::GenPseudoPrime(bits / 2, 1), q = TBigInteger::GenPseudoPrime(bits / 2, 1), n = p * q;
+    const TBigInteger message = n - 12345, exponent = n - 54321, half = TBigInteger::Modulo(exponent, p);
+    const auto theirs = OpenSslSpeed("rsa" + std::to_string(bits), 2);
+    const std::string title = "RSA " + std::to_string(bits);
+    CompareTime((title + " public").c_str(), theirs[1], [&] { TBigInteger::ModPowPublic(message, 65537, n); });
+    CompareTime((title + " private").c_str(), theirs[0], [&] {
+        TBigInteger::ModPow(TBigInteger::Modulo(message, p), half, p);
+        TBigInteger::ModPow(TBigInteger::Modulo(message, q), half, q);
+    });
+    CompareTime((title + " without p, q").c_str(), 0, [&] { TBigInteger::ModPow(message, exponent, n); });
 }
 
 template <class Cipher, class... Arguments>
@@ -82,6 +141,22 @@ int main() {
     Compare("SHA-1", "-evp sha1", Hashing(std::make_shared<THash_SHA1>()));
     Compare("MD5", "-evp md5", Hashing(std::make_shared<THash_MD5>()));
     Compare("HMAC-SHA-256", "-hmac sha256", Hashing(std::make_shared<THMAC>(THash_SHA2_256(), Bytes(32))));
+
+    std::printf("\n%-24s %8s %8s %8s\n", "microseconds", "ours", "openssl", "ratio");
+    CompareCurve("P-256", *MakeECCryptography(TQsECName::secp256r1), "ecdhp256", "ecdsap256");
+    CompareCurve("P-384", *MakeECCryptography(TQsECName::secp384r1), "ecdhp384", "ecdsap384");
+    CompareCurve("P-521", *MakeECCryptography(TQsECName::secp521r1), "ecdhp521", "ecdsap521");
+    CompareCurve("K-233", *MakeECCryptography(TQsECName::sect233k1), "ecdhk233", "");
+    CompareCurve("K-571", *MakeECCryptography(TQsECName::sect571k1), "ecdhk571", "");
+    CompareCurve("X25519", TQsECCryptographyX25519(), "ecdhx25519", "");
+    CompareCurve("Ed25519", TQsECCryptographyEd25519(), "", "ed25519");
+    CompareRsa(2048);
+    CompareRsa(4096);
+    for (const std::size_t bits : {2048, 4096, 8192}) {
+        const TBigInteger prime = ModpPrime(bits), exponent = TBigInteger::GenRandomBits(512);
+        CompareTime(("DH " + std::to_string(bits) + ", 512-bit key").c_str(), 0,
+                    [&] { TBigInteger::ModPow(2, exponent, prime); });
+    }
 
     std::printf("\nwithout instructions for AES and SHA\n");
     std::printf("%-24s %8.0f\n", "AES-256-GCM", Speed(Encryption<TCipher_Rijndael>(cmGCM, false)));

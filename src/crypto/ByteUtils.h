@@ -17,3 +17,16 @@ inline void XorBytes(std::byte* to, std::span<const std::byte> from) {
         StoreLE<std::uint64_t>(to + i, LoadLE<std::uint64_t>(to + i) ^ LoadLE<std::uint64_t>(&from[i]));
     for (; i < from.size(); ++i) to[i] ^= from[i];
 }
+
+// Key material inside an object or a function: wiped with it.
+template <class T> struct Secret : T {
+    Secret() : T{} {}
+    Secret(const T& value) : T(value) {}
+    Secret(const Secret&) = default;
+    Secret& operator=(const Secret&) = default;
+    Secret& operator=(const T& value) {
+        T::operator=(value);
+        return *this;
+    }
+    ~Secret() { Wipe(std::as_writable_bytes(std::span<T, 1>(static_cast<T*>(this), 1))); }
+};

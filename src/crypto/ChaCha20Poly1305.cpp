@@ -1,39 +1,96 @@
 #include "crypto/ChaCha20Poly1305.h"
 
+#include <numeric>
+#include <utility>
+
 #include "crypto/ByteUtils.h"
 #include "runtime/Error.h"
 
 namespace {
 
-// One word of four blocks at once.
-using Lanes = std::uint32_t __attribute__((vector_size(16)));
-constexpr std::size_t BlockSize = 64, LaneCount = 4;
-using State = std::array<Lanes, 16>;
+constexpr std::size_t BlockSize = 64;
+using State = std::array<std::uint32_t, 16>;
 
-Lanes RotateLeft(Lanes value, int shift) { return value << shift | value >> (32 - shift); }
+// Works on Count blocks at once: a vector holds the same word of each.
+template <std::size_t Count> struct Blocks {
+    typedef std::uint32_t Lanes __attribute__((vector_size(4 * Count)));
+    using Quarter = std::uint32_t __attribute__((vector_size(16)));
 
-void QuarterRound(Lanes& a, Lanes& b, Lanes& c, Lanes& d) {
-    a += b;
-    d = RotateLeft(d ^ a, 16);
-    c += d;
-    b = RotateLeft(b ^ c, 12);
-    a += b;
-    d = RotateLeft(d ^ a, 8);
-    c += d;
-    b = RotateLeft(b ^ c, 7);
+    // data[0, Count * BlockSize) ^= key stream. Part of functions for particular processors, hence always inline.
+    [[gnu::always_inline]] static inline void XorKeyStream(const State& start, std::byte* data) {
+        Lanes first[16], x[16];
+        for (int i = 0; i < 16; ++i) first[i] = Lanes{} + start[i];
+        std::array<std::uint32_t, Count> counters;
+        std::iota(counters.begin(), counters.end(), start[12]);
+        std::memcpy(&first[12], counters.data(), sizeof counters);
+        for (int i = 0; i < 16; ++i) x[i] = first[i];
+        for (int round = 0; round < 10; ++round) {
+            for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[i + 4], x[i + 8], x[i + 12]);
+            for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[(i + 1) % 4 + 4], x[(i + 2) % 4 + 8], x[(i + 3) % 4 + 12]);
+        }
+        for (int i = 0; i < 16; ++i) x[i] += first[i];
+        for (int i = 0; i < 16; i += 4) XorWords(x + i, data + 4 * i, std::make_index_sequence<Count>());
+    }
+
+private:
+    [[gnu::always_inline]] static inline void QuarterRound(Lanes& a, Lanes& b, Lanes& c, Lanes& d) {
+        AddAndTurn<16>(a, b, d);
+        AddAndTurn<12>(c, d, b);
+        AddAndTurn<8>(a, b, d);
+        AddAndTurn<7>(c, d, b);
+    }
+    template <int Bits> [[gnu::always_inline]] static inline void AddAndTurn(Lanes& sum, const Lanes& addend, Lanes& turned) {
+        sum += addend;
+        turned ^= sum;
+        turned = turned << Bits | turned >> (32 - Bits);
+    }
+
+    // Turns four words of all blocks into 16 bytes of each and takes them to their places.
+    template <std::size_t... I>
+    [[gnu::always_inline]] static inline void XorWords(const Lanes* x, std::byte* data, std::index_sequence<I...>) {
+        // Pairs of words, then pairs of pairs, within each quarter of four blocks.
+        const Lanes pairs[] = {__builtin_shufflevector(x[0], x[1], (I / 4 * 4 + I % 4 / 2 + I % 2 * Count)...),
+                               __builtin_shufflevector(x[2], x[3], (I / 4 * 4 + I % 4 / 2 + I % 2 * Count)...),
+                               __builtin_shufflevector(x[0], x[1], (I / 4 * 4 + I % 4 / 2 + I % 2 * Count + 2)...),
+                               __builtin_shufflevector(x[2], x[3], (I / 4 * 4 + I % 4 / 2 + I % 2 * Count + 2)...)};
+        for (std::size_t block = 0; block < 4; ++block) {
+            const Lanes &low = pairs[block / 2 * 2], &high = pairs[block / 2 * 2 + 1];
+            const Lanes words = block % 2 == 0
+                                    ? __builtin_shufflevector(low, high, (I / 4 * 4 + I % 2 + I % 4 / 2 * Count)...)
+                                    : __builtin_shufflevector(low, high, (I / 4 * 4 + I % 2 + I % 4 / 2 * Count + 2)...);
+            const auto quarters = std::bit_cast<std::array<Quarter, Count / 4>>(words);
+            for (std::size_t i = 0; i < quarters.size(); ++i) {
+                std::byte* place = data + (4 * i + block) * BlockSize;
+                Quarter bytes;
+                std::memcpy(&bytes, place, sizeof bytes);
+                bytes ^= quarters[i];
+                std::memcpy(place, &bytes, sizeof bytes);
+            }
+        }
+    }
+};
+
+#if defined(__x86_64__)
+__attribute__((target("avx2"))) void XorEightBlocks(const State& start, std::byte* data) { Blocks<8>::XorKeyStream(start, data); }
+__attribute__((target("avx512f"))) void XorSixteenBlocks(const State& start, std::byte* data) {
+    Blocks<16>::XorKeyStream(start, data);
 }
+#endif
 
-void MakeBlocks(const State& start, std::byte* keyStream) {
-    State x = start;
-    for (int round = 0; round < 10; ++round) {
-        for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[i + 4], x[i + 8], x[i + 12]);
-        for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[(i + 1) % 4 + 4], x[(i + 2) % 4 + 8], x[(i + 3) % 4 + 12]);
-    }
-    for (std::size_t word = 0; word < x.size(); ++word) {
-        x[word] += start[word];
-        for (std::size_t lane = 0; lane < LaneCount; ++lane)
-            StoreLE<std::uint32_t>(keyStream + lane * BlockSize + 4 * word, x[word][lane]);
-    }
+// The way that takes most blocks at once on this processor.
+struct WidestWay {
+    std::size_t Count = 4;
+    void (*XorKeyStream)(const State& start, std::byte* data) = [](const State& start, std::byte* data) {
+        Blocks<4>::XorKeyStream(start, data);
+    };
+};
+
+WidestWay FindWidestWay() {
+#if defined(__x86_64__)
+    if (__builtin_cpu_supports("avx512f")) return {16, XorSixteenBlocks};
+    if (__builtin_cpu_supports("avx2")) return {8, XorEightBlocks};
+#endif
+    return {};
 }
 
 }  // namespace
@@ -52,21 +109,26 @@ void TCipher_Chacha20Poly1305::StartFromIV(std::span<const std::byte> iv) {
 }
 
 void TCipher_Chacha20Poly1305::XorKeyStream(std::span<std::byte> data) {
-    State state{};
-    const std::array<std::uint32_t, 4> constants{0x61707865, 0x3320646e, 0x79622d32, 0x6b206574};  // "expand 32-byte k"
-    for (int i = 0; i < 4; ++i) state[i] += constants[i];
-    for (int i = 0; i < 8; ++i) state[4 + i] += key_[i];
-    for (int i = 0; i < 3; ++i) state[13 + i] += LoadLE<std::uint32_t>(&iv_[4 * i]);
+    Secret<State> state = State{0x61707865, 0x3320646e, 0x79622d32, 0x6b206574};  // "expand 32-byte k"
+    std::ranges::copy(key_, &state[4]);
+    state[12] = counter_;
+    std::memcpy(&state[13], iv_.data(), 12);
 
-    std::array<std::byte, LaneCount * BlockSize> keyStream;
+    static const WidestWay widest = FindWidestWay();
+    for (; data.size() >= widest.Count * BlockSize; data = data.subspan(widest.Count * BlockSize)) {
+        widest.XorKeyStream(state, data.data());
+        state[12] += static_cast<std::uint32_t>(widest.Count);
+    }
+    constexpr std::size_t Count = 4;
     while (!data.empty()) {
+        Secret<std::array<std::byte, Count * BlockSize>> keyStream;
+        Blocks<Count>::XorKeyStream(state, keyStream.data());
         const auto piece = data.first(std::min(data.size(), keyStream.size()));
-        state[12] = Lanes{0, 1, 2, 3} + counter_;
-        MakeBlocks(state, keyStream.data());
         XorBytes(piece.data(), std::span(keyStream).first(piece.size()));
-        counter_ += static_cast<std::uint32_t>((piece.size() + BlockSize - 1) / BlockSize);
+        state[12] += static_cast<std::uint32_t>((piece.size() + BlockSize - 1) / BlockSize);
         data = data.subspan(piece.size());
     }
+    counter_ = state[12];
 }
 
 void TCipher_Chacha20Poly1305::BeginMessage() {

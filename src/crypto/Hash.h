@@ -6,6 +6,9 @@
 #include "crypto/HashAlgorithm.h"
 #include "crypto/MerkleDamgard.h"
 
+// Whether the processor has instructions for SHA-1 and SHA-256.
+bool HasShaInstructions();
+
 struct Md4Traits {
     using Word = std::uint32_t;
     static constexpr bool BigEndian = false;
@@ -23,7 +26,9 @@ struct Sha1Traits {
     static constexpr bool BigEndian = true;
     static constexpr std::size_t HashSize = 20;
     static constexpr std::array<Word, 5> Initial{0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0};
+    // By the SHA instructions where the processor has them.
     static void Compress(std::array<Word, 5>& state, const std::byte* blocks, std::size_t count);
+    static void CompressPlain(std::array<Word, 5>& state, const std::byte* blocks, std::size_t count);
 };
 
 struct Sha256Traits {

@@ -1,3 +1,7 @@
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
+
 #include <bit>
 
 #include "crypto/Hash.h"
@@ -78,7 +82,7 @@ void Md5Traits::Compress(std::array<Word, 4>& state, const std::byte* blocks, st
     }
 }
 
-void Sha1Traits::Compress(std::array<Word, 5>& state, const std::byte* blocks, std::size_t count) {
+void Sha1Traits::CompressPlain(std::array<Word, 5>& state, const std::byte* blocks, std::size_t count) {
     for (; count > 0; --count, blocks += 64) {
         std::array<Word, 16> w;
         for (int i = 0; i < 16; ++i) w[i] = LoadBE<Word>(blocks + 4 * i);
@@ -103,6 +107,62 @@ void Sha1Traits::Compress(std::array<Word, 5>& state, const std::byte* blocks, s
         state[3] += d;
         state[4] += e;
     }
+}
+
+#if defined(__x86_64__)
+namespace {
+
+#define SHA_CODE __attribute__((target("sha,sse4.1")))
+
+// The instructions do four rounds at a time. They hold a to d, and e inside a vector with the words of the message.
+struct Sha1Lanes {
+    __m128i abcd, e;
+    __m128i w[4];
+};
+
+// Five times four of the 80 rounds: those that share a function.
+template <int Function> SHA_CODE void DoTwentyRounds(Sha1Lanes& x, const std::byte* block) {
+    const __m128i bigEndian = _mm_set_epi64x(0x0001020304050607, 0x08090a0b0c0d0e0f);
+#pragma GCC unroll 5
+    for (int i = 5 * Function; i < 5 * Function + 5; ++i) {
+        __m128i& now = x.w[i % 4];
+        if (i < 4) {
+            now = _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(block) + i), bigEndian);
+        } else {
+            const __m128i older = _mm_xor_si128(_mm_sha1msg1_epu32(now, x.w[(i + 1) % 4]), x.w[(i + 2) % 4]);
+            now = _mm_sha1msg2_epu32(older, x.w[(i + 3) % 4]);
+        }
+        const __m128i sum = i == 0 ? _mm_add_epi32(x.e, now) : _mm_sha1nexte_epu32(x.e, now);
+        x.e = x.abcd;
+        x.abcd = _mm_sha1rnds4_epu32(x.abcd, sum, Function);
+    }
+}
+
+SHA_CODE void CompressByInstructions(std::array<std::uint32_t, 5>& state, const std::byte* block, std::size_t count) {
+    Sha1Lanes x;
+    x.abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(state.data())), 0x1B);
+    x.e = _mm_set_epi32(static_cast<int>(state[4]), 0, 0, 0);
+    for (; count > 0; --count, block += 64) {
+        const __m128i abcdBefore = x.abcd, eBefore = x.e;
+        DoTwentyRounds<0>(x, block);
+        DoTwentyRounds<1>(x, block);
+        DoTwentyRounds<2>(x, block);
+        DoTwentyRounds<3>(x, block);
+        x.abcd = _mm_add_epi32(x.abcd, abcdBefore);
+        x.e = _mm_sha1nexte_epu32(x.e, eBefore);
+    }
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(state.data()), _mm_shuffle_epi32(x.abcd, 0x1B));
+    state[4] = static_cast<std::uint32_t>(_mm_extract_epi32(x.e, 3));
+}
+
+}  // namespace
+#endif
+
+void Sha1Traits::Compress(std::array<Word, 5>& state, const std::byte* blocks, std::size_t count) {
+#if defined(__x86_64__)
+    if (HasShaInstructions()) return CompressByInstructions(state, blocks, count);
+#endif
+    CompressPlain(state, blocks, count);
 }
 
 void TMD5SHA1CryptoServiceProvider::Initialize() {

@@ -77,12 +77,6 @@ template <class Rounds, class Word> void CompressBlock(std::array<Word, 8>& stat
 }
 
 #if defined(__x86_64__)
-// Not every compiler knows "sha" in __builtin_cpu_supports.
-bool HasShaInstructions() {
-    unsigned a, b = 0, c, d;
-    return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA) != 0 && __builtin_cpu_supports("sse4.1");
-}
-
 // The instructions hold the chaining words as (a b e f) and (c d g h) and do two rounds at a time.
 __attribute__((target("sha,sse4.1"))) void CompressByInstructions(std::array<std::uint32_t, 8>& state, const std::byte* block,
                                                                   std::size_t count) {
@@ -123,14 +117,26 @@ __attribute__((target("sha,sse4.1"))) void CompressByInstructions(std::array<std
 
 }  // namespace
 
+bool HasShaInstructions() {
+#if defined(__x86_64__)
+    // Not every compiler knows "sha" in __builtin_cpu_supports.
+    static const bool has = [] {
+        unsigned a, b = 0, c, d;
+        return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA) != 0 && __builtin_cpu_supports("sse4.1");
+    }();
+    return has;
+#else
+    return false;
+#endif
+}
+
 void Sha256Traits::CompressPlain(std::array<Word, 8>& state, const std::byte* blocks, std::size_t count) {
     for (; count > 0; --count, blocks += 64) CompressBlock<Sha256Rounds>(state, blocks);
 }
 
 void Sha256Traits::Compress(std::array<Word, 8>& state, const std::byte* blocks, std::size_t count) {
 #if defined(__x86_64__)
-    static const bool hasInstructions = HasShaInstructions();
-    if (hasInstructions) return CompressByInstructions(state, blocks, count);
+    if (HasShaInstructions()) return CompressByInstructions(state, blocks, count);
 #endif
     CompressPlain(state, blocks, count);
 }

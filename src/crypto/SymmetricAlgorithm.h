@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "runtime/Bytes.h"
+#include "crypto/ByteUtils.h"
 
 enum class TCipherMode : std::uint8_t { cmECB, cmCBC, cmCTR, cmGCM };
 
@@ -92,12 +92,4 @@ private:
     TCipherMode mode_ = TCipherMode::cmCBC;
     bool hasKey_ = false;
     Bytes expectedTag_;
-};
-
-// Key material inside an object: wiped with it.
-template <class T> struct Secret : T {
-    Secret() : T{} {}
-    Secret(const Secret&) = default;
-    Secret& operator=(const Secret&) = default;
-    ~Secret() { Wipe(std::as_writable_bytes(std::span<T, 1>(static_cast<T*>(this), 1))); }
 };

@@ -59,7 +59,12 @@ void TPgSQLNet::WriteCString(std::string_view text) { AppendText(out_, text); }
 bool TPgSQLNet::Flush() {
     if (out_.IsEmpty()) return false;
     const auto size = out_.Size();
-    const auto written = vio_->Write(out_.Data());
+    std::size_t written = 0;
+    try {
+        written = vio_->Write(out_.Data());
+    } catch (const SocketException&) {
+        // Closed by another thread: told like any other loss.
+    }
     if (size > KeptCapacity) out_ = ByteBuffer();
     out_.Clear();
     if (written != size) RaiseTransportError();
@@ -127,10 +132,17 @@ void TPgSQLNet::Consume(const RowBatch& rows) {
     if (const auto* at = rows.Position(); IsInBuffer(at - 1)) position_ = static_cast<std::size_t>(at - buffer_.get());
 }
 
-bool TPgSQLNet::WouldWait() const {
-    const bool hasMessage =
-        Available() >= RowBatch::HeaderSize && Available() > std::size_t{LoadBE<std::uint32_t>(buffer_.get() + position_ + 1)};
-    return !hasMessage && !vio_->HasData();
+bool TPgSQLNet::HasMessage() const {
+    return Available() >= RowBatch::HeaderSize && Available() > std::size_t{LoadBE<std::uint32_t>(buffer_.get() + position_ + 1)};
+}
+
+bool TPgSQLNet::WouldWait() {
+    while (!HasMessage()) {
+        if (!vio_->HasData()) return true;
+        if (Available() == BufferSize) return false;  // the start of a long message, with more of it to read
+        Require(Available() + 1);
+    }
+    return false;
 }
 
 void TPgSQLNet::Require(std::size_t size) {
@@ -144,9 +156,12 @@ void TPgSQLNet::Require(std::size_t size) {
 }
 
 std::size_t TPgSQLNet::Receive(std::span<std::byte> to) {
-    const auto count = vio_->ReadNoWait(to);
-    if (count == 0) RaiseTransportError();
-    return count;
+    try {
+        if (const auto count = vio_->ReadNoWait(to)) return count;
+    } catch (const SocketException&) {
+        // Closed by another thread: told like any other loss.
+    }
+    RaiseTransportError();
 }
 
 void TPgSQLNet::RaiseTransportError() const {

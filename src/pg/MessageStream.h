@@ -72,13 +72,14 @@ public:
     void Consume(const RowBatch& rows);
 
     bool HasBuffered() const { return position_ < end_; }
-    bool WouldWait() const;  // no whole message is here, and nothing more has arrived
+    bool WouldWait();  // no whole message has arrived. It takes in what has, so earlier bodies are invalid afterwards
 
     // A server that cannot even start a session answers with 'E' and a bare text. It is read as this code.
     static constexpr char BareError = 'e';
 
 private:
     std::size_t Available() const { return end_ - position_; }
+    bool HasMessage() const;
     bool IsInBuffer(const std::byte* at) const { return at >= buffer_.get() && at < buffer_.get() + end_; }
     void Require(std::size_t size);  // that many bytes in the buffer
     ServerMessage ReadLongMessage(std::size_t size);

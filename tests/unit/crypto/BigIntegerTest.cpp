@@ -110,8 +110,8 @@ TEST(BigInteger, RefusesWhatHasNoResult) {
 
 TEST(BigInteger, TellsPrimesFromCompositeNumbers) {
     std::vector<int> found;
-    for (int i = -2; i < 2100; ++i)
-        if (i >= 0 && TBigInteger(i).IsProbablePrime()) found.push_back(i);
+    for (int i = 0; i < 2100; ++i)
+        if (TBigInteger(i).IsProbablePrime()) found.push_back(i);
     std::vector<int> expected;
     for (int i = 2; i < 2100; ++i) {
         bool isPrime = true;
@@ -122,8 +122,8 @@ TEST(BigInteger, TellsPrimesFromCompositeNumbers) {
 
     EXPECT_TRUE(((TBigInteger(1) << 521) - 1).IsProbablePrime());
     EXPECT_TRUE(((TBigInteger(1) << 255) - 19).IsProbablePrime());
-    // No small factors: a square, a product of neighbours, one that passes for all bases up to 37, and a Carmichael number.
-    for (const char* composite : {"4012009", "4020025000021", "3317044064679887385961981", "9332984447716804209"})
+    // No small factors: a square, a product of neighbours, a Carmichael number, and one that fools every base up to 41.
+    for (const char* composite : {"4012009", "4028033", "65700513721", "3317044064679887385961981"})
         EXPECT_FALSE(TBigInteger(composite, 10).IsProbablePrime()) << composite;
 }
 
@@ -133,7 +133,7 @@ TEST(BigInteger, DrawsNumbersOfExactLength) {
         for (int draw = 0; draw < 64; ++draw) {
             const TBigInteger number = TBigInteger::GenRandomBits(bits);
             ASSERT_EQ(number.BitCount(), bits);
-            if (bits % 32 == 0) EXPECT_TRUE(number.TestBit(bits - 2));
+            EXPECT_TRUE(bits % 32 != 0 || number.TestBit(bits - 2));
             for (std::size_t bit = 0; bit < bits; ++bit) seen[bit] |= static_cast<std::byte>(1 << number.TestBit(bit));
         }
         for (std::size_t bit = 0; bit + 2 < bits; ++bit) EXPECT_EQ(seen[bit], std::byte{3}) << bits << " " << bit;

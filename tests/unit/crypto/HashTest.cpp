@@ -80,12 +80,17 @@ TEST(Hash, Blake2bTakesDigestSizeAndKey) {
     EXPECT_THROW(hash.SetKey(Bytes(65)), EQsError);
 }
 
-TEST(Hash, PlainSha256GivesTheSameAsTheInstructions) {
+template <class Traits> void ComparePlainWithInstructions() {
     const Bytes blocks = RandomBytes(64 * 20);
-    auto state = Sha256Traits::Initial, plain = state;
-    Sha256Traits::Compress(state, blocks.data(), 20);
-    Sha256Traits::CompressPlain(plain, blocks.data(), 20);
+    auto state = Traits::Initial, plain = state;
+    Traits::Compress(state, blocks.data(), 20);
+    Traits::CompressPlain(plain, blocks.data(), 20);
     EXPECT_EQ(state, plain);
+}
+
+TEST(Hash, PlainCodeGivesTheSameAsTheInstructions) {
+    ComparePlainWithInstructions<Sha1Traits>();
+    ComparePlainWithInstructions<Sha256Traits>();
 }
 
 // The handshakes of TLS ask for the digest so far and go on.

@@ -6,7 +6,10 @@ import ctypes.util
 import hashlib
 import hmac
 import math
+import re
+import subprocess
 import sys
+import tempfile
 
 crypto = ctypes.CDLL(ctypes.util.find_library("crypto"))
 for function in ("EVP_CIPHER_fetch", "EVP_CIPHER_CTX_new", "EVP_MD_fetch", "EVP_MD_CTX_new", "OSSL_PROVIDER_load"):
@@ -130,6 +133,76 @@ def answer_number(operation, *numbers):
         "decimal": lambda: int(str(a)),
     }[operation]()
     return f"{result:X}".encode()
+
+
+def der(tag, *contents):
+    content = b"".join(contents)
+    size = len(content)
+    return bytes([tag]) + (bytes([size]) if size < 128 else bytes([0x81, size]) if size < 256 else b"\x82" + size.to_bytes(2, "big")) + content
+
+
+def der_oid(oid):
+    first, second, *rest = map(int, oid.split("."))
+    encoded = bytes([40 * first + second])
+    for number in rest:
+        groups = [number & 127]
+        while number := number >> 7:
+            groups.insert(0, number & 127 | 128)
+        encoded += bytes(groups)
+    return der(6, encoded)
+
+
+def openssl(command, **files):
+    """Runs the program with each {name} replaced by a file of these bytes. {out} is what it writes."""
+    with tempfile.TemporaryDirectory() as folder:
+        for name, content in files.items():
+            with open(f"{folder}/{name}", "wb") as file:
+                file.write(content)
+        arguments = re.sub(r"\{(\w+)\}", rf"{folder}/\1", command).split()
+        result = subprocess.run(["openssl", *arguments], capture_output=True)
+        if "{out}" not in command:
+            return b"\1" if result.returncode == 0 else b"\0"
+        if result.returncode != 0:
+            raise RuntimeError(result.stderr.decode())
+        with open(f"{folder}/out", "rb") as file:
+            return file.read()
+
+
+EC_KEY = "1.2.840.10045.2.1"
+
+
+def private_key(oid, private):
+    if not oid.startswith("1.3.101."):
+        return der(0x30, der(2, b"\1"), der(4, private), der(0xA0, der_oid(oid)))
+    return der(0x30, der(2, b"\0"), der(0x30, der_oid(oid)), der(4, der(4, private)))
+
+
+def public_key(oid, point):
+    algorithm = [der_oid(oid)] if oid.startswith("1.3.101.") else [der_oid(EC_KEY), der_oid(oid)]
+    return der(0x30, der(0x30, *algorithm), der(3, b"\0", point))
+
+
+def answer_derive(oid, private, peer):
+    keys = {"key": private_key(oid, private), "peer": public_key(oid, peer)}
+    return openssl("pkeyutl -derive -keyform DER -inkey {key} -peerform DER -peerkey {peer} -out {out}", **keys)
+
+
+def answer_sign(oid, private, data):
+    raw = "-rawin " if oid.startswith("1.3.101.") else ""
+    return openssl(f"pkeyutl -sign {raw}-keyform DER -inkey {{key}} -in {{data}} -out {{out}}", key=private_key(oid, private), data=data)
+
+
+def answer_verify(oid, point, data, signature):
+    raw = "-rawin " if oid.startswith("1.3.101.") else ""
+    command = f"pkeyutl -verify {raw}-pubin -keyform DER -inkey {{key}} -in {{data}} -sigfile {{signature}}"
+    return openssl(command, key=public_key(oid, point), data=data, signature=signature)
+
+
+def answer_dhprime(group):
+    pem = openssl(f"genpkey -genparam -algorithm DH -pkeyopt group:{group} -out {{out}}")
+    sequence = base64.b64decode(b"".join(pem.splitlines()[1:-1]))
+    prime = sequence[sequence.index(b"\xff" * 8) :]
+    return prime[: prime.rindex(b"\xff" * 8) + 8]
 
 
 def argument(text):
