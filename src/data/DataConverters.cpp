@@ -159,7 +159,7 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             if constexpr (To == dtBoolean) return StoreNumber<To>(info, value.ToBool());
             return StoreNumber<To>(info, value.ToExtended());
         } catch (const ERangeError&) {
-            return csValueOutOfRange;
+            return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
         } catch (const Exception&) {
             const auto status = To == dtBoolean     ? csInvalidBooleanValue
                                 : IsIntegerType(To) ? csInvalidIntegerValue

@@ -27,7 +27,7 @@ public:
 
 private:
     std::mutex mutex_;
-    char* chunks_[32];
+    char* chunks_[16];
     std::size_t count_ = 0;
 };
 

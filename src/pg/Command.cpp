@@ -49,7 +49,7 @@ public:
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRows = IsSuspended = IsOutdated = false;
+    HasRows = IsSuspended = HasStarted = IsOutdated = false;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {
@@ -57,6 +57,7 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     const bool hasOnlyRead = HasRows && tag.CommandName == "SELECT";
     if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
     if (!KeepsMeaning(tag.CommandName) || (tag.CommandName == "SELECT" && !HasRows)) ChangesMeaning = true;
+    if (tag.CommandName == "COMMIT" || tag.CommandName == "ROLLBACK") EndsTransaction = true;
     LastInsertOID = tag.LastInsertOID;
     IsSuspended = false;
 }
@@ -92,6 +93,9 @@ void TPgSQLCommand::SetSQL(ParsedSql sql, std::string userText) {
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(sql_).empty()) throw Exception("No SQL statement provided");
+    if (sqlType_ == qtCursor && !connection_.GetInternalTransaction().GetInTransaction()) {
+        throw Exception("Active transaction is required for operations with REFCURSOR");
+    }
 }
 
 // The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
@@ -184,8 +188,12 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 // What every run begins and ends with.
 void TPgSQLCommand::Guarded(CommandResult& result, const std::function<void()>& run) {
     CheckText();
-    const auto lock = connection_.GetProtocol().Lock();
+    auto& protocol = connection_.GetProtocol();
+    const auto lock = protocol.Lock();
+    protocol.SetTimeout(CommandTimeout);
+    if (!connection_.AutoCommit) connection_.GetInternalTransaction().StartWithNextRequest();
     const auto finish = [&](TCursorState state, std::int64_t rowsAffected) {
+        if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
         if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
         cursorState_ = state;
         rowsAffected_ = rowsAffected;
@@ -206,14 +214,10 @@ void TPgSQLCommand::Guarded(CommandResult& result, const std::function<void()>& 
 }
 
 void TPgSQLCommand::RunRequest(CommandResult& result, const std::function<void(PgRequest&)>& add) {
-    auto& protocol = connection_.GetProtocol();
-    auto& transaction = connection_.GetInternalTransaction();
-    protocol.SetTimeout(CommandTimeout);
-    if (!connection_.AutoCommit) transaction.StartWithNextRequest();
     {
-        PgRequest request(protocol, result);
+        PgRequest request(connection_.GetProtocol(), result);
         try {
-            transaction.AddBegin(request);
+            connection_.GetInternalTransaction().AddBegin(request);
             add(request);
             request.Run();
         } catch (...) {
@@ -259,12 +263,9 @@ void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
 }
 
 void TPgSQLCommand::Execute() {
+    if (HasOutputs()) return ExecuteForOutputs();
     CommandResult result;
     Run(result, {});
 }
 
 void TPgSQLCommand::BreakExec() { connection_.CancelQuery(); }
-
-std::string TPgSQLCommand::CreateProcCall(std::string_view) {
-    throw NotSupportedException("Stored procedures cannot be called by name yet");
-}

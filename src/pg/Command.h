@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "access/Command.h"
 #include "pg/CommandText.h"
@@ -12,6 +13,8 @@
 
 class TPgSQLConnection;
 struct KnownStatement;
+struct PgArgument;
+struct PgRoutineCall;
 
 // What running a statement brings. Rows are dropped; a subclass reads them.
 class CommandResult : public ResultHandler {
@@ -20,11 +23,12 @@ public:
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
-    bool HasRows = false;         // the server described columns
-    bool IsSuspended = false;     // the portal has more rows
-    bool ChangesMeaning = false;  // a command ran that may change what other texts mean
-    bool HasStarted = false;      // after a failure: something may have run
-    bool IsOutdated = false;      // the columns are not what was expected, and cannot be read
+    bool HasRows = false;          // the server described columns
+    bool IsSuspended = false;      // the portal has more rows
+    bool ChangesMeaning = false;   // a command ran that may change what other texts mean
+    bool EndsTransaction = false;  // or a part of it
+    bool HasStarted = false;       // after a failure: something may have run
+    bool IsOutdated = false;       // the columns are not what was expected, and cannot be read
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
@@ -64,7 +68,14 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     void BreakExec() override;
 
+    // "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name) override;
+    // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
+    // index of its argument, -1 for one that has none.
+    std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
+
+    // The next run reads the rows of a cursor that a function has left open, by the name it returned.
+    void SetCursor(std::string_view name);
 
     std::int64_t GetLastOID() const { return lastOid_; }
     TPgSQLConnection& GetConnection() const { return connection_; }
@@ -91,6 +102,10 @@ private:
     void RunKnown(const std::string& sql, CommandResult& result, const Send& send);
     void RunRequest(CommandResult& result, const std::function<void(PgRequest&)>& add);
     const KnownStatement& Describe(const std::string& sql);
+
+    std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
+    bool HasOutputs() const;
+    void ExecuteForOutputs();
 
     void CheckText() const;
     bool IsSimple() const;

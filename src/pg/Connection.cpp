@@ -1,5 +1,7 @@
 #include "pg/Connection.h"
 
+#include <utility>
+
 #include "pg/DataTypeMap.h"
 #include "pg/ExtendedQuery.h"
 #include "pg/SimpleQuery.h"
@@ -172,6 +174,7 @@ void TPgSQLConnection::Disconnect() {
     protocol_.IsRedshift = false;
     transaction_.waitingBegin_.clear();
     knownStatements_ = {};
+    types_.Options = std::exchange(types_, {}).Options;  // the next database has other types
 }
 
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {

@@ -36,7 +36,7 @@ public:
     const PgTypeOptions& TypeOptions() const { return types_.Options; }
 
     // These change an open session at once.
-    void SetSchema(std::string_view names);  // one or more, separated by commas; empty: the server's own search path
+    void SetSchema(std::string_view names);  // the search path; an empty one stays as it is, or becomes public
     const std::string& GetSchema() const { return schema_; }
     void SetCharset(std::string_view name);  // the client encoding; empty: UTF8
     const std::string& GetCharset() const { return charset_; }

@@ -9,6 +9,8 @@
 #include <string>
 
 #include "pg/TypeCodes.h"
+#include "pg/gis/Ewkb.h"
+#include "pg/gis/Wkt.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
@@ -409,6 +411,18 @@ template <TDataType Type> std::string_view TextShape(std::string_view value, con
     return KeepBytes(wire, context);
 }
 
+// Geometries: as text, whatever format they came in
+
+std::string_view GeometryText(const TPgGisBaseGeom& geometry, const DecodeContext& context) {
+    return context.Memory.Copy(WriteWkt(geometry));
+}
+std::string_view BinaryGeometry(std::string_view value, const DecodeContext& context) {
+    return GeometryText(ReadEwkb(AsBytes(value)), context);
+}
+std::string_view TextGeometry(std::string_view value, const DecodeContext& context) {
+    return GeometryText(ReadHexEwkb(value), context);
+}
+
 // Choosing
 
 // Texts have the same bytes in both formats but for a few types.
@@ -570,11 +584,12 @@ Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
             return ShapeDecoder<dtPgCircle>(binary);
         case dtPgLine:
             return ShapeDecoder<dtPgLine>(binary);
+        case dtPgGeometry:
+            return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
         case dtHalfVector:
         case dtVector:
         case dtSparseVector:
         case dtPgArray:
-        case dtPgGeometry:
         case dtObject:
             return binary ? nullptr : &Decode<PlainText, StoreSlice>;
         default:

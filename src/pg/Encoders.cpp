@@ -8,10 +8,10 @@
 #include <optional>
 #include <string_view>
 
+#include "data/SharedObject.h"
 #include "pg/TypeCodes.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
-#include "pg/values/SharedObject.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
 #include "runtime/DateTime.h"
@@ -440,11 +440,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
             typeOid == oidTimeTZ || typeOid == oidTimeStampTZ || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
         return MomentToText(*moment, wantsZone && !moment->IsInfinite() ? moment->ZoneOrLocal() : moment->Zone);
     }
-    if (const auto* interval = ObjectOf<TPgInterval>(value)) {
-        const std::string text = interval->GetAsString();
-        return text.empty() ? "00:00:00" : text;
-    }
-    if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetAsString();
+    if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetServerText();
     if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert();
     return NumberToText(value);
 }

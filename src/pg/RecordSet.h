@@ -6,10 +6,10 @@
 #include <string>
 
 #include "access/RecordSet.h"
+#include "data/SharedObject.h"
 #include "pg/Command.h"
 #include "pg/RowReader.h"
 #include "pg/Types.h"
-#include "pg/values/SharedObject.h"
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -34,7 +34,7 @@ public:
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
     void SetToEnd() override;
-    // The object of a numeric, date or time value, for those who calculate with it; nullptr for types that have none.
+    // The value as an object of its server type, such as TPgNumeric; nullptr for types that have none.
     static Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record);
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;  // such an object as its text
 

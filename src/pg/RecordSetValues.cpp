@@ -1,13 +1,16 @@
 #include "pg/RecordSet.h"
 #include "pg/TypeCodes.h"
+#include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
+#include "pg/values/ValueFactory.h"
+#include "pg/values/Vector.h"
 
 namespace {
 
-Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
-    auto value = New<TPgNumeric>();
+template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
+    auto value = New<T>();
     value->ReadWire(cell.Text());
     return value;
 }
@@ -51,6 +54,16 @@ Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     return value;
 }
 
+Ref<TVkSharedObject> FromText(TDataType type, const Cell& cell) {
+    auto value = NewValueObject(type);
+    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
+        vector->ReadText(cell.Text());
+    } else if (value) {
+        value->SetAsString(cell.Text());
+    }
+    return value;
+}
+
 }  // namespace
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) {
@@ -58,7 +71,21 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
     if (cell.IsNull) return nullptr;
     switch (std::uint16_t{field.DataType}) {
         case dtPgNumeric:
-            return NewNumeric(cell);
+            return FromWire<TPgNumeric>(cell);
+        case dtPgPoint:
+            return FromWire<TPgPoint>(cell);
+        case dtPgLSeg:
+            return FromWire<TPgLSeg>(cell);
+        case dtPgBox:
+            return FromWire<TPgBox>(cell);
+        case dtPgPath:
+            return FromWire<TPgPath>(cell);
+        case dtPgPolygon:
+            return FromWire<TPgPolygon>(cell);
+        case dtPgCircle:
+            return FromWire<TPgCircle>(cell);
+        case dtPgLine:
+            return FromWire<TPgLine>(cell);
         case dtPgInterval:
             return NewInterval(cell);
         case dtPgDate:
@@ -68,12 +95,11 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
         case dtPgTimeStamp:
             return NewTimeStamp(cell, field.SubDataType == dtPgTimeStampTZ);
         default:
-            return nullptr;
+            return FromText(field.DataType, cell);
     }
 }
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    if (const auto object = GetFieldObject(field, record)) return object->GetAsString();
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     switch (std::uint16_t{field.DataType}) {
@@ -88,6 +114,7 @@ Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& 
         case dtPgGeometry:
             return cell.Text();
         default:
+            if (const auto object = GetFieldObject(field, record)) return object->GetAsString();
             return TVkRecordSet::GetFieldAsVariant(field, record);
     }
 }

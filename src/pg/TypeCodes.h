@@ -57,7 +57,8 @@ enum PgTypeOid : std::uint32_t {
 //                                 Length: the zone it is shown in, in seconds east as int32
 //   dtPgNumeric, dtPgPoint to dtPgCircle, dtPgLine, dtPgInterval    a slice: the wire form
 //   dtPgLargeObject               Integer: the OID, 0 to 4294967295
-//   vectors, dtPgArray, dtPgGeometry, dtObject, dtCursor            a slice: the server's text
+//   vectors, dtPgArray, dtObject, dtCursor                          a slice: the server's text
+//   dtPgGeometry                  a slice: SRID=4326;POINT(1 2)
 //
 // The common codes, where RecordStorage.h leaves something open:
 //

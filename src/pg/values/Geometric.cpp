@@ -11,14 +11,6 @@ namespace {
 [[noreturn]] void RaiseInvalidPoint() { throw EConvertError("Invalid POINT string"); }
 [[noreturn]] void RaiseInvalidText() { throw EConvertError("Invalid geometric string"); }
 
-double ParseCoordinate(std::string_view text) {
-    text = Trim(text);
-    if (text == "NaN") return std::numeric_limits<double>::quiet_NaN();
-    if (text == "Infinity") return std::numeric_limits<double>::infinity();
-    if (text == "-Infinity") return -std::numeric_limits<double>::infinity();
-    return ParseDouble(text);
-}
-
 // The numbers between the commas, whatever brackets stand around them: the server, too, takes every figure in several forms.
 std::vector<double> ParseCoordinates(std::string_view text) {
     constexpr std::string_view Marks = "()[]{}<> \t\r\n";
@@ -29,7 +21,7 @@ std::vector<double> ParseCoordinates(std::string_view text) {
         std::string_view number = FetchToken(text, ",");
         number.remove_prefix(std::min(number.find_first_not_of(Marks), number.size()));
         number = number.substr(0, number.find_last_not_of(Marks) + 1);
-        numbers.push_back(ParseCoordinate(number));
+        numbers.push_back(ParseServerFloat(number));
     }
     return numbers;
 }
@@ -44,6 +36,14 @@ double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<
 
 }  // namespace
 
+double ParseServerFloat(std::string_view text) {
+    text = Trim(text);
+    if (text == "NaN") return std::numeric_limits<double>::quiet_NaN();
+    if (text == "Infinity") return std::numeric_limits<double>::infinity();
+    if (text == "-Infinity") return -std::numeric_limits<double>::infinity();
+    return ParseDouble(text);
+}
+
 std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }
 
 void TPgPoint::SetAsString(std::string_view text) {
@@ -53,8 +53,8 @@ void TPgPoint::SetAsString(std::string_view text) {
         text = text.substr(1, text.size() - 2);
     }
     if (text.find(',') == std::string_view::npos) RaiseInvalidPoint();
-    const double x = ParseCoordinate(FetchToken(text, ","));
-    *this = TPgPoint(x, ParseCoordinate(text));
+    const double x = ParseServerFloat(FetchToken(text, ","));
+    *this = TPgPoint(x, ParseServerFloat(text));
 }
 
 void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }

@@ -4,7 +4,10 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/values/SharedObject.h"
+#include "data/SharedObject.h"
+
+// Also NaN, Infinity and -Infinity, as the server spells them.
+double ParseServerFloat(std::string_view text);
 
 // The server's geometric values.
 
@@ -13,6 +16,7 @@ public:
     // `digits` significant ones; 0 for the fewest that read back equal.
     virtual std::string ToText(int digits) const = 0;
     std::string GetAsString() const final { return ToText(15); }
+    std::string GetServerText() const final { return ToText(0); }
 
     // The server's binary format, already checked for its size.
     virtual void ReadWire(std::string_view bytes) = 0;

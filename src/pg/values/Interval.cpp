@@ -134,6 +134,11 @@ std::string TPgInterval::GetAsString() const {
     return text;
 }
 
+std::string TPgInterval::GetServerText() const {
+    const std::string text = GetAsString();
+    return text.empty() ? "00:00:00" : text;
+}
+
 void TPgInterval::SetAsString(std::string_view text) {
     IntervalReader(text).Read(*this);
     SetIsNull(false);

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "pg/values/SharedObject.h"
+#include "data/SharedObject.h"
 
 // Months, days and a time span, each with a sign of its own.
 class TPgInterval final : public TVkSharedObject {
@@ -21,6 +21,7 @@ public:
 
     // "1 year 2 mons 3 days 04:05:06.789"; nothing for an interval of zero.
     std::string GetAsString() const override;
+    std::string GetServerText() const override;  // "00:00:00" for zero
     // Also "3 weeks", "2 decades", "@ 1 day 2 hours ago". Raises EConvertError "Invalid interval string".
     void SetAsString(std::string_view text) override;
 };

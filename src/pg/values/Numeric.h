@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/values/SharedObject.h"
+#include "data/SharedObject.h"
 #include "runtime/Bytes.h"
 #include "runtime/Number.h"
 

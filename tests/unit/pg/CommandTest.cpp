@@ -1,3 +1,4 @@
+#include "net/Tcp.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {
@@ -126,13 +127,13 @@ TEST_F(CommandTest, BatchDoesWhatSingleRunsDo) {
         {"INSERT INTO batch(a, b) VALUES (:a, :b);", numbers(101)},
         {"INSERT INTO batch(b, a) VALUES (:a::text || 'x', length(:b))", numbers(3)},
         {"INSERT INTO batch(a, b) VALUES (:a, :b) RETURNING coalesce(a, 0), b", nasty},
-        {"INSERT INTO batch(a, b) VALUES (:a, :b), (:a + 1, :b)", numbers(3)},
+        {"INSERT INTO batch(a, b) VALUES (:a, :b), (:a::int8 + 1, :b)", numbers(3)},
         {"INSERT INTO batch(a, b) VALUES (:a, :b) ON CONFLICT (key) DO UPDATE SET b = :b", nasty},
         {"INSERT INTO batch(a, b) VALUES ((SELECT count(*) FROM batch) + :a, :b)", numbers(5)},
-        {"INSERT INTO batch(a, b) SELECT :a, :b WHERE :a > 1", numbers(9)},
+        {"INSERT INTO batch(a, b) SELECT :a::int8, :b WHERE :a::int8 > 1", numbers(9)},
         {"INSERT INTO batch(a, b, c) VALUES (:a, :b, DEFAULT)", numbers(205)},
-        {"UPDATE batch SET b = :b, c = c - :a WHERE a = 1 -- note", nasty},
-        {"UPDATE batch SET b = b || :b WHERE a < :a RETURNING key, b", numbers(4)},
+        {"UPDATE batch SET c = c - :a, b = :b WHERE a = 1 -- note", nasty},
+        {"UPDATE batch SET a = :a, b = b || :b WHERE a < 2 RETURNING key, b", numbers(4)},
         {"DELETE FROM batch WHERE a = :a AND :b <> ''", numbers(2)},
     };
     const auto prepare = [this] {
@@ -251,6 +252,45 @@ TEST_F(CommandTest, AutoCommitOffBeginsWithEveryFirstStatement) {
     RunMany(insert, {{std::int64_t{3}}, {std::int64_t{4}}});
     transaction.Rollback();
     EXPECT_EQ(Truth("SELECT * FROM undone"), "1;");
+}
+
+// Requests
+
+class CountingVio final : public TVkVioTcp {
+public:
+    CountingVio(const TransportPlan& plan, int& writes) : TVkVioTcp(plan.Host, plan.Port, plan.IPVersion), writes_(writes) {}
+
+    std::size_t Write(std::span<const std::byte> from) override {
+        ++writes_;
+        return TVkVioTcp::Write(from);
+    }
+
+private:
+    int& writes_;
+};
+
+TEST_F(CommandTest, KnownTextsCostOneRoundTrip) {
+    int writes = 0;
+    TPgSQLConnection counted;
+    counted.HttpOptions.Enabled = true;
+    counted.Handlers.HttpTunnel = [&](const TransportPlan& plan) { return std::make_unique<CountingVio>(plan, writes); };
+    Open(counted);
+    const auto count = [&](const std::function<void()>& run) {
+        writes = 0;
+        run();
+        return writes;
+    };
+    const auto select = [&] { Run(counted, "SELECT :a::int8, 'x'", {std::int64_t{1}}); };
+    const auto insert = [&] { Run(counted, "INSERT INTO counted VALUES (:a)", {std::int64_t{1}}); };
+    EXPECT_EQ(count([&] { Run(counted, "CREATE TEMP TABLE counted(a int8)"); }), 1);
+    EXPECT_EQ(count(select), 2);
+    EXPECT_EQ(count(select), 1);
+    EXPECT_EQ(count(insert), 2);
+    EXPECT_EQ(count(insert), 1);
+    counted.AutoCommit = false;
+    EXPECT_EQ(count(insert), 1);
+    EXPECT_EQ(count(select), 1);
+    EXPECT_EQ(counted.GetProtocol().TransactionStatus(), 'T');
 }
 
 }  // namespace

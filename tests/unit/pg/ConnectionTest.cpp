@@ -103,6 +103,13 @@ TEST_F(ConnectionTest, SettingsReachTheServer) {
     Run(other, "DROP DATABASE connection_test_latin1");
 }
 
+TEST_F(ConnectionTest, NothingIsAskedOfAnOrdinaryServer) {
+    const auto last = "SELECT query FROM pg_stat_activity WHERE pid = " + std::to_string(connection.GetProcessID());
+    EXPECT_EQ(Ask(other, last), "");
+    Run(connection, "SELECT 1");
+    EXPECT_EQ(Ask(other, last), "SELECT 1");
+}
+
 TEST_F(ConnectionTest, SettingsChangeAnOpenSession) {
     const auto process = connection.GetProcessID();
     connection.SetProp(PgProp::prSchema, "pg_catalog");

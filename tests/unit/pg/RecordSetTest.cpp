@@ -1,3 +1,8 @@
+#include <future>
+#include <random>
+#include <thread>
+
+#include "pg/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {
@@ -29,6 +34,245 @@ TEST_F(RecordSetTest, ReadsEveryBuiltInType) {
         EXPECT_EQ(Run("SELECT " + std::string(sql)), std::string(expected) + ";") << sql;
         EXPECT_EQ(Run("SELECT " + std::string(sql)), std::string(expected) + ";") << sql << ", known";
     }
+
+    // The types with objects of their own, in both formats: several statements bring texts.
+    auto& options = connection.TypeOptions();
+    options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
+    const std::pair<const char*, const char*> objects[] = {
+        {"-12345.678::numeric", "-12345.678"},
+        {"'NaN'::numeric", "NaN"},
+        {"date '1999-12-31'", "1999-12-31"},
+        {"date 'infinity'", "infinity"},
+        {"time '23:59:59.5'", "23:59:59.500000"},
+        {"interval '1 year 2 days -3 seconds'", "1 year 2 days -00:00:03"},
+        {"timestamptz '1999-12-31 23:59:59+00' AT TIME ZONE 'UTC'", "1999-12-31 23:59:59"},
+        {"point(1.5,-2)", "(1.5,-2)"},
+        {"path '[(0,0),(1,1)]'", "[(0,0),(1,1)]"},
+        {"circle '<(1,2),3>'", "<(1,2),3>"},
+    };
+    for (const auto& [sql, expected] : objects) {
+        EXPECT_EQ(Run("SELECT " + std::string(sql)), std::string(expected) + ";") << sql;
+        EXPECT_EQ(Run("SELECT 1; SELECT " + std::string(sql)), std::string(expected) + ";") << sql << ", text";
+    }
+}
+
+// However the rows come, they are the same. NULL is in every column once in a while.
+TEST_F(RecordSetTest, AllWaysOfReadingGiveTheSameRows) {
+    connection.GetInternalTransaction().StartTransaction();
+    for (const int count : {0, 1, 24, 25, 26, 50, 3000}) {
+        const auto sql =
+            "SELECT nullif(i % 7, 3), CASE WHEN i % 5 > 0 THEN repeat('é', i % 90) END, i / 4.0::float8 FROM "
+            "generate_series(1, " +
+            std::to_string(count) + ") i";
+        const auto expected = Run(sql);
+        EXPECT_EQ(std::ranges::count(expected, ';'), count);
+        for (const bool uniDirectional : {false, true}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = false;
+            rows.UniDirectional = uniDirectional;
+            rows.GetCommand().SetSQL(sql);
+            rows.Open();
+            EXPECT_LE(rows.GetRecordCount(), 25);
+            std::string text;
+            while (const auto* item = rows.GetNextRecord()) {
+                for (const auto& field : rows.Fields()) {
+                    const auto value = rows.GetFieldAsVariant(*field, *item);
+                    text += (field->FieldNo > 1 ? "," : "") + (value.IsNull() ? "-" : value.ToText());
+                }
+                text += ';';
+            }
+            EXPECT_EQ(text, expected) << count << " rows" << (uniDirectional ? ", one way" : "");
+            EXPECT_TRUE(rows.GetEof());
+            EXPECT_EQ(Run("SELECT 1"), "1;");
+        }
+    }
+}
+
+TEST_F(RecordSetTest, OtherStatementsRunBetweenBlocks) {
+    connection.GetInternalTransaction().StartTransaction();
+    Run("CREATE TEMP TABLE numbers AS SELECT i FROM generate_series(1, 60) i");
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    rows.GetCommand().SetSQL("SELECT i FROM numbers ORDER BY i");
+    rows.Open();
+    int count = 0;
+    while (rows.GetNextRecord()) {
+        ++count;
+        EXPECT_EQ(Run("SELECT count(*) FROM numbers"), "60;");
+    }
+    EXPECT_EQ(count, 60);
+
+    // A portal that was left half read does not stand in the way of its table.
+    rows.Close();
+    rows.Open();
+    rows.Close();
+    EXPECT_EQ(Failure("ALTER TABLE numbers ADD b int"), "no error: 0");
+}
+
+// The server sends the first half of these rows and then thinks.
+constexpr auto RowsWithPause =
+    "SELECT i FROM generate_series(1, 4000) i UNION ALL SELECT 0 FROM pg_sleep(0.3) "
+    "UNION ALL SELECT i FROM generate_series(1, 4000) i";
+
+TEST_F(RecordSetTest, HandsOutEarlyRowsInOrder) {
+    TPgSQLRecordSet rows(connection);
+    std::size_t told = 0;
+    std::int64_t sum = 0;
+    rows.OnRowsReady = [&](std::size_t first, std::size_t last) {
+        EXPECT_EQ(first, told);
+        EXPECT_GE(last, first + 1000);
+        for (; told < last; ++told) sum += rows.GetStorage()->Items[told]->Cells()[0].Integer;
+    };
+    rows.GetCommand().SetSQL(RowsWithPause);
+    rows.Execute();
+    EXPECT_GT(told, 0u);
+    const auto& items = rows.GetStorage()->Items;
+    ASSERT_EQ(items.size(), 8001u);
+    for (; told < items.size(); ++told) sum += items[told]->Cells()[0].Integer;
+    EXPECT_EQ(sum, 4000 * 4001);
+}
+
+TEST_F(RecordSetTest, ReadingCanBeBrokenOff) {
+    TPgSQLRecordSet rows(connection);
+    rows.OnRowsReady = [&](std::size_t, std::size_t) { rows.BreakFetch(); };
+    rows.GetCommand().SetSQL(RowsWithPause);
+    try {
+        rows.Execute();
+        ADD_FAILURE() << "all rows were read";
+    } catch (const Exception& error) {
+        EXPECT_STREQ(error.what(), "Query opening was canceled during data fetching");
+    }
+    EXPECT_EQ(rows.GetRecordCount(), 0);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+
+    rows.GetCommand().SetSQL("SELECT pg_sleep(20)");
+    auto canceled = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        rows.GetCommand().BreakExec();
+    });
+    EXPECT_THROW(rows.Execute(), EPgError);
+    canceled.get();
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
+TEST_F(RecordSetTest, ErrorAmongTheRowsLeavesTheSessionReady) {
+    const auto sql = "SELECT 1 / (20000 - i) FROM generate_series(1, 30000) i";
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        EXPECT_EQ(Failure(sql), "division by zero");
+        EXPECT_EQ(Failure("SELECT 1"), "no error: 1;");
+    }
+}
+
+TEST_F(RecordSetTest, RowsOutliveTheirRecordSet) {
+    std::shared_ptr<RecordStorage> kept;
+    {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT repeat('long text ', 1000) || i FROM generate_series(1, 500) i");
+        rows.Execute();
+        kept = rows.GetStorage();
+        rows.Execute();
+        rows.Close();
+    }
+    Run("SELECT repeat('something else ', 1000) || i FROM generate_series(1, 500) i");
+    EXPECT_TRUE(kept->Items.at(499)->Cells()[0].Text().ends_with("long text 500"));
+}
+
+// Types of the user's own are looked up when they are met first, however the rows come.
+TEST_F(RecordSetTest, ReadsTypesThatAppearedMeanwhile) {
+    connection.TypeOptions().VectorTypes = connection.TypeOptions().DomainTypes = true;
+    connection.GetInternalTransaction().StartTransaction();
+    Run("CREATE TYPE mood AS ENUM ('sad', 'glad'); CREATE DOMAIN age AS int4 CHECK (value > 0)");
+    const auto values = "'glad'::mood, 7::age, array['sad'::mood], row(1, 'x')";
+    EXPECT_EQ(Run("SELECT 1; SELECT " + std::string(values)), "glad,7,{sad},(1,x);");
+    EXPECT_EQ(Run("SELECT " + std::string(values)), "glad,7,{sad},(1,x);");
+    EXPECT_EQ(Run("SELECT :m::mood = 'sad'", {"sad"}), "True;");
+
+    Run("CREATE TABLE pg_temp.people(m mood)");
+    Run("INSERT INTO people VALUES ('sad')");
+    Run("SELECT * FROM people");
+    Run("SELECT * FROM people");
+    Run("CREATE TYPE mood2 AS ENUM ('angry')");
+    Run("ALTER TABLE people ALTER m TYPE mood2 USING 'angry'");
+    EXPECT_EQ(Run("SELECT * FROM people"), "angry;");
+    connection.GetInternalTransaction().Rollback();
+}
+
+TEST_F(RecordSetTest, DescribesColumns) {
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT 1 AS a, 'x'::varchar(20) AS \"A\", tableoid AS a, oid FROM pg_class LIMIT 0");
+    rows.Prepare();
+    ASSERT_EQ(rows.Fields().Count(), 4);
+    EXPECT_EQ(rows.Fields()[1].Name, "A_1");
+    EXPECT_EQ(rows.Fields()[1].Length, 80);
+    EXPECT_EQ(rows.Fields()[2].Name, "a_2");
+    EXPECT_EQ(rows.Fields()[3].DataType, dtPgLargeObject);
+    rows.Open();
+    EXPECT_TRUE(rows.GetEof());
+    EXPECT_TRUE(rows.GetBof());
+    rows.Close();
+    EXPECT_EQ(rows.Fields().Count(), 4);
+
+    rows.GetCommand().SetSQL("SET application_name = 'x'");
+    EXPECT_THROW(rows.Open(), Exception);
+}
+
+TEST_F(RecordSetTest, SpeaksOtherEncodings) {
+    connection.SetCharset("LATIN1");
+    EXPECT_EQ(Run("SELECT 'é' || :x AS \"ö\"", {"ü"}), "éü;");
+    EXPECT_EQ(Run("SELECT 'é' || :x AS \"ö\"", {"ü"}), "éü;");
+    EXPECT_THROW(Run("SELECT :x::text", {"€"}), EConvertError);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
+// Whatever a server sends, a row is read or refused, and no byte outside it is touched. Needs the address sanitizer to see that.
+TEST(RowReaderTest, SurvivesDamagedRows) {
+    TPgSQLConnection connection;
+    auto& options = connection.TypeOptions();
+    options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
+    const std::pair<std::uint32_t, std::string> values[] = {
+        {oidInt4, std::string("\0\0\0\5", 4)},
+        {oidText, "some text"},
+        {oidNumeric, std::string("\0\2\0\0\0\0\0\2\0\1\0\2", 12)},
+        {oidTimeStampTZ, std::string(8, '\1')},
+        {oidPolygon, std::string("\0\0\0\1", 4) + std::string(16, '\2')},
+        {oidPath, std::string("\1\0\0\0\1", 5) + std::string(16, '\2')},
+        {oidInterval, std::string(16, '\0')},
+        {oidUuid, std::string(16, '\7')},
+        {oidJsonb, "\1{}"},
+        {oidTimeTZ, std::string(12, '\0')},
+    };
+    TPgSQLItemDescs columns;
+    ByteBuffer row;
+    row.AppendBE<char>('D');
+    row.AppendBE<std::int32_t>(0);
+    row.AppendBE<std::int16_t>(static_cast<std::int16_t>(std::size(values)));
+    for (const auto& [oid, value] : values) {
+        columns.push_back({.Name = "c", .TypeOID = oid, .TypeModifier = -1, .FormatCode = 1});
+        row.AppendBE<std::int32_t>(static_cast<std::int32_t>(value.size()));
+        row.Append(value);
+    }
+    StoreBE<std::int32_t>(row.Data().data() + 1, static_cast<std::int32_t>(row.Size() - 1));
+
+    std::shared_ptr<RecordStorage> storage;
+    const std::atomic<bool> canceled = false;
+    RowReader reader(connection, {}, storage, canceled);
+    std::mt19937 random(1);
+    int refused = 0;
+    for (int attempt = 0; attempt < 5000; ++attempt) {
+        // Memory of just that size.
+        std::vector<std::byte> damaged(row.Data().begin(), row.Data().end());
+        for (int i = 0; i < attempt % 4; ++i) damaged[5 + random() % (damaged.size() - 5)] = static_cast<std::byte>(random());
+        reader.Describe(columns);
+        try {
+            RowBatch batch(damaged);
+            reader.OnRows(batch);
+        } catch (const Exception&) {
+            ++refused;
+        }
+        EXPECT_TRUE(attempt > 0 || refused == 0);
+    }
+    EXPECT_GT(refused, 250);
+    EXPECT_LT(refused, 4000);
 }
 
 }  // namespace

@@ -11,8 +11,9 @@ public:
     bool GetIsNull() const { return isNull_; }
     void SetIsNull(bool value) { isNull_ = value; }
 
-    virtual std::string GetAsString() const = 0;
+    virtual std::string GetAsString() const = 0;  // for people: floats may be rounded
     virtual void SetAsString(std::string_view text) = 0;
+    virtual std::string GetServerText() const { return GetAsString(); }  // what the server reads back as the same value
 
 private:
     bool isNull_ = true;

@@ -1,0 +1,56 @@
+#include "data/Compare.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "runtime/Text.h"
+
+using enum TCompareOption;
+
+namespace {
+
+int Sign(int result) { return (result > 0) - (result < 0); }
+
+int CompareWhole(std::string_view a, std::string_view b, TCompareOptions options) {
+    if (options.Contains(coOrdinalCompare)) return Sign(a.compare(b));
+    return CompareText(a, b, options.Contains(coCaseInsensitive));
+}
+
+// The start of a text that has as many characters as another one, or nothing when it is shorter.
+std::optional<std::string_view> StartLike(std::string_view text, std::string_view other) {
+    const auto startsCharacter = [](char c) { return (c & 0xC0) != 0x80; };
+    auto count = std::ranges::count_if(other, startsCharacter);
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) {
+        if (startsCharacter(text[end]) && count-- == 0) return text.substr(0, end);
+    }
+    if (count > 0) return std::nullopt;
+    return text;
+}
+
+}  // namespace
+
+int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options) {
+    if (options.Contains(coPartialCompare)) {
+        if (key.empty()) return 1;
+        const bool found = options.Contains(coCaseInsensitive) ? UpperText(value).find(UpperText(key)) != std::string::npos
+                                                               : value.find(key) != std::string_view::npos;
+        return found ? 0 : 1;
+    }
+    if (!options.Contains(coPartialKey) || key.empty()) return CompareWhole(key, value, options);
+    const auto start = StartLike(value, key);
+    return start ? CompareWhole(key, *start, options) : 1;
+}
+
+int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options) {
+    if (options.Contains(coPartialCompare)) return value.find(key) != std::string_view::npos ? 0 : 1;
+    if (!options.Contains(coPartialKey)) return Sign(key.compare(value));
+    return value.size() < key.size() ? 1 : Sign(key.compare(value.substr(0, key.size())));
+}
+
+bool VarEqual(const Variant& a, const Variant& b) {
+    if (a.IsText() && b.IsText()) return a.ToText() == b.ToText();
+    const auto isEmptyText = [](const Variant& value) { return value.IsText() && value.ToText().empty(); };
+    if (isEmptyText(a) || isEmptyText(b)) return false;
+    return a == b;
+}

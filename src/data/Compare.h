@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "runtime/EnumSet.h"
+#include "runtime/Variant.h"
+
+// How a key is compared with the values of a field.
+enum class TCompareOption : std::uint8_t {
+    coCaseInsensitive,
+    coPartialKey,       // with the start of the value only
+    coPartialCompare,   // equal when it occurs anywhere in the value
+    coOrdinalCompare,   // by the bytes instead of the user's language
+    coInvertNullOrder,  // null comes last; a matter of those who compare records
+};
+using TCompareOptions = EnumSet<TCompareOption>;
+
+// They return -1, 0 or 1. With the two partial options, 1 also means that the key is not there.
+int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options);
+int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options);
+
+// Equality as the properties and fields of a program see it: a text equals the same text of either width, null only null, and the
+// empty text only the empty text.
+bool VarEqual(const Variant& a, const Variant& b);

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/DataTypes.h"
+#include "data/SharedObject.h"
+
+// What a vector is made of.
+inline constexpr TDataType dtVectorFloat16{43};
+inline constexpr TDataType dtVectorFloat32{44};
+inline constexpr TDataType dtVectorFloat64{45};
+inline constexpr TDataType dtVectorInt8{46};
+inline constexpr TDataType dtVectorUInt8{47};
+inline constexpr TDataType dtVectorBit{48};
+inline constexpr TDataType dtSparseVectorFloat16{50};
+inline constexpr TDataType dtSparseVectorFloat32{51};
+inline constexpr TDataType dtSparseVectorFloat64{52};
+inline constexpr TDataType dtSparseVectorInt8{53};
+inline constexpr TDataType dtSparseVectorUInt8{54};
+
+// A list of numbers of one type; others are rounded to it, or refused. The first has the index 1.
+// A sparse vector stores only some of its elements, and the others are 0.
+class TVkVector : public TVkSharedObject {
+public:
+    struct Item {
+        std::uint32_t Index;
+        double Value;
+        bool operator==(const Item&) const = default;
+    };
+
+    explicit TVkVector(TDataType elementType);  // null
+
+    TDataType GetElementType() const { return elementType_; }
+    bool IsSparse() const { return elementType_ > dtVectorBit; }
+    int GetDimension() const { return dimension_; }
+    void SetDimension(int dimension);  // new elements are 0; a sparse vector loses those it had
+
+    double GetElement(int index) const;
+    void SetElement(int index, double value);
+    const std::vector<Item>& GetIndexedValues() const { return items_; }  // those that are stored, in order
+
+    // [1.5,2], or {1:1.5,3:2}/5 for a sparse vector, with GetScale() decimals for each element. [] is null.
+    std::string GetAsString() const override { return ToText(GetScale()); }
+    void SetAsString(std::string_view text) override;
+    std::string GetServerText() const override { return ToText(AllDecimals); }
+    // The same text from the server, which stores larger vectors than it can index.
+    void ReadText(std::string_view text);
+
+    virtual int GetScale() const { return 0; }
+    virtual int GetMaxDimension() const { return 65535; }  // that SetAsString takes
+
+private:
+    static constexpr int AllDecimals = -1;  // those it takes to read back equal
+
+    std::string ToText(int scale) const;
+    void SetItem(std::uint32_t index, double value);
+    void CheckIndex(int index) const;
+    void CheckDimension(int dimension) const;
+
+    const TDataType elementType_;
+    int dimension_ = 0;
+    std::vector<Item> items_;
+};
+
+// More stored elements are greater, then the first that differs decides. Both are of one element type.
+int Compare(const TVkVector& a, const TVkVector& b);
+
+// The nearest IEEE half-precision number; beyond its range an infinity.
+double RoundToHalf(float single);

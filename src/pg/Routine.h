@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TPgSQLConnection;
+
+// A parameter of a function or procedure, or its result.
+struct PgRoutineParam {
+    std::string Name;   // as the catalog has it; may be empty
+    std::string Label;  // what a command calls it: never empty, and no two are equal
+    char Mode = 'i';    // i in, o out, b both, v variadic, t a column of the table that is returned
+    std::uint32_t TypeOID = 0;
+    std::string TypeName;  // as SQL text
+    char Category = 0;     // of types, as in pg_type; P is a pseudo-type, which stands for any type that a value may have
+
+    bool IsInput() const { return Mode == 'i' || Mode == 'b' || Mode == 'v'; }
+    bool IsOutput() const { return !IsInput() || Mode == 'b'; }
+};
+
+// A function or procedure of the server.
+struct PgRoutine {
+    std::string Schema;
+    std::string Name;
+    bool IsProcedure = false;
+    bool ReturnsSet = false;
+    int Defaults = 0;  // how many of the last inputs have one
+    std::vector<PgRoutineParam> Params;
+    PgRoutineParam Result;   // what a function without output parameters returns; its type is void when that is nothing
+    PgRoutineParam Element;  // one item of the variadic parameter
+
+    bool HasResult() const;
+};
+
+// All routines of a name, which may have a schema. Those that a call without a schema finds first come first, older ones before
+// newer ones.
+std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name);
+
+// The one with that number, from 1. Raises 'Stored procedure "schema"."name" not found'.
+const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
+                            int number);

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The numbers are those of the binary format.
+enum class GeometryKind : std::uint8_t {
+    None = 0,
+    Point = 1,
+    LineString = 2,
+    Polygon = 3,
+    MultiPoint = 4,
+    MultiLineString = 5,
+    MultiPolygon = 6,
+    GeometryCollection = 7,
+    CircularString = 8,
+    CompoundCurve = 9,
+    CurvePolygon = 10,
+    MultiCurve = 11,
+    MultiSurface = 12,
+    PolyhedralSurface = 15,
+    TIN = 16,
+    Triangle = 17,
+};
+
+// Which ordinates a point has. M is a measure.
+enum class DimensionKind : std::uint8_t { XY, XYZ, XYM, XYZM };
+constexpr std::size_t GetOrdinateCount(DimensionKind dimension) {
+    return dimension == DimensionKind::XY ? 2 : dimension == DimensionKind::XYZM ? 4 : 3;
+}
+
+// A PostGIS geometry. Points and strings of points have ordinates, all others have items. With neither it is empty.
+struct TPgGisBaseGeom {
+    GeometryKind Kind = GeometryKind::None;
+    DimensionKind Dimension = DimensionKind::XY;  // the same in all items
+    bool ShowsZ = false;                          // its text begins with POINTZ, not with POINT
+    std::int32_t SRID = 0;                        // of the whole geometry; 0 when it has none
+    std::vector<double> Ordinates;                // point after point
+    std::vector<TPgGisBaseGeom> Items;            // the rings of a polygon or a triangle are line strings
+
+    bool IsEmpty() const { return Ordinates.empty() && Items.empty(); }
+};
+
+// Raises when the geometry is not made as its kind demands: closed rings, curves that meet...
+void CheckGeometry(const TPgGisBaseGeom& geometry);
+
+// Geometries may be nested this deep.
+inline constexpr int MaxGeometryDepth = 200;
+
+using GeometryKinds = std::uint32_t;  // a set: 1 << kind
+constexpr GeometryKinds SetOf(auto... kinds) { return ((1u << static_cast<int>(kinds)) | ...); }
+constexpr GeometryKinds AnyGeometry = ~SetOf(GeometryKind::None);
+
+struct GeometryKindInfo {
+    GeometryKind Kind;
+    std::string_view Keyword;
+    GeometryKinds Items = 0;                      // the kinds it may hold; none: it has ordinates
+    GeometryKind PlainItem = GeometryKind::None;  // the kind of item that has no keyword in texts
+    bool HasRings = false;                        // plain items that have no header in the binary format
+};
+
+// nullptr when no kind has the number, or when the word begins with no keyword.
+const GeometryKindInfo* FindGeometryKind(std::uint32_t kind);
+const GeometryKindInfo* FindGeometryKind(std::string_view word);
+
+[[noreturn]] void RaiseInvalidGeometry(std::string_view text);        // "Invalid variable value: %s"
+[[noreturn]] void RaiseInvalidGeometryLength(std::string_view text);  // "Invalid value length: %s"
+[[noreturn]] void RaiseInvalidGeometryType();

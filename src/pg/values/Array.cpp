@@ -1,0 +1,98 @@
+#include "pg/values/Array.h"
+
+#include <fmt/printf.h>
+
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr int MaxCount = 2000;
+
+void CheckCount(std::size_t count) {
+    if (count > MaxCount) {
+        throw Exception(fmt::sprintf("Invalid vector dimensions. The value must be in range 0 - %d.", MaxCount));
+    }
+}
+
+[[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
+
+// Takes the text up to the comma or the bracket that ends the element, and leaves that in front.
+std::string_view ReadElement(std::string_view& text) {
+    bool isQuoted = false;
+    int depth = 0;
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) {
+        const char c = text[end];
+        if (c == '\\') {
+            ++end;
+        } else if (c == '"') {
+            isQuoted = !isQuoted;
+        } else if (!isQuoted) {
+            if (depth == 0 && (c == ',' || c == '}')) break;
+            depth += c == '{' ? 1 : c == '}' ? -1 : 0;
+        }
+    }
+    if (end >= text.size()) RaiseInvalidArray();
+    const std::string_view element = Trim(text.substr(0, end));
+    text.remove_prefix(end);
+    return element;
+}
+
+}  // namespace
+
+void TPgArray::SetCount(int count) {
+    CheckCount(static_cast<std::size_t>(count));
+    items_.resize(static_cast<std::size_t>(count));
+    bounds_.clear();
+}
+
+void TPgArray::CheckIndex(int index) const {
+    if (index >= 1 && index <= GetCount()) return;
+    throw Exception(fmt::sprintf("Index out of range. The value must be in range %d - %d.", 1, GetCount()));
+}
+
+const Variant& TPgArray::GetItem(int index) const {
+    CheckIndex(index);
+    return items_[static_cast<std::size_t>(index - 1)];
+}
+
+void TPgArray::SetItem(int index, Variant value) {
+    CheckIndex(index);
+    if (value.IsText() && Trim(value.ToText()).empty()) throw Exception("Invalid vector string");
+    items_[static_cast<std::size_t>(index - 1)] = std::move(value);
+    SetIsNull(false);
+}
+
+std::string TPgArray::GetAsString() const {
+    std::string text = bounds_ + "{";
+    for (const Variant& item : items_) {
+        if (&item != items_.data()) text += ',';
+        const double* number = item.Get<double>();
+        text += item.IsNull() ? "NULL" : number ? FloatToText(*number, 0) : item.ToText();
+    }
+    return text += '}';
+}
+
+void TPgArray::SetAsString(std::string_view text) {
+    text = Trim(text);
+    const std::size_t open = text.find('{');
+    if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();
+    const std::string_view bounds = text.substr(0, open);
+    text.remove_prefix(open + 1);
+
+    std::vector<Variant> items;
+    for (bool isLast = false; !isLast; text.remove_prefix(1)) {
+        const std::string_view element = ReadElement(text);
+        isLast = text.front() == '}';
+        if (element.empty() && isLast && items.empty()) continue;  // {}
+        if (element.empty()) throw Exception("Invalid vector string");
+        items.emplace_back(element);
+        CheckCount(items.size());
+    }
+    if (!text.empty()) RaiseInvalidArray();
+    bounds_ = bounds;
+    items_ = std::move(items);
+    SetIsNull(false);
+}

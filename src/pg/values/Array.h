@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/SharedObject.h"
+#include "runtime/Variant.h"
+
+// An array by its elements, from 1 on. Those that were read are texts as they stand in the array: NULL, "a, b" with its
+// quotes, and {1,2} for a part of an array with more dimensions.
+class TPgArray final : public TVkSharedObject {
+public:
+    TPgArray() = default;  // null
+    explicit TPgArray(std::string_view text) { SetAsString(text); }
+
+    int GetCount() const { return static_cast<int>(items_.size()); }
+    void SetCount(int count);  // new elements are NULL
+
+    const Variant& GetItem(int index) const;
+    void SetItem(int index, Variant value);  // a text as it stands in an array
+
+    std::string GetAsString() const override;
+    void SetAsString(std::string_view text) override;
+
+private:
+    void CheckIndex(int index) const;
+
+    std::string bounds_;  // "[0:2]=" of an array that does not begin with 1
+    std::vector<Variant> items_;
+};

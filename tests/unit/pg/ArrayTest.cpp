@@ -1,0 +1,65 @@
+#include "pg/values/Array.h"
+
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+std::string ShowItems(const TPgArray& array) {
+    std::string text;
+    for (int i = 1; i <= array.GetCount(); ++i) text += "<" + array.GetItem(i).ToText() + ">";
+    return text;
+}
+
+class ArrayServerTest : public StatementTest {};
+
+// The elements as the server itself unnests them, and the same value back.
+TEST_F(ArrayServerTest, RoundTrip) {
+    connection.TypeOptions().ArrayTypes = true;
+    struct Case {
+        std::string Sql, Items;
+    };
+    for (const auto& [sql, items] : {
+             Case{"'{1,NULL,3}'::int[]", "<1><NULL><3>"},
+             Case{"'{}'::int[]", ""},
+             Case{"'{{1,2},{3,4}}'::int[]", "<{1,2}><{3,4}>"},
+             Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
+             Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
+                  R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
+         }) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT " + sql);
+        rows.Execute();
+        const auto array = TPgSQLRecordSet::GetFieldObject(rows.Fields()[0], *rows.GetStorage()->Items[0]).As<TPgArray>();
+        ASSERT_TRUE(array) << sql;
+        EXPECT_EQ(ShowItems(*array), items);
+        EXPECT_EQ(Run("SELECT :p IS NOT DISTINCT FROM " + sql, {array}), "True;") << array->GetAsString();
+    }
+}
+
+TEST(Array, MadeByTheProgram) {
+    TPgArray array;
+    EXPECT_TRUE(array.GetIsNull());
+    array.SetCount(4);
+    array.SetItem(1, std::int32_t{5});
+    array.SetItem(2, 0.1 + 0.2);
+    array.SetItem(4, "\"a b\"");
+    EXPECT_EQ(array.GetAsString(), "{5,0.30000000000000004,NULL,\"a b\"}");
+    EXPECT_THROW(array.SetItem(4, " "), Exception);
+    EXPECT_THROW(array.GetItem(0), Exception);
+    EXPECT_THROW(array.GetItem(5), Exception);
+}
+
+TEST(Array, Errors) {
+    TPgArray array("{1}");
+    const std::string manyCommas(2000, ',');
+    std::string many = "{1";
+    for (int i = 0; i < 2000; ++i) many += ",1";
+    for (const std::string& text :
+         {std::string(), std::string("1,2"), std::string("{1,2"), std::string("{1,,3}"), std::string("{1,}"), std::string("{1}x"),
+          std::string("{\"a}"), std::string("{a\\"), many + "}"}) {
+        EXPECT_THROW(array.SetAsString(text), Exception) << text;
+    }
+    EXPECT_EQ(array.GetAsString(), "{1}");
+}
+
+}  // namespace

@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "pg/gis/Ewkb.h"
+#include "pg/gis/GeometryValue.h"
+#include "pg/gis/Wkt.h"
+#include "runtime/Error.h"
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+template <class Call> std::string ErrorOf(Call call) {
+    try {
+        call();
+        return "";
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+}
+
+// Each "@" is a point; its X and Y follow.
+constexpr std::string_view Shapes[] = {
+    "POINT?(@1 2)",
+    "LINESTRING?(@0 0,@1.5 -2)",
+    "CIRCULARSTRING?(@0 0,@1 1,@2 0)",
+    "POLYGON?((@0 0,@9 0,@9 9,@0 0),(@1 1,@2 1,@2 2,@1 1))",
+    "TRIANGLE?((@0 0,@1 0,@1 1,@0 0))",
+    "MULTIPOINT?(@1 2,@3 4)",
+    "MULTIPOINT?(EMPTY,@3 4)",
+    "MULTILINESTRING?((@0 0,@1 1),EMPTY,(@2 2,@3 3))",
+    "MULTIPOLYGON?(((@0 0,@1 0,@1 1,@0 0)),EMPTY)",
+    "GEOMETRYCOLLECTION?(POINT?(@1 2),LINESTRING?(@0 0,@1 1),GEOMETRYCOLLECTION?(POINT?(@5 6)))",
+    "GEOMETRYCOLLECTION?(POINT? EMPTY,MULTIPOLYGON? EMPTY,GEOMETRYCOLLECTION? EMPTY)",
+    "TIN?(((@0 0,@1 0,@1 1,@0 0)),((@0 0,@1 1,@0 1,@0 0)))",
+    "POLYHEDRALSURFACE?(((@0 0,@1 0,@1 1,@0 0)),((@0 0,@1 1,@0 1,@0 0)))",
+    "COMPOUNDCURVE?((@0 0,@1 1),CIRCULARSTRING?(@1 1,@2 2,@3 1),(@3 1,@4 4))",
+    "CURVEPOLYGON?((@0 0,@9 0,@9 9,@0 0),CIRCULARSTRING?(@1 1,@2 2,@1 1))",
+    "CURVEPOLYGON?(COMPOUNDCURVE?(CIRCULARSTRING?(@0 0,@1 1,@2 0),(@2 0,@0 0)))",
+    "MULTICURVE?((@0 0,@1 1),CIRCULARSTRING?(@0 0,@1 1,@2 0),COMPOUNDCURVE?((@0 0,@1 1)))",
+    "MULTISURFACE?(((@0 0,@1 0,@1 1,@0 0)),CURVEPOLYGON?(CIRCULARSTRING?(@1 1,@2 2,@1 1)))",
+};
+
+struct Dimension {
+    std::string_view Suffix, More;
+};
+constexpr Dimension Dimensions[] = {{"", ""}, {"Z", " 7"}, {"M", " 7"}, {"ZM", " 7 8"}};
+
+std::string Expand(std::string_view shape, const Dimension& dimension) {
+    std::string text;
+    for (std::size_t i = 0; i < shape.size(); ++i) {
+        if (shape[i] == '?') {
+            text += dimension.Suffix;
+        } else if (shape[i] == '@') {
+            const std::size_t end = shape.find_first_of(",)", i);
+            text.append(shape, i + 1, end - i - 1).append(dimension.More);
+            i = end - 1;
+        } else {
+            text += shape[i];
+        }
+    }
+    return text;
+}
+
+// Every kind, as a value and empty, in all dimensions, with and without an SRID.
+std::vector<std::string> AllGeometries() {
+    std::vector<std::string> texts;
+    for (const std::string_view srid : {"", "SRID=4326;"}) {
+        for (const auto& dimension : Dimensions) {
+            for (const std::string_view shape : Shapes) {
+                texts.push_back(std::string(srid) + Expand(shape, dimension));
+                texts.push_back(std::string(srid) + Expand(shape.substr(0, shape.find('?') + 1), dimension) + " EMPTY");
+            }
+        }
+    }
+    return texts;
+}
+
+// The driver says POINTZ, and puts the points of a multipoint in brackets. The server reads both and writes neither.
+std::string AsServerWrites(std::string text) {
+    for (const std::string_view keyword : {"POINTZM", "POINTZ"}) {
+        for (std::size_t at = 0; (at = text.find(keyword, at)) != std::string::npos; ++at)
+            text.replace(at, keyword.size(), "POINT");
+    }
+    for (std::size_t at = 0; (at = text.find("MULTIPOINT", at)) != std::string::npos; ++at) {
+        const std::size_t open = text.find_first_of(" (", at), end = text.find("))", at);
+        if (text[open] != '(' || end == std::string::npos) continue;
+        std::string points;
+        for (char c : text.substr(open, end - open)) {
+            if (c != '(' && c != ')') points += c;
+        }
+        text.replace(open, end + 2 - open, "(" + points + ")");
+    }
+    return text;
+}
+
+class GisServerTest : public StatementTest {
+protected:
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        if (Run("SELECT count(*) FROM pg_available_extensions WHERE name = 'postgis'") == "0;") GTEST_SKIP() << "No PostGIS";
+        Run("SET client_min_messages = error");
+        Run("CREATE EXTENSION IF NOT EXISTS postgis");
+    }
+    std::string Ask(const std::string& sql) { return QueryValue(connection.GetProtocol(), sql); }
+};
+
+TEST_F(GisServerTest, AgreesWithTheServer) {
+    for (const std::string& text : AllGeometries()) {
+        SCOPED_TRACE(text);
+        const std::string hex = Ask("SELECT '" + text + "'::geometry::text");
+        const std::string serverText = Ask("SELECT ST_AsEWKT('" + text + "'::geometry)");
+
+        const TPgGisGeometry fromHex(hex), fromText(text), fromServerText(serverText);
+        EXPECT_EQ(fromHex.GetAsHex(), hex);
+        EXPECT_EQ(AsServerWrites(fromHex.GetAsString()), serverText);
+        EXPECT_EQ(fromText.GetAsHex(), hex);
+        EXPECT_EQ(WriteWkt(fromServerText.Geometry()), WriteWkt(ReadWkt(fromServerText.GetAsString())));
+        // Neither text tells the dimension of what is empty.
+        if (text.find("EMPTY") != std::string::npos) continue;
+        EXPECT_EQ(fromServerText.GetAsHex(), hex);
+        EXPECT_EQ(Ask("SELECT '" + fromHex.GetAsString() + "'::geometry::text"), hex);
+    }
+}
+
+TEST_F(GisServerTest, ColumnsAndParameters) {
+    connection.TypeOptions().EnablePgGIS = true;
+    const std::string select =
+        "SELECT 'SRID=4326;POLYGON Z((0 0 1,1 0 2,1 1 3,0 0 4))'::geometry, 'POINT(0.1 2)'::geography, "
+        "'POINT(NaN 1)'::geometry, NULL::geometry";
+    const std::string expected = "SRID=4326;POLYGON((0 0 1,1 0 2,1 1 3,0 0 4)),SRID=4326;POINT(0.1 2),POINT(NaN 1),-;";
+    EXPECT_EQ(Run(select), expected);
+    EXPECT_EQ(Run(select), expected);  // now in one round trip
+
+    // The text of a third has 15 digits; the server gets all of them.
+    TPgGisBaseGeom point{.Kind = GeometryKind::Point, .Ordinates = {1.0 / 3, 1e-300}};
+    const auto value = New<TPgGisGeometry>();
+    value->SetGeometry(point);
+    EXPECT_EQ(Run("SELECT ST_X(:p) = 1::float8 / 3 AND ST_Y(:p) = 1e-300", {value}), "True;");
+}
+
+TEST(Gis, Texts) {
+    struct Case {
+        std::string_view Text, Back;
+    };
+    for (const auto& [text, back] : {
+             Case{" srid = 4326 ; point ( 1   2 ) ", "SRID=4326;POINT(1 2)"},
+             Case{"POINT Z (1 2 3)", "POINTZ(1 2 3)"},
+             Case{"POINT(1 2 3)", "POINT(1 2 3)"},
+             Case{"LINESTRING M (1 2 3,4 5 6)", "LINESTRINGM(1 2 3,4 5 6)"},
+             Case{"MULTIPOINT(1 2,(3 4))", "MULTIPOINT((1 2),(3 4))"},
+             Case{"TINZ(((0 0 0,1 0 0,0 1 0,0 0 0)))", "TINZ(((0 0 0,1 0 0,0 1 0,0 0 0)))"},
+             Case{"POINT(0.1 -0.333333333333333333)", "POINT(0.1 -0.333333333333333)"},
+             Case{"POINT(1e20 0.000001)", "POINT(1E20 1E-6)"},
+             Case{"0101000020E6100000000000000000F03F0000000000000040", "SRID=4326;POINT(1 2)"},
+             Case{"0101000000000000000000F87F000000000000F87F", "POINT EMPTY"},
+         }) {
+        EXPECT_EQ(TPgGisGeometry(text).GetAsString(), back);
+    }
+    EXPECT_EQ(TPgGisGeometry().GetAsString(), "[null]");
+}
+
+TEST(Gis, Errors) {
+    struct Case {
+        std::string_view Text, Error;
+    };
+    for (const auto& [text, error] : {
+             Case{"  ", "Invalid value length:   "},
+             Case{"SRID=1234567;POINT(1 2)", "Invalid value length: 1234567"},
+             Case{"SRID:1;POINT(1 2)", "Invalid variable value: SRID:1;POINT(1 2)"},
+             Case{"CIRCLE(1 2)", "Invalid variable value: CIRCLE(1 2)"},
+             Case{"POINTS(1 2)", "Invalid command format: POINTS"},
+             Case{"POINT(1)", "Invalid command format: POINT"},
+             Case{"POINT(1 x)", "\"x\" is an invalid float"},
+             Case{"POINT((1 2)", "Invalid count of bracket"},
+             Case{"LINESTRING(1 2,3 4", "Invalid count of bracket"},
+             Case{"LINESTRING(1 2)(3 4)", "Invalid count of bracket"},
+             Case{"LINESTRING(1 2,3 4 5)", "Invalid type of variable"},
+             Case{"POLYGON((0 0,1 0,1 1,0 0),)", "Invalid count of commas"},
+             Case{"POLYGON((0 0,1 0,1 1))", "The first and last points must be equal"},
+             Case{"TRIANGLE((0 0,1 0,0 0))", "Index out of range"},
+             Case{"CIRCULARSTRING(0 0,1 1)", "There must be an odd number of points greater than one"},
+             Case{"COMPOUNDCURVE((0 0,1 1),(1 2,2 2))",
+                  "The last point of the previos line must be equal to the first point of the next line"},
+             Case{"MULTICURVE(POINT(1 2))", "Invalid variable value: MULTICURVE(POINT(1 2))"},
+             Case{"00", "Invalid variable value: 00"},
+             Case{"01", "Invalid value length: 01"},
+             Case{"0101", "Invalid value length: 0101"},
+             Case{"010x", "Invalid variable value: 010x"},
+             Case{"0101000000000000000000F03F000000000000004000",
+                  "Invalid value length: 0101000000000000000000F03F000000000000004000"},
+             Case{"010D00000000000000", "Invalid variable value: 010D00000000000000"},
+         }) {
+        EXPECT_EQ(ErrorOf([&] { TPgGisGeometry{text}; }), error) << text;
+    }
+}
+
+// Made to exhaust the stack or the memory: each must fail at once.
+TEST(Gis, HostileValues) {
+    std::string nestedText, nestedHex;
+    for (int i = 0; i < 100'000; ++i) {
+        nestedText += "GEOMETRYCOLLECTION(";
+        nestedHex += "010700000001000000";
+    }
+    EXPECT_TRUE(ErrorOf([&] { ReadWkt(nestedText); }).starts_with("Invalid variable value: GEOMETRYCOLLECTION("));
+    EXPECT_TRUE(ErrorOf([&] { ReadHexEwkb(nestedHex); }).starts_with("Invalid variable value: 0107"));
+    EXPECT_LT(ErrorOf([&] { ReadWkt(nestedText); }).size(), 300U);
+    for (const std::string type : {"02", "03", "04", "07", "0F", "11"}) {
+        EXPECT_TRUE(ErrorOf([&] {
+                        ReadHexEwkb("01" + type + "000000FFFFFFFF" + std::string(64, '0'));
+                    }).starts_with("Invalid value length"))
+            << type;
+    }
+
+    // Every cut of a good value, and every change of one of its bytes, is read or refused.
+    const std::string good = TPgGisGeometry("SRID=1;GEOMETRYCOLLECTION(POLYGON((0 0,1 0,1 1,0 0)),MULTIPOINT((1 2)))").GetAsHex();
+    Bytes bytes(good.size() / 2);
+    DecodeHex(good, bytes);
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        EXPECT_NE(ErrorOf([&] { ReadEwkb(std::span(bytes).first(i)); }), "");
+        for (int value = 0; value < 256; ++value) {
+            const std::byte before = std::exchange(bytes[i], std::byte(value));
+            ErrorOf([&] { WriteWkt(ReadEwkb(bytes)); });
+            bytes[i] = before;
+        }
+    }
+}
+
+}  // namespace
