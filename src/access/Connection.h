@@ -11,12 +11,12 @@
 #include "access/PropertyIds.h"
 #include "access/Transaction.h"
 #include "data/MapRules.h"
+#include "data/MemData.h"
 #include "net/ConnectionOptions.h"
 #include "net/Transport.h"
 #include "runtime/Sync.h"
 
 enum class TTimeKind : std::uint8_t { tkLocal, tkUTC };
-enum class TSortType : std::uint8_t { stCaseSensitive, stCaseInsensitive, stBinary };
 
 // The session was lost and is open again: what was asked of it may be repeated.
 class EFailOver : public Exception {

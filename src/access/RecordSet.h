@@ -1,7 +1,12 @@
 #pragma once
 
+#include <memory>
+
 #include "access/Command.h"
+#include "access/KeyFields.h"
 #include "data/MemData.h"
+
+class TFieldEncryption;
 
 // The rows that a command returns.
 class TVkRecordSet : public TMemData {
@@ -11,6 +16,8 @@ public:
     int FetchRows = 25;
     // With FetchAll off: only the current block stays in memory, and there is no way back.
     bool UniDirectional = false;
+    // Fields that the server holds encrypted. They are decrypted as they arrive.
+    std::shared_ptr<const TFieldEncryption> FieldEncryption;
 
     virtual TVkCommand& GetCommand() = 0;
 
@@ -19,4 +26,26 @@ public:
 
     // From any thread: the reading under way ends with "Query opening was canceled during data fetching".
     virtual void BreakFetch() = 0;
+
+    // Runs the statement and reads its rows, if it has any.
+    virtual void Execute(int iterations = 1) = 0;
+
+    // For statements that are made from records: SqlGenerator.h.
+
+    // Asks the server where the fields of a query come from, which also tells it their ActualName, ReadOnly, Required and
+    // AutoIncrement. The fields are those of this record set; the query may be another text with the same result.
+    virtual TFieldOrigins DescribeFieldOrigins(std::string_view query) = 0;
+    // Just the value of the record, in a form that a parameter takes.
+    virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
+    // Whether "column = value" holds for that value alone.
+    virtual bool HasExactValue(const TFieldDesc& field) const = 0;
+
+    // A null that is given, not missing: an INSERT writes it, where it leaves other nulls to the default of the column.
+    static void SetChanged(const TFieldDesc& field, RecBuf& record) {
+        auto& cell = record.Cells()[field.FieldNo - 1];
+        if (cell.IsNull) cell.Kind = CellKind::Inline;
+    }
+    static bool GetChanged(const TFieldDesc& field, const Item& record) {
+        return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
+    }
 };

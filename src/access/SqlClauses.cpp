@@ -117,6 +117,10 @@ std::string ReplaceClause(std::string_view sql, const Query& query, int code, st
 
 }  // namespace
 
+std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) {
+    return TextOf(sql, Query(sql, lexer).Find(kwSelect));
+}
+
 std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer) {
     return TextOf(sql, Query(sql, lexer).Find(kwFrom));
 }
@@ -164,4 +168,9 @@ std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, con
         if (code == sySemicolon) list[static_cast<std::size_t>(items.LexemPos())] = ',';
     }
     return ReplaceClause(sql, Query(sql, lexer), kwOrder, "ORDER BY ", list);
+}
+
+std::string RemoveForClauses(std::string_view sql, const SqlLexerConfig& lexer) {
+    const std::string result = ReplaceClause(sql, Query(sql, lexer), kwFor, "", "");
+    return result.size() == sql.size() ? result : RemoveForClauses(result, lexer);
 }

@@ -11,6 +11,7 @@
 // left as it is. The lexer decides what ends a clause.
 
 // What stands behind the keyword; empty when there is no such clause.
+std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer);
 std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer);
 std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer);
 std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer);
@@ -29,3 +30,5 @@ std::string AddWhereCondition(std::string_view sql, std::string_view condition, 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer);
 // The same for the list of ORDER BY, whose items may also be parted by ";".
 std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, const SqlLexerConfig& lexer);
+// Without FOR UPDATE and the like.
+std::string RemoveForClauses(std::string_view sql, const SqlLexerConfig& lexer);

@@ -48,6 +48,20 @@ int CompareBinary(std::string_view key, std::string_view value, TCompareOptions 
     return value.size() < key.size() ? 1 : Sign(key.compare(value.substr(0, key.size())));
 }
 
+int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options) {
+    const auto* aBytes = a.Get<Bytes>();
+    const auto* bBytes = b.Get<Bytes>();
+    if (aBytes && bBytes) {
+        if (aBytes->size() != bBytes->size()) return aBytes->size() < bBytes->size() ? -1 : 1;
+        return CompareBinary(AsText(*aBytes), AsText(*bBytes), options);
+    }
+    const bool hasText = (a.IsText() || b.IsText()) && !a.IsNull() && !b.IsNull() && !aBytes && !bBytes;
+    if (hasText) return CompareStrings(a.ToText(), b.ToText(), options);
+    const std::partial_ordering order = Compare(a, b);
+    if (order != std::partial_ordering::unordered) return (order > 0) - (order < 0);
+    return Sign(static_cast<int>(a.Type()) - static_cast<int>(b.Type()));
+}
+
 bool VarEqual(const Variant& a, const Variant& b) {
     if (a.IsText() && b.IsText()) return a.ToText() == b.ToText();
     const auto isEmptyText = [](const Variant& value) { return value.IsText() && value.ToText().empty(); };

@@ -20,6 +20,9 @@ using TCompareOptions = EnumSet<TCompareOption>;
 int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options);
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options);
 
+// Numbers by value, texts under the options, bytes by their number first. Other kinds that differ come in the order of VarType.
+int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options);
+
 // Equality as the properties and fields of a program see it: a text equals the same text of either width, null only null, and the
 // empty text only the empty text.
 bool VarEqual(const Variant& a, const Variant& b);

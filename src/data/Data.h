@@ -2,7 +2,10 @@
 
 #include <memory>
 
+#include "data/Blob.h"
+#include "data/Compare.h"
 #include "data/FieldDesc.h"
+#include "data/RecBuf.h"
 #include "data/RecordStorage.h"
 #include "runtime/Variant.h"
 
@@ -20,14 +23,37 @@ public:
     bool GetPrepared() const { return prepared_; }
     void Open();
     void Close();  // what a caller of GetStorage holds stays readable
+    void Reopen() {
+        Close();
+        Open();
+    }
     bool GetActive() const { return active_; }
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
     const std::shared_ptr<RecordStorage>& GetStorage() const { return storage_; }
 
-    // The value of a field of one record of this set; Null for null.
+    // Values of one record of this set, which is a stored one or a RecBuf.
+
+    // Null for null.
     virtual Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;
+    // The same for a value of the codes in DataTypes.h, wherever it is. Raises "Cannot convert type" for others.
+    static Variant GetDataAsVariant(const Cell& cell, TDataType type);
     static bool GetNull(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsNull; }
+
+    // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
+    // for a value that the field cannot hold, and the message of its constraint.
+    void PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding = false) const;
+    bool EmptyStringAsNull = false;  // when a text is put
+
+    // A copy of a large value, to be read or changed in parts. SetBlob stores it. They raise "Field is not BLOB".
+    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
+    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+
+    // Compares two values that are not null: -1, 0 or 1. A text or the text of a field is compared with the text of anything.
+    virtual int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                          TCompareOptions options) const;
+    // The same field of two records. Null comes first, or last with coInvertNullOrder.
+    int CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const;
 
 protected:
     TData() : storage_(std::make_shared<RecordStorage>()) {}
@@ -37,8 +63,19 @@ protected:
     virtual void InternalOpen() = 0;
     virtual void InternalClose() {}
 
+    // Called when the records are there; what it raises fails Open.
+    virtual void AfterOpen() {}
+    // True when these were the records of another set, which stays open.
+    virtual bool ReleaseSharedData() { return false; }
+
     // A fresh storage for the next result. Whoever reads the old one keeps it alive.
     virtual void InitData() { storage_ = std::make_shared<RecordStorage>(); }
+
+    // Whether texts are read with CR LF where they hold LF.
+    virtual bool NeedConvertEOL() const { return false; }
+
+    // Stores a value that is not null. A provider adds its own types.
+    virtual void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
 
     std::shared_ptr<RecordStorage> storage_;
     bool prepared_ = false;

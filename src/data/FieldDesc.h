@@ -10,6 +10,8 @@
 
 enum class TFieldDescKind : std::uint8_t { fdkData, fdkCached, fdkCalculated, fdkInternalCalc };
 
+class TFieldConstraint;
+
 // One column of a record store.
 class TFieldDesc {
 public:
@@ -34,6 +36,7 @@ public:
     bool ReadOnly = false;
     bool AutoIncrement = false;
     bool IsTableColumn = true;
+    std::shared_ptr<const TFieldConstraint> Constraint;  // what values must hold that are put into it; may be empty
 };
 
 // The fields of a store, in order.

@@ -86,13 +86,14 @@ void Arena::Clear() {
 
 RecordStorage::~RecordStorage() {
     if (ObjectCells == 0) return;
-    for (auto* item : Items) ReleaseObjects(*item);
+    for (const auto* items : {&Items, &AllItems}) {
+        for (auto* item : *items) ReleaseObjects(*item);
+    }
 }
 
 Item* RecordStorage::NewItem() {
     const auto count = static_cast<std::size_t>(Fields.Count());
     auto* item = new (Memory.Allocate(sizeof(Item) + count * sizeof(Cell))) Item{};
-    item->Generation = 1;
     item->UpdateResult = TUpdateRecAction::urNone;
     for (auto* cell = item->Cells(); cell != item->Cells() + count; ++cell) cell->SetNull();
     return item;
@@ -109,8 +110,19 @@ void RecordStorage::SetObject(Cell& cell, Ref<TSharedObject> object) {
     ++ObjectCells;
 }
 
+void RecordStorage::CopyRecord(const Item& from, Item& to) {
+    for (int i = 0; i < Fields.Count(); ++i) {
+        const Cell& cell = from.Cells()[i];
+        const bool holdsObject = !cell.IsNull && cell.Kind == CellKind::Object;
+        SetObject(to.Cells()[i], holdsObject ? Ref<TSharedObject>(cell.Object) : nullptr);
+        if (!holdsObject) to.Cells()[i] = cell;
+    }
+}
+
 void RecordStorage::ReleaseObjects(Item& item) {
-    for (auto* cell = item.Cells(); cell != item.Cells() + Fields.Count(); ++cell) {
-        if (!cell->IsNull && cell->Kind == CellKind::Object) SetObject(*cell, nullptr);
+    for (auto* record = &item; record && ObjectCells != 0; record = record->Rollback) {
+        for (auto* cell = record->Cells(); cell != record->Cells() + Fields.Count(); ++cell) {
+            if (!cell->IsNull && cell->Kind == CellKind::Object) SetObject(*cell, nullptr);
+        }
     }
 }

@@ -105,12 +105,12 @@ enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, u
 
 // One record. Its cells follow it in memory, one per field.
 struct Item {
-    Item* Rollback;            // the record before its pending changes
-    std::int32_t Order;        // position in the store
-    std::uint32_t Generation;  // bookmarks repeat it; 0 marks an item out of use
+    Item* Rollback;               // the record before its pending changes, whose own Rollback is that before an apply
+    std::uint32_t OriginalOrder;  // its place before the records were sorted
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
-    bool IsOmitted;  // by a filter
+    bool IsHidden;  // by a filter or its status
+    bool IsGone;    // deleted; only bookmarks still know it
     Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
     const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
 };
@@ -123,18 +123,19 @@ public:
     ~RecordStorage();
 
     TFieldDescs Fields;
-    std::vector<Item*> Items;  // in order
+    std::vector<Item*> Items;     // those that are shown, in order
+    std::vector<Item*> AllItems;  // also the hidden ones; empty until somebody sorts, filters or edits
     Arena Memory;
     std::size_t ObjectCells = 0;  // rows are only walked for releasing when there are any
 
     Item* NewItem();  // unlinked, all cells null
     Item* AppendItem() {
-        Item* item = NewItem();
-        item->Order = static_cast<std::int32_t>(Items.size());
-        Items.push_back(item);
-        return item;
+        Items.push_back(NewItem());
+        return Items.back();
     }
     // Replace a value, releasing the old one.
     void SetObject(Cell& cell, Ref<TSharedObject> object);
-    void ReleaseObjects(Item& item);
+    // Both records then have the same values. Slices and objects are shared.
+    void CopyRecord(const Item& from, Item& to);
+    void ReleaseObjects(Item& item);  // with those of its rollbacks
 };

@@ -35,7 +35,7 @@ RoutineName SplitNumber(std::string_view name) {
 // Writes the call twice: as the server takes it, and as a program would have written it.
 class CallWriter {
 public:
-    CallWriter(const PgRoutineCall& call, std::string_view name) : call_(call), routine_(*call.Routine) {
+    CallWriter(const PgRoutineCall& call, std::string_view name) : routine_(*call.Routine) {
         const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
         Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
         Add(routine_.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ");
@@ -83,7 +83,6 @@ private:
         UserText += ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
     }
 
-    const PgRoutineCall& call_;
     const PgRoutine& routine_;
 };
 
@@ -106,12 +105,9 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     const auto& routine = *call.Routine;
     if (routine.HasResult()) add(routine.Result, pdResult, -1);
     for (const auto& item : call.Items) {
-        const auto mode = routine.ReturnsSet ? 'i' : item.Param->Mode;
-        add(item.IsElement ? routine.Element : *item.Param,
-            mode == 'b'   ? pdInputOutput
-            : mode == 'o' ? pdOutput
-                          : pdInput,
-            item.Argument);
+        const bool isOutput = item.Param->IsOutput() && !routine.ReturnsSet;
+        const auto direction = !isOutput ? pdInput : item.Param->IsInput() ? pdInputOutput : pdOutput;
+        add(item.IsElement ? routine.Element : *item.Param, direction, item.Argument);
     }
 
     LookUpTypes(connection_, types);

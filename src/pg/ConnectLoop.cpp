@@ -1,6 +1,7 @@
 #include "net/Transport.h"
 #include "net/Vio.h"
 #include "pg/Protocol.h"
+#include "pg/Protocol20.h"
 #include "runtime/Encoding.h"
 
 // The road to a session that is ready for queries, and the one of a cancel request.
@@ -79,6 +80,7 @@ void TPgSQLProtocol::LogIn(const TransportPlan& plan, const LoginOptions& login,
     auto applicationName = login.ApplicationName;
     for (;;) {
         OpenTransport(net_, plan, mode);
+        if (login.ProtocolVersion == TProtocolVersion::pv20) net_.SetVio(std::make_unique<TPgSQLProtocol20>(net_.TakeVio()));
         SendStartupMessage(login, applicationName);
         try {
             Authenticate(login);

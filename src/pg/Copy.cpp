@@ -1,13 +1,16 @@
 #include "pg/Copy.h"
 
+#include "pg/Transaction.h"
+
 namespace {
 
 constexpr std::size_t PartSize = 65536;
 
 }  // namespace
 
-TPgSQLCopyIn::TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, std::string_view prelude) : request_(protocol, *this) {
-    if (!prelude.empty()) request_.Prelude(prelude);
+TPgSQLCopyIn::TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, TPgSQLTransaction* transaction)
+    : request_(protocol, *this) {
+    if (transaction) transaction->AddBegin(request_);
     request_.Query(sql);
     request_.takesCopy_ = true;
     request_.Send();
@@ -18,6 +21,7 @@ TPgSQLCopyIn::TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, std::
 }
 
 TPgSQLCopyIn::~TPgSQLCopyIn() {
+    if (!IsOpen()) request_.done_ = true;
     if (request_.done_ || !request_.inCopy_) return;
     try {
         request_.net_.Out().Clear();
@@ -27,7 +31,12 @@ TPgSQLCopyIn::~TPgSQLCopyIn() {
     }
 }
 
+void TPgSQLCopyIn::CheckOpen() const {
+    if (!IsOpen()) throw InvalidOperationException("The COPY has ended");
+}
+
 void TPgSQLCopyIn::Write(std::span<const std::byte> data) {
+    CheckOpen();
     while (!data.empty()) {
         const auto piece = data.first(std::min(data.size(), PartSize));
         {
@@ -53,6 +62,7 @@ void TPgSQLCopyIn::CheckAnswers() {
 }
 
 CommandTag TPgSQLCopyIn::Finish() {
+    CheckOpen();
     WriteEnd('c');
     return tag_;
 }

@@ -6,11 +6,13 @@
 
 #include "pg/ExtendedQuery.h"
 
+class TPgSQLTransaction;
+
 // Loads data with COPY ... FROM STDIN. Unless Finish returns, nothing is loaded: also when this object is simply dropped.
 class TPgSQLCopyIn final : private ResultHandler {
 public:
-    // The prelude runs first, in one go with the COPY, such as BEGIN.
-    TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, std::string_view prelude = {});
+    // A BEGIN that waits in the transaction travels along.
+    TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
     ~TPgSQLCopyIn();
 
     // Any cut will do. An error of the server may show here or in Finish.
@@ -19,6 +21,8 @@ public:
 
 private:
     void OnComplete(const CommandTag& tag) override { tag_ = tag; }
+    bool IsOpen() const { return request_.protocol_.busy_; }  // not when the session was closed meanwhile
+    void CheckOpen() const;
     void WriteEnd(char code);
     void CheckAnswers();
 

@@ -34,6 +34,8 @@ void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
     out_.Clear();
 }
 
+std::unique_ptr<TVkVio> TPgSQLNet::TakeVio() { return std::move(vio_); }
+
 std::string TPgSQLNet::Decode(std::string_view text) const {
     return encoding_->IsUtf8() ? std::string(text) : encoding_->Decode(AsBytes(text));
 }

@@ -52,6 +52,7 @@ public:
 
     void SetVio(std::unique_ptr<TVkVio> vio);  // closes the previous one; nothing of it stays buffered
     TVkVio* Vio() const { return vio_.get(); }
+    std::unique_ptr<TVkVio> TakeVio();
 
     // Texts go out and come in with this encoding; UTF-8 unless the session speaks another one.
     void SetEncoding(const Encoding& encoding) { encoding_ = &encoding; }

@@ -110,19 +110,56 @@ void TPgSQLProtocol::SetServerVersion(std::string_view version) {
 
 bool TPgSQLProtocol::Listen(int milliseconds) {
     CheckUsable();
+    {
+        std::lock_guard guard(listenMutex_);
+        if (std::exchange(stopWanted_, false)) return false;
+        isListening_ = true;
+    }
+    const auto end = [this] {
+        std::lock_guard guard(listenMutex_);
+        isListening_ = false;
+        return stopSent_;
+    };
+    bool heard = false;
     try {
-        if (net_.WouldWait() && !net_.Vio()->WaitForData(milliseconds)) return false;
-        do {
-            const auto message = net_.ReadMessage();
-            if (message.Code == 'E') throw ReadErrorResponse(message);
-            if (!HandleUnasked(message)) RaiseUnexpectedResponse();
-        } while (!net_.WouldWait());
+        if (!net_.WouldWait() || net_.Vio()->WaitForData(milliseconds)) {
+            while (ReadWhileListening()) {
+                heard = true;
+                if (net_.WouldWait()) break;
+            }
+        }
+        // Its answer must not be left for the next request.
+        if (end()) {
+            while (ReadWhileListening()) heard = true;
+        }
     } catch (...) {
+        end();
+        stopSent_ = false;
         Break();
         throw;
     }
     DeliverNotices();
-    return true;
+    return heard;
+}
+
+// False for the answer that StopListening has asked for.
+bool TPgSQLProtocol::ReadWhileListening() {
+    const auto message = net_.ReadMessage();
+    if (message.Code == 'E') throw ReadErrorResponse(message);
+    if (HandleUnasked(message)) return true;
+    std::lock_guard guard(listenMutex_);
+    if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();
+    return false;
+}
+
+void TPgSQLProtocol::StopListening() {
+    constexpr std::string_view sync("S\0\0\0\4", 5);
+    std::lock_guard guard(listenMutex_);
+    if (!isListening_) {
+        stopWanted_ = true;
+    } else if (!std::exchange(stopSent_, true)) {
+        net_.Vio()->Write(AsBytes(sync));
+    }
 }
 
 bool TPgSQLProtocol::HandleUnasked(const ServerMessage& message) {

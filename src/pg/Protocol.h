@@ -48,6 +48,7 @@ struct LoginOptions {
     std::string ApplicationName;
     std::string MessagesCharset;  // encoding of the server's messages until the login is done; empty: UTF-8
     TSSLMode SSLMode = TSSLMode::smDisable;
+    TProtocolVersion ProtocolVersion = TProtocolVersion::pvAuto;
 };
 
 // Ends what a session is doing, from any thread and without touching the session.
@@ -111,6 +112,7 @@ public:
 
     // Waits for what the server sends on its own, below 0 without limit, and hands it to the callbacks. False: nothing came.
     bool Listen(int milliseconds);
+    void StopListening();  // from any thread: ends the Listen under way, or else the next one
 
     // Notices of a request come all at once, before its error is raised; with ImmediateNotices each as it arrives.
     // What is called in the middle of an answer must neither raise nor use this session.
@@ -124,6 +126,7 @@ public:
 
 private:
     friend class PgRequest;
+    friend class TPgSQLCopyIn;
 
     // The login, in ConnectLoop.cpp and Authentication.cpp.
     void LogIn(const TransportPlan& plan, const LoginOptions& login, TSSLMode mode);
@@ -140,6 +143,7 @@ private:
     void SetServerVersion(std::string_view version);
     void ReadParameterStatus(WireReader body);
     void ReadNotification(WireReader body);
+    bool ReadWhileListening();
     void CheckUsable() const;
     void Break() noexcept;  // the session is lost: close the connection and refuse everything from now on
     void DeliverNotices();
@@ -160,4 +164,9 @@ private:
     TPgErrors notices_;
     const Encoding* loginEncoding_ = nullptr;  // of error texts, until the login is done
     std::recursive_mutex mutex_;
+
+    std::mutex listenMutex_;  // the three below
+    bool isListening_ = false;
+    bool stopWanted_ = false;  // before Listen was called
+    bool stopSent_ = false;    // while it waits: the server will answer, and that wakes it
 };

@@ -1,8 +1,12 @@
 #include "pg/RecordSet.h"
 
+#include "access/FieldEncryption.h"
 #include "pg/Connection.h"
+#include "pg/ExtFieldsInfo.h"
 
 using enum TCursorState;
+
+TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
 TPgSQLRecordSet::~TPgSQLRecordSet() {
     try {
@@ -46,6 +50,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
         } else {
             for (int item = 0; item < iterations; ++item) RunOne(item, iterations == 1);
         }
+        if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
     } catch (...) {
         InitData();
         throw;
@@ -63,7 +68,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     if (inBlocks) {
         options.Portal = connection.GetProtocol().NewCursorName();
         options.RowLimit = FetchRows;
-    } else if (isOnly && !command_.IsSimple()) {
+    } else if (isOnly && !command_.IsSimple() && !FieldEncryption) {
         reader->OnRowsReady = OnRowsReady;
     }
     ClosePortal();
@@ -112,6 +117,7 @@ bool TPgSQLRecordSet::Fetch() {
             request.Run();
         }
         reader_->Finish();
+        if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
     } catch (...) {
         storage_->Items.resize(before);  // what was there stays readable
         ClosePortal();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "access/RecordSet.h"
@@ -10,6 +11,8 @@
 #include "pg/Command.h"
 #include "pg/RowReader.h"
 #include "pg/Types.h"
+
+class TPgExtFieldsInfoThread;
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -20,7 +23,7 @@
 //     if (rows.ReturnsRows()) Show(rows.GetStorage());
 class TPgSQLRecordSet final : public TVkRecordSet {
 public:
-    explicit TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
+    explicit TPgSQLRecordSet(TPgSQLConnection& connection);
     ~TPgSQLRecordSet() override;
 
     PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
@@ -30,13 +33,19 @@ public:
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
     // after the other, and the last one's rows stay.
-    void Execute(int iterations = 1);
+    void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
     void SetToEnd() override;
     // The value as an object of its server type, such as TPgNumeric; nullptr for types that have none.
     static Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record);
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;  // such an object as its text
+
+    // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
+    void StartExtFieldsInfo();
+    TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
+    Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
+    bool HasExactValue(const TFieldDesc& field) const override;
 
     bool ReturnsRows() const override { return returnsRows_; }
     void BreakFetch() override { breakFetch_ = true; }
@@ -52,10 +61,12 @@ private:
     void InternalClose() override;
     bool Fetch() override;
     bool CanFetch() const override { return !portal_.empty(); }
+    void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     std::unique_ptr<RowReader> NewReader();
     void RunOne(int item, bool isOnly);
     void ClosePortal();
+    std::set<std::uint32_t> GetFieldTables() const;
 
     TPgSQLCommand command_;
     std::unique_ptr<RowReader> reader_;  // of the open portal
@@ -63,4 +74,5 @@ private:
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;
+    std::unique_ptr<TPgExtFieldsInfoThread> extFieldsInfo_;
 };

@@ -1,3 +1,7 @@
+#include <cmath>
+
+#include "pg/Connection.h"
+#include "pg/Encoders.h"
 #include "pg/RecordSet.h"
 #include "pg/TypeCodes.h"
 #include "pg/values/Geometric.h"
@@ -117,4 +121,105 @@ Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& 
             if (const auto object = GetFieldObject(field, record)) return object->GetAsString();
             return TVkRecordSet::GetFieldAsVariant(field, record);
     }
+}
+
+// Values for statements
+
+namespace {
+
+// Server types whose cells are best handed on as objects: they lose nothing.
+bool HasObjects(TDataType type) { return type >= dtPgNumeric && type < dtPgArray && type != dtPgLargeObject; }
+
+// The cells of the common date and time types are shown in a zone; the server has to learn which.
+Ref<TCustomPgTimeStamp> NewMoment(const TPgSQLFieldDesc& field, const Cell& cell, std::int32_t shownZone) {
+    Ref<TCustomPgTimeStamp> moment;
+    if (field.DataType == dtDate) {
+        moment = New<TPgDate>();
+        moment->Days = std::isinf(cell.Number) ? (cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity)
+                                               : static_cast<std::int32_t>(cell.Number) + DayOf1899 - DayOf2000;
+    } else if (field.DataType == dtTime) {
+        moment = New<TPgTime>();
+        moment->Ticks = std::llround(cell.Number * static_cast<double>(PgDayTicks));
+    } else if (cell.Integer == SQLTimeStampInfinity || cell.Integer == SQLTimeStampMinusInfinity) {
+        moment = New<TPgTimeStamp>();
+        moment->Ticks = cell.Integer == SQLTimeStampInfinity ? PgInfinity : PgMinusInfinity;
+    } else if (cell.Integer < 0) {
+        throw EConvertError("The time stamp in " + field.Name + " is beyond the years 1 to 9999");
+    } else {
+        const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
+        if (field.TypeOID == oidTimeTZ) {
+            moment = New<TPgTime>();
+        } else {
+            moment = New<TPgTimeStamp>();
+            moment->Days = EncodePgDate(fields);
+        }
+        moment->Ticks = EncodePgTime(fields);
+    }
+    moment->HasTimeZone = field.TypeOID == oidTimeStampTZ || field.TypeOID == oidTimeTZ;
+    moment->TimeZoneOffset = moment->HasTimeZone ? shownZone : 0;
+    moment->SetIsNull(false);
+    return moment;
+}
+
+}  // namespace
+
+Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (cell.IsNull) return Variant::NullValue();
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    const bool isMoment = field.DataType == dtDate || field.DataType == dtTime || field.DataType == dtSQLTimeStamp;
+    if (column && isMoment) {
+        const auto zone = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+        return Ref<TSharedObject>(NewMoment(*column, cell, zone));
+    }
+    if (HasObjects(field.DataType)) return Ref<TSharedObject>(GetFieldObject(field, record));
+    return GetFieldAsVariant(field, record);
+}
+
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column) return false;
+    switch (command_.GetConnection().GetTypes().GetWireType(column->TypeOID)) {
+        // Shapes are compared by their area, if at all, and documents not at all.
+        case oidPoint:
+        case oidLSeg:
+        case oidPath:
+        case oidBox:
+        case oidPolygon:
+        case oidLine:
+        case oidCircle:
+        case oidJson:
+        case oidXml:
+        case oidRefCursor:
+        case oidTimeTZ:  // the zone it was stored with counts, but is not shown
+            return false;
+        case oidNumeric: {
+            constexpr int exactDigits = 15;
+            return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
+        }
+        default: {
+            const bool isVector = field.DataType > dtCursor && field.DataType < dtPgVoid;
+            return !isVector && field.DataType != dtPgGeometry && field.DataType != dtDateTime;
+        }
+    }
+}
+
+// Whatever can be sent to a column can be put into its field.
+void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column || field.DataType < dtGuid) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
+
+    auto& connection = command_.GetConnection();
+    const auto settings = connection.GetCodecSettings();
+    const auto type = connection.GetTypes().GetWireType(column->TypeOID);
+    const bool isBinary = CanWriteBinary(type, value) && FindDecoder(field.DataType, type, true);
+    const auto decode = FindDecoder(field.DataType, type, isBinary);
+    if (!decode) throw EConvertError("Cannot convert type");
+
+    ByteBuffer bytes;
+    WriteValue(bytes, value, type, isBinary, settings);
+    auto& memory = record.Records().Memory;
+    Cell cell;
+    decode(memory.Copy(AsText(bytes.Data())), cell, {settings, memory});
+    record.Cells()[field.FieldNo - 1] = cell;
 }

@@ -49,8 +49,8 @@ std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
 
     // Redshift has the catalog of an old server.
     if (!connection.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'f', 0, 0, null, null, ''",
-                            "string_to_array(textin(oidvectorout(p.proargtypes)), ' ')::oid[] || p.prorettype", condition, "1");
+        return fmt::sprintf(routinesSQL, "'f', 0, 0, null, null, ''", "p.proargtypes::oid[] || p.prorettype", condition,
+                            "n.nspname");
     }
     const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "'f'";
     const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);

@@ -108,7 +108,7 @@ public:
                 if (!(byName_ ? TakeNamed(param) : TakeNext(param)) && !LeaveOut(param)) return std::nullopt;
             }
         }
-        if (!byName_ && next_ != arguments_.size()) return std::nullopt;
+        if (byName_ ? HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
         return std::move(call_);
     }
 
@@ -125,6 +125,10 @@ private:
         }
         if (found != params.end()) return &*found;
         return routine_.HasResult() && EqualsNoCase(name, routine_.Result.Label) ? &routine_.Result : nullptr;
+    }
+
+    bool HasNameTwice() const {
+        return std::ranges::any_of(owners_, [this](const auto* owner) { return std::ranges::count(owners_, owner) > 1; });
     }
 
     void Take(const PgRoutineParam& param, std::size_t argument, bool isElement) {

@@ -48,11 +48,7 @@ private:
 
         TPgGisBaseGeom geometry{.Kind = info->Kind};
         std::string_view suffix = word.substr(info->Keyword.size());
-        const std::string_view behind = rest_;
-        if (suffix.empty() && !IsSuffix(suffix = ReadWord())) {
-            suffix = {};
-            rest_ = behind;
-        }
+        if (suffix.empty()) suffix = ReadSuffix();
         if (!suffix.empty()) {
             if (!IsSuffix(suffix)) throw Exception("Invalid command format: " + std::string(word));
             TakeDimension(EqualsNoCase(suffix, "M") ? XYM : suffix.size() == 2 ? XYZM : XYZ);
@@ -132,6 +128,12 @@ private:
         const std::string_view word = rest_.substr(0, static_cast<std::size_t>(end - rest_.begin()));
         rest_.remove_prefix(word.size());
         return word;
+    }
+    std::string_view ReadSuffix() {
+        const std::string_view before = rest_, word = ReadWord();
+        if (IsSuffix(word)) return word;
+        rest_ = before;
+        return {};
     }
     bool AcceptEmpty() {
         const std::string_view before = rest_;

@@ -1,0 +1,142 @@
+"""Runs the same work through several drivers in turn and prints each one's best time.
+
+The number in brackets is the time divided by that of the first driver. Only figures of one run compare.
+"""
+import asyncio
+import os
+import sys
+import time
+
+ROUNDS = 5
+HOST, PORT, DATABASE, USER, PASSWORD = (
+    os.environ[key] for key in ("PGHOST", "PGPORT", "PGDATABASE", "PGUSER", "PGPASSWORD"))
+
+MIXED = ("SELECT i, i * 1.5::float8, 'row number ' || i, i % 2 = 0, timestamp '2024-01-01' + i * interval '1 second'"
+         " FROM generate_series(1, 200000) i")
+INTEGERS = "SELECT i, i + 1, i + 2, i + 3, i + 4 FROM generate_series(1, 200000) i"
+TEXT = "SELECT repeat('x', 200) || i FROM generate_series(1, 100000) i"
+NUMERIC = "SELECT i * 1.25 FROM generate_series(1, 200000) i"
+POINT = "SELECT point(i, i * 0.5) FROM generate_series(1, 200000) i"
+
+CREATE = "CREATE TEMPORARY TABLE IF NOT EXISTS batch (a int8, b text)"
+BATCH = [(number, "v%d" % number) for number in range(20000)]
+
+
+class Postgresql:
+    def __init__(self):
+        import postgresql
+        self.open = lambda: postgresql.connect(Server=HOST, Port=PORT, Database=DATABASE, UserId=USER, Password=PASSWORD)
+        self.cursor = self.open().cursor()
+
+    def fetch(self, statement):
+        self.cursor.execute(statement).fetchall()
+
+    def small_queries(self, count):
+        for number in range(count):
+            self.cursor.execute("SELECT :n::int4 + 1", (number,)).fetchone()
+
+    def insert(self):
+        self.cursor.execute(CREATE)
+        self.cursor.execute("TRUNCATE batch")
+        self.cursor.executemany("INSERT INTO batch VALUES (:a, :b)", BATCH)
+
+    def connect(self, count):
+        for _ in range(count):
+            self.open().close()
+
+
+class Psycopg2:
+    def __init__(self):
+        import psycopg2
+        self.open = lambda: psycopg2.connect(host=HOST, port=PORT, dbname=DATABASE, user=USER, password=PASSWORD)
+        connection = self.open()
+        connection.autocommit = True
+        self.cursor = connection.cursor()
+
+    def fetch(self, statement):
+        self.cursor.execute(statement)
+        self.cursor.fetchall()
+
+    def small_queries(self, count):
+        for number in range(count):
+            self.cursor.execute("SELECT %s::int4 + 1", (number,))
+            self.cursor.fetchone()
+
+    def insert(self):
+        self.cursor.execute(CREATE)
+        self.cursor.execute("TRUNCATE batch")
+        self.cursor.executemany("INSERT INTO batch VALUES (%s, %s)", BATCH)
+
+    def connect(self, count):
+        for _ in range(count):
+            self.open().close()
+
+
+class Asyncpg:
+    """Each piece of work is one call of the event loop, so that the loop itself costs next to nothing."""
+
+    def __init__(self):
+        import asyncpg
+        self.run = asyncio.new_event_loop().run_until_complete
+        self.open = lambda: asyncpg.connect(host=HOST, port=PORT, database=DATABASE, user=USER, password=PASSWORD)
+        self.connection = self.run(self.open())
+
+    def fetch(self, statement):
+        self.run(self.connection.fetch(statement))
+
+    def small_queries(self, count):
+        async def work():
+            for number in range(count):
+                await self.connection.fetchrow("SELECT $1::int4 + 1", number)
+        self.run(work())
+
+    def insert(self):
+        async def work():
+            await self.connection.execute(CREATE)
+            await self.connection.execute("TRUNCATE batch")
+            await self.connection.executemany("INSERT INTO batch VALUES ($1, $2)", BATCH)
+        self.run(work())
+
+    def connect(self, count):
+        async def work():
+            for _ in range(count):
+                await (await self.open()).close()
+        self.run(work())
+
+
+DRIVERS = {"postgresql": Postgresql, "psycopg2": Psycopg2, "asyncpg": Asyncpg}
+
+WORK = {
+    "mixed_200k": lambda driver: driver.fetch(MIXED),
+    "ints_200k_x5": lambda driver: driver.fetch(INTEGERS),
+    "text_100k": lambda driver: driver.fetch(TEXT),
+    "small_3000": lambda driver: driver.small_queries(3000),
+    "executemany_20k": lambda driver: driver.insert(),
+    "connect_50": lambda driver: driver.connect(50),
+    "numeric_200k": lambda driver: driver.fetch(NUMERIC),
+    "point_200k": lambda driver: driver.fetch(POINT),
+}
+
+
+def measure(work, drivers):
+    """The best time of each driver. They take turns, because the machine is not equally fast at every moment."""
+    best = [float("inf")] * len(drivers)
+    for _ in range(ROUNDS):
+        for index, driver in enumerate(drivers):
+            started = time.perf_counter()
+            work(driver)
+            best[index] = min(best[index], time.perf_counter() - started)
+    return best
+
+
+def main():
+    names = sys.argv[1:] or list(DRIVERS)
+    drivers = [DRIVERS[name]() for name in names]
+    print("%-16s" % "ms" + "".join("%20s" % name for name in names))
+    for name, work in WORK.items():
+        best = measure(work, drivers)
+        print("%-16s" % name + "".join("%12.1f (%.2f) " % (1000 * value, value / best[0]) for value in best), flush=True)
+
+
+if __name__ == "__main__":
+    main()

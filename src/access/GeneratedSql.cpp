@@ -1,0 +1,76 @@
+#include "access/GeneratedSql.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "access/FieldEncryption.h"
+#include "runtime/Text.h"
+
+std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
+    const auto isTaken = [&](const TParamDesc& param) { return EqualsNoCase(param.Name, name); };
+    while (std::ranges::any_of(Params, isTaken)) name += "_" + std::to_string(Params.size() + 1);
+    Params.emplace_back(name).SetValue(std::move(value));
+    return ":" + name;
+}
+
+void TGeneratedSql::SetTo(TVkCommand& command) const {
+    command.AutoCreateParams = true;
+    command.SetSQL(Text);
+    auto rest = Params;
+    for (const auto& param : command.Params) {
+        const auto found = std::ranges::find_if(rest, [&](const auto& given) { return EqualsNoCase(given.Name, param->Name); });
+        if (found == rest.end()) continue;
+        *param = std::move(*found);
+        rest.erase(found);  // markers of one name may be parameters of their own
+    }
+}
+
+bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other) {
+    const auto &a = one.Cells()[field.FieldNo - 1], &b = other.Cells()[field.FieldNo - 1];
+    if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
+    if (a.Kind != b.Kind) return false;
+    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
+}
+
+// Markers need no quotes: a name with other characters gives way to the number of the field.
+std::string GetMarkerName(const TFieldDesc& field) {
+    const auto isPlain = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
+    const bool isName = std::ranges::all_of(field.Name, isPlain) && !std::isdigit(static_cast<unsigned char>(field.Name[0]));
+    return isName ? field.Name : "F" + std::to_string(field.FieldNo);
+}
+
+std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
+                          const std::function<std::string(const TFieldDesc&)>& getColumnName) {
+    std::string conditions;
+    for (const auto* field : fields) {
+        const bool isEncrypted = records.FieldEncryption && records.FieldEncryption->IsEncrypted(*field);
+        if (isEncrypted || !records.HasExactValue(*field)) throw Exception("Key fields not found");
+        conditions.append(conditions.empty() ? "" : " AND ").append(getColumnName(*field));
+        if (TData::GetNull(*field, record)) {
+            conditions += " IS NULL";
+        } else {
+            conditions += " = " + sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+        }
+    }
+    if (conditions.empty()) throw Exception("Key fields not found");
+    return conditions;
+}
+
+TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(info), text_(command.GetUserSQL()) {
+    const auto type = command.GetSQLType();
+    const bool isSelect = type == TParsedSQLType::qtSelect || type == TParsedSQLType::qtSelectProc;
+    if (!isSelect) throw Exception("Only SELECT statement is allowed");
+    TSQLParser lexer(text_, info.Lexer());
+    if (lexer.ToLexem(sySemicolon, true) != lkEnd) text_.resize(static_cast<std::size_t>(lexer.LexemPos()));
+    for (const auto& param : command.Params) params_.push_back(*param);
+}
+
+TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& some) const {
+    std::string selected, columns;
+    for (const auto* field : some) {
+        selected.append(selected.empty() ? "" : ", ").append(GetColumnName(*field));
+        selected.append(" AS ").append(info_.QuoteIfNeeded(field->Name));
+    }
+    for (const auto& field : fields) columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
+    return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
+}

@@ -1,0 +1,134 @@
+#include "access/Loader.h"
+
+#include <algorithm>
+
+#include "runtime/Text.h"
+
+namespace {
+
+bool HasPrecision(TDataType type) { return (type >= 7 && type <= 16) || (type >= 18 && type <= 20); }
+
+TVkLoaderColumn MakeColumn(const TFieldDesc& field) {
+    TVkLoaderColumn column{field.ActualName, field.ActualFieldNo, field.DataType, field.SubDataType};
+    if (HasPrecision(field.DataType)) {
+        column.Precision = field.Length;
+        column.Scale = field.Scale;
+    } else {
+        column.Size = field.Length;
+    }
+    return column;
+}
+
+}  // namespace
+
+int TVkLoaderColumns::IndexOf(std::string_view name) const {
+    const auto found = std::ranges::find_if(*this, [&](const auto& column) { return EqualsNoCase(column.Name, name); });
+    return found == end() ? -1 : static_cast<int>(found - begin());
+}
+
+TVkLoaderColumn& TVkLoaderColumns::GetColumn(std::string_view name) {
+    const int index = IndexOf(name);
+    if (index < 0) throw Exception("Invalid column name");
+    return (*this)[static_cast<std::size_t>(index)];
+}
+
+// Columns
+
+std::string TVkLoader::GetTableSQL() const {
+    if (Trim(TableName).empty()) throw Exception("TableName must be defined");
+    return info_.NormalizeName(Trim(TableName));
+}
+
+std::string TVkLoader::GetColumnsSQL(std::string_view separator) const {
+    std::string list;
+    for (const auto& column : Columns) {
+        if (!list.empty()) list += separator;
+        list += column.ActualFieldNo < 0 ? info_.NormalizeName(column.Name, QuoteNames) : info_.QuoteIfNeeded(column.Name);
+    }
+    return list;
+}
+
+void TVkLoader::CreateColumnsFromTable() {
+    Reset();
+    GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
+    rows_->Open();
+    Columns.clear();
+    for (const auto& field : rows_->Fields()) {
+        if (!SkipReadOnlyFields || !field->ReadOnly) Columns.push_back(MakeColumn(*field));
+    }
+    rows_->Close();
+}
+
+// Rows
+
+void TVkLoader::Prepare() {
+    GetTableSQL();
+    Reset();
+    InternalPrepare();
+    values_.resize(Columns.size());
+    started_ = true;
+}
+
+void TVkLoader::PutColumnData(int column, std::int64_t row, Variant value) {
+    if (column < 0 || static_cast<std::size_t>(column) >= Columns.size()) throw Exception("Invalid column number");
+    const auto present = loadedRows_ + 1;
+    if (row != present && !(inRow_ && row == present + 1)) throw Exception("Invalid row number");
+    if (!started_) throw Exception("The PutColumnData method must be called from the OnPutData event only");
+    if (row != present) FlushRow();
+    inRow_ = true;
+    values_.at(static_cast<std::size_t>(column)) = std::move(value);
+}
+
+void TVkLoader::FlushRow() {
+    if (!inRow_) return;
+    WriteRow(values_);
+    ++loadedRows_;
+    inRow_ = false;
+    if (ClearValuesAfterRow) ClearValues();
+}
+
+void TVkLoader::DiscardRow() {
+    inRow_ = false;
+    ClearValues();
+}
+
+void TVkLoader::ClearValues() { std::ranges::fill(values_, Variant()); }
+
+void TVkLoader::Finish() {
+    if (!started_) throw Exception("There is no load to finish");
+    FlushRow();
+    InternalFinish();
+    started_ = false;
+}
+
+void TVkLoader::Reset() {
+    started_ = inRow_ = false;
+    loadedRows_ = 0;
+    values_.clear();
+    InternalReset();
+}
+
+// One INSERT for each row
+
+void TVkSimpleLoader::InternalPrepare() {
+    auto& command = GetCommand();
+    command.AutoCreateParams = false;
+    command.Params.Clear();
+    std::string markers;
+    for (const auto& column : Columns) {
+        auto param = std::make_unique<TParamDesc>(column.Name);
+        param->DataType = column.DataType;
+        param->Size = column.Size;
+        param->Direction = TParamDirection::pdInput;
+        command.Params.Add(std::move(param));
+        markers += markers.empty() ? "?" : ",?";
+    }
+    command.SetSQL("INSERT INTO " + GetTableSQL() + "(" + GetColumnsSQL(",") + ") VALUES (" + markers + ")");
+    command.Prepare();
+}
+
+void TVkSimpleLoader::WriteRow(std::span<const Variant> values) {
+    auto& command = GetCommand();
+    for (int i = 0; i < command.Params.Count(); ++i) command.Params[i].SetValue(values[static_cast<std::size_t>(i)]);
+    command.Execute();
+}

@@ -1,0 +1,118 @@
+#include "access/SmartFetch.h"
+
+#include <algorithm>
+
+namespace {
+
+bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
+
+// The text of a value moves to the memory of its new record.
+Cell CopyCell(const Cell& from, Arena& memory) {
+    Cell cell = from;
+    if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(memory.Copy(cell.Text()));
+    return cell;
+}
+
+}  // namespace
+
+TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
+    : records_(std::move(query)), info_(info), query_(records_->GetCommand(), info) {
+    records_->FetchAll = true;
+}
+
+void TSmartFetch::Run(const TGeneratedSql& sql) const {
+    sql.SetTo(records_->GetCommand());
+    records_->Execute();
+}
+
+// Opening
+
+void TSmartFetch::InternalOpen() {
+    InternalClose();  // what a failed attempt has left
+    Run(query_.SelectNothing());
+    storage_ = records_->GetStorage();  // which has the fields, and will have the records
+    for (const auto& field : Fields()) all_.push_back(field.get());
+    keyFields_ = FindUpdatingTable(*records_, query_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    const bool areExact = std::ranges::all_of(keyFields_, [this](const auto* field) { return records_->HasExactValue(*field); });
+    if (keyFields_.empty() || !areExact) throw ESmartFetchError("Key fields not found");
+
+    firstFields_ = keyFields_;
+    for (const auto* field : ParseFieldNames(Fields(), PrefetchedFields, info_)) {
+        if (!Contains(firstFields_, *field)) firstFields_.push_back(field);
+    }
+    ReadKeys();
+}
+
+void TSmartFetch::ReadKeys() {
+    Run(query_.Select(Fields(), firstFields_));
+    for (const auto* row : records_->GetStorage()->Items) {
+        auto* item = storage_->AppendItem();
+        for (std::size_t i = 0; i < firstFields_.size(); ++i) {
+            item->Cells()[firstFields_[i]->FieldNo - 1] = CopyCell(row->Cells()[i], storage_->Memory);
+        }
+        indexes_[item] = items_.size();
+        items_.push_back(item);
+    }
+    isFetched_.assign(items_.size(), false);
+    records_->Close();
+}
+
+void TSmartFetch::InternalClose() {
+    for (auto* fields : {&all_, &keyFields_, &firstFields_}) fields->clear();
+    items_.clear();
+    indexes_.clear();
+    isFetched_.clear();
+    records_->Close();
+}
+
+// Reading the rest of a record
+
+Variant TSmartFetch::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    if (!Contains(firstFields_, field)) CheckRecordFetched(record);
+    return records_->GetFieldAsVariant(field, record);
+}
+
+void TSmartFetch::CheckRecordFetched(const Item& record) const {
+    const auto found = indexes_.find(&record);
+    const bool isComplete = found == indexes_.end() || isFetched_[found->second];  // a copy has what it was given
+    if (isComplete) return;
+    ReadGroup(GetGroup(found->second));
+    if (!isFetched_[found->second]) throw ESmartFetchError("Record is not found");
+}
+
+// The record, those behind it, and where the end is near some in front of it.
+std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
+    std::vector<std::size_t> group;
+    const auto size = static_cast<std::size_t>(std::max(FetchRows, 1));
+    for (auto i = index; i < items_.size() && group.size() < size && !isFetched_[i]; ++i) group.push_back(i);
+    for (auto i = index; i > 0 && group.size() < size && !isFetched_[i - 1]; --i) group.push_back(i - 1);
+    return group;
+}
+
+void TSmartFetch::ReadGroup(const std::vector<std::size_t>& group) const {
+    auto sql = query_.Select(Fields(), all_);
+    std::string conditions;
+    for (const auto index : group) {
+        conditions.append(conditions.empty() ? "(" : " OR (");
+        conditions += GetConditions(sql, *records_, keyFields_, *items_[index], &TSubquery::GetColumnName) + ")";
+    }
+    sql.Text += "\nWHERE " + conditions;
+    Run(sql);
+    for (const auto* row : records_->GetStorage()->Items) TakeRow(*row, group);
+    records_->Close();
+}
+
+void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group) const {
+    const auto isRow = [&](std::size_t index) {
+        const auto hasValue = [&](const auto* field) { return HasSameValue(*field, *items_[index], row); };
+        return !isFetched_[index] && std::ranges::all_of(keyFields_, hasValue);
+    };
+    const auto found = std::ranges::find_if(group, isRow);
+    if (found == group.end()) throw ESmartFetchError("Several records have the same key fields");
+    auto* cells = items_[*found]->Cells();
+    for (const auto* field : all_) {
+        const int i = field->FieldNo - 1;
+        if (!Contains(firstFields_, *field)) cells[i] = CopyCell(row.Cells()[i], storage_->Memory);
+    }
+    isFetched_[*found] = true;
+}

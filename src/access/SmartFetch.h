@@ -1,0 +1,51 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "access/GeneratedSql.h"
+
+class ESmartFetchError : public Exception {
+public:
+    using Exception::Exception;
+};
+
+// The rows of a large query, of which only a part will be looked at. Opening it reads the key fields of all rows. The other
+// fields of a record come when one of them is asked for, together with those of some neighbours.
+//
+//     auto query = std::make_unique<TPgSQLRecordSet>(connection);
+//     query->GetCommand().SetSQL("SELECT * FROM books ORDER BY title");
+//     TSmartFetch books(std::move(query), PgSQLInfo);
+//     books.Open();
+class TSmartFetch final : public TMemData {
+public:
+    TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
+
+    std::string KeyFields;         // separated by ";"; empty: the primary keys of all tables in the query
+    std::string PrefetchedFields;  // read with the keys. Only these two kinds can be sorted and filtered by
+    int FetchRows = 25;            // records that are read together
+
+    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    // For those who copy a record or look at its cells. Raises "Record is not found" when the server has it no more.
+    void CheckRecordFetched(const Item& record) const;
+
+private:
+    void InternalOpen() override;
+    void InternalClose() override;
+
+    void Run(const TGeneratedSql& sql) const;
+    void ReadKeys();
+    std::vector<std::size_t> GetGroup(std::size_t index) const;
+    void ReadGroup(const std::vector<std::size_t>& group) const;
+    void TakeRow(const Item& row, const std::vector<std::size_t>& group) const;
+
+    const std::unique_ptr<TVkRecordSet> records_;  // runs the statements
+    const TSQLInfo& info_;
+    const TSubquery query_;
+    TFieldList all_, keyFields_, firstFields_;  // the last ones are read at the beginning
+    std::vector<Item*> items_;                  // in the order of the query
+    std::unordered_map<const Item*, std::size_t> indexes_;
+    mutable std::vector<bool> isFetched_;
+};

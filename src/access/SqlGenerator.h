@@ -1,0 +1,70 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "access/GeneratedSql.h"
+#include "access/RecordSet.h"
+
+// Writes the statements that bring changes to the records of a query back to a table, and those that read records again.
+//
+//     TCustomPgSQLGenerator generator(records);
+//     records.SetCachedUpdates(true);
+//     records.OnApplyRecord = [&](const TRecordUpdate& update) {
+//         const auto sql = generator.GenerateSQL(update);
+//         if (sql.Text.empty()) return TUpdateRecAction::urApplied;  // nothing that the table has was changed
+//         sql.SetTo(command);
+//         command.Execute();
+//         return TUpdateRecAction::urApplied;
+//     };
+//
+// A record is found by its key fields. Where there are none, all fields that come from the table must be as they were.
+// "Key fields not found" is raised when that would not tell it from others.
+class TSQLGenerator {
+public:
+    virtual ~TSQLGenerator() = default;
+    TSQLGenerator(const TSQLGenerator&) = delete;
+    TSQLGenerator& operator=(const TSQLGenerator&) = delete;
+
+    bool QuoteNames = false;  // also those that need no quotes
+
+    // Which table, and its key.
+    void SetOptions(TUpdatingTableOptions options);
+    const TUpdatingTable& GetUpdatingTable();
+
+    // Without a table there is no statement, and no UPDATE without a change.
+    // With modifiedFieldsOnly an INSERT leaves nulls to the defaults of their columns, unless the record says SetChanged.
+    TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
+    TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
+    TGeneratedSql GenerateDeleteSQL(const Item& record);
+    TGeneratedSql GenerateSQL(const TRecordUpdate& update);  // one of them
+
+    // Reading a record again: what it has of the table, or all of it as the query gives it. Columns are called as the fields.
+    TGeneratedSql GenerateRefreshSQL(const Item& record);
+    TGeneratedSql GenerateRefreshQuickSQL(const Item& record);
+    // The keys of all records that the query finds now, ordered by them.
+    TGeneratedSql GenerateRefreshCheckDeletedSQL();
+
+protected:
+    TSQLGenerator(TVkRecordSet& records, const TSQLInfo& info) : records_(records), info_(info) {}
+
+    // What an INSERT writes for a field in place of its value; empty: the value.
+    virtual std::string GetInsertExpression(const TFieldDesc&) { return {}; }
+    // What stands behind an INSERT or UPDATE.
+    virtual std::string GetReturningClause(bool /*isInsert*/) { return {}; }
+
+    std::string GetTableName(std::string_view name) const { return info_.NormalizeName(name, QuoteNames); }
+    std::string GetColumnName(const TFieldDesc& field) const;
+    // What finds the record in the table.
+    std::string GenerateConditions(TGeneratedSql& sql, const Item& record);
+
+    TVkRecordSet& records_;
+    const TSQLInfo& info_;
+
+private:
+    std::string AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const;
+
+    TUpdatingTableOptions options_;
+    TUpdatingTable table_;
+    std::weak_ptr<const RecordStorage> described_;  // the records whose fields table_ refers to
+};

@@ -1,0 +1,180 @@
+#include <cmath>
+
+#include "data/ConvertCopy.h"
+#include "data/Data.h"
+#include "data/SqlTimeStamp.h"
+#include "data/Vector.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+using enum TCompareOption;
+
+namespace {
+
+template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
+
+// Values that are compared in the same way.
+enum class Family { Other, Text, Boolean, Integer, Number, Moment, TimeStamp, Bytes, Variant, Vector };
+
+bool IsNumeric(Family family) { return family >= Family::Integer && family <= Family::Moment; }
+
+Family FamilyOf(TDataType type) {
+    switch (type) {
+        case dtString:
+        case dtHeapString:
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedChar:
+        case dtFixedWideChar:
+        case dtMemo:
+        case dtWideMemo:
+        case dtGuid:
+            return Family::Text;
+        case dtInt8:
+        case dtInt16:
+        case dtInt32:
+        case dtInt64:
+        case dtUInt8:
+        case dtUInt16:
+        case dtUInt32:
+        case dtUInt64:
+            return Family::Integer;
+        case dtBoolean:
+            return Family::Boolean;
+        case dtSingle:
+        case dtFloat:
+        case dtCurrency:
+        case dtBCD:
+        case dtFMTBCD:
+            return Family::Number;
+        case dtDate:
+        case dtTime:
+        case dtDateTime:
+            return Family::Moment;
+        case dtSQLTimeStamp:
+        case dtSQLTimeStampOffset:
+            return Family::TimeStamp;
+        case dtBytes:
+        case dtVarBytes:
+        case dtHeapVarBytes:
+        case dtBlob:
+            return Family::Bytes;
+        case dtVariant:
+            return Family::Variant;
+        default:
+            return type >= 42 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
+    }
+}
+
+std::string TextOf(const Cell& cell, TDataType type) {
+    const auto format = [&](std::string_view pattern) { return FormatDateTime(pattern, DecodeDateTime({cell.Number})); };
+    switch (type) {
+        case dtDate:
+            return format("ddddd");
+        case dtTime:
+            return format("tt");
+        case dtSQLTimeStamp:
+        case dtSQLTimeStampOffset:
+            return SQLTimeStampToStr(UnpackTimeStamp(cell.Integer), {});
+        default:
+            return TData::GetDataAsVariant(cell, type).ToText();
+    }
+}
+
+// UTF-8 texts are by far the most frequent ones, and are looked at where they are.
+std::string_view LoadText(const Cell& cell, TDataType type, std::string& memory) {
+    if (FamilyOf(type) == Family::Text && !IsWideText(type) && type != dtFixedWideChar) return cell.Text();
+    memory = TextOf(cell, type);
+    return memory;
+}
+
+int CompareTexts(const Cell& a, TDataType aType, const Cell& b, TDataType bType, TCompareOptions options) {
+    for (const auto type : {aType, bType}) {
+        if (type == dtGuid || type == dtBCD || type == dtFMTBCD) options.Insert(coCaseInsensitive);
+    }
+    std::string aMemory, bMemory;
+    return CompareStrings(LoadText(a, aType, aMemory), LoadText(b, bType, bMemory), options);
+}
+
+double FloatOf(const Cell& cell, TDataType type) {
+    return FamilyOf(type) == Family::Integer ? static_cast<double>(cell.Integer) : TData::GetDataAsVariant(cell, type).ToDouble();
+}
+
+int CompareNumbers(const Cell& a, TDataType aType, const Cell& b, TDataType bType) {
+    const Family family = FamilyOf(aType), other = FamilyOf(bType);
+    if (family == other && (family == Family::Integer || (aType == dtBCD && bType == dtBCD))) return Order(a.Integer, b.Integer);
+    if (aType == dtFMTBCD && bType == dtFMTBCD) {
+        return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), {});
+    }
+    const double left = FloatOf(a, aType), right = FloatOf(b, bType);
+    // Day counts of the same millisecond may differ a little.
+    const bool isMoment = family == Family::Moment || other == Family::Moment;
+    if (isMoment && std::fabs(left - right) <= 1.15e-08) return 0;
+    // What is not a number comes last.
+    if (std::isnan(left) || std::isnan(right)) return Order(std::isnan(left), std::isnan(right));
+    return Order(left, right);
+}
+
+TSQLTimeStamp UtcOf(const Cell& cell, TDataType type) {
+    const TSQLTimeStamp stamp = UnpackTimeStamp(cell.Integer);
+    if (type == dtSQLTimeStamp) return stamp;
+    const auto minutes = static_cast<std::int32_t>(cell.Length);
+    return ToUtc({stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(minutes % 60)});
+}
+
+// Fixed-length bytes may have been filled up with zeros.
+int CompareBytes(const Cell& a, TDataType aType, const Cell& b, TCompareOptions options) {
+    std::string_view aBytes = a.Text(), bBytes = b.Text();
+    if (aType == dtBytes) {
+        const auto cut = [](std::string_view& longer, std::size_t size) {
+            while (longer.size() > size && longer.back() == '\0') longer.remove_suffix(1);
+        };
+        cut(aBytes, bBytes.size());
+        cut(bBytes, aBytes.size());
+    }
+    return CompareBinary(aBytes, bBytes, options);
+}
+
+int CompareVectors(const Cell& a, const Cell& b, TDataType type) {
+    const auto load = [type](const Cell& cell) {
+        auto vector = New<TVkVector>(type);
+        vector->ReadText(cell.Text());
+        return vector;
+    };
+    return Order(Compare(*load(a), *load(b)), 0);
+}
+
+}  // namespace
+
+int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                     TCompareOptions options) const {
+    const Family family = FamilyOf(aType), other = FamilyOf(bType);
+    if (family == Family::Text || other == Family::Text) return CompareTexts(a, aType, b, bType, options);
+
+    if (IsNumeric(family) && IsNumeric(other)) return CompareNumbers(a, aType, b, bType);
+    if (family == other) {
+        switch (family) {
+            case Family::Boolean:
+                return Order(a.Integer != 0, b.Integer != 0);
+            case Family::TimeStamp:
+                return Order(UtcOf(a, aType), UtcOf(b, bType));
+            case Family::Bytes:
+                return CompareBytes(a, aType, b, options);
+            case Family::Variant:
+                return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), options);
+            case Family::Vector:
+                if (aType == bType) return CompareVectors(a, b, aType);
+                break;
+            default:
+                break;
+        }
+    }
+    throw Exception("Internal error in TData.InternalCompareFieldValuer.\r\nInvalid ValueType: " + std::to_string(aType));
+}
+
+int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
+    const bool aIsNull = GetNull(field, a), bIsNull = GetNull(field, b);
+    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
+    const auto index = field.FieldNo - 1;
+    return InternalCompareFieldValue(a.Cells()[index], field.DataType, b.Cells()[index], field.DataType, options);
+}

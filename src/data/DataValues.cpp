@@ -1,0 +1,334 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "data/Condition.h"
+#include "data/ConvertCopy.h"
+#include "data/Data.h"
+#include "data/VariantObject.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+// Reading
+
+namespace {
+
+constexpr std::size_t ExtendedSize = 10;
+
+Bytes BytesOf(std::string_view text) {
+    const auto bytes = AsBytes(text);
+    return {bytes.begin(), bytes.end()};
+}
+
+std::u16string WideTextOf(std::string_view units) {
+    std::u16string text(units.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
+    return text;
+}
+
+template <class T> T ValueOf(std::string_view bytes) {
+    T value{};
+    std::memcpy(&value, bytes.data(), std::min(bytes.size(), sizeof value));
+    return value;
+}
+
+}  // namespace
+
+Variant TData::GetDataAsVariant(const Cell& cell, TDataType type) {
+    if (cell.IsNull) return Variant::NullValue();
+    switch (type) {
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtMemo:
+            return cell.Text();
+        case dtGuid:
+            return cell.Length == 0 ? "{00000000-0000-0000-0000-000000000000}" : cell.Text();
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+        case dtWideMemo:
+            return WideTextOf(cell.Text());
+        case dtBytes:
+        case dtVarBytes:
+        case dtHeapVarBytes:
+        case dtBlob:
+            return BytesOf(cell.Text());
+        case dtInt8:
+            return static_cast<std::int8_t>(cell.Integer);
+        case dtInt16:
+            return static_cast<std::int16_t>(cell.Integer);
+        case dtInt32:
+            return static_cast<std::int32_t>(cell.Integer);
+        case dtInt64:
+            return cell.Integer;
+        case dtUInt8:
+            return static_cast<std::uint8_t>(cell.Integer);
+        case dtUInt16:
+            return static_cast<std::uint16_t>(cell.Integer);
+        case dtUInt32:
+            return static_cast<std::uint32_t>(cell.Integer);
+        case dtUInt64:
+            return static_cast<std::uint64_t>(cell.Integer);
+        case dtBoolean:
+            return cell.Integer != 0;
+        case dtSingle:
+            return static_cast<float>(cell.Number);
+        case dtFloat:
+        case dtCurrency:
+            return cell.Number;
+        case dtExtended:
+            return static_cast<double>(ValueOf<long double>(cell.Text()));
+        case dtBCD:
+            return Currency{cell.Integer};
+        case dtFMTBCD:
+            return ValueOf<TBcd>(cell.Text());
+        case dtDate:
+        case dtTime:
+        case dtDateTime:
+            return DateTime{cell.Number};
+        case dtSQLTimeStamp:
+        case dtSQLTimeStampOffset:
+            return UnpackTimeStamp(cell.Integer);
+        case dtVariant:
+        case dtObject:
+        case dtArray:
+            if (cell.Kind != CellKind::Object) return cell.Text();
+            if (const auto* variant = dynamic_cast<const TVariantObject*>(cell.Object)) return variant->Value;
+            return Ref<TSharedObject>(cell.Object);
+        default:
+            throw EConvertError("Cannot convert type " + std::to_string(type));
+    }
+}
+
+namespace {
+
+std::string ConvertEOL(std::string_view text) {
+    std::string result;
+    char previous = '\0';
+    for (const char c : text) {
+        if (c == '\n' && previous != '\r') result += '\r';
+        result += previous = c;
+    }
+    return result;
+}
+
+}  // namespace
+
+Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    const Variant value = GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType);
+    if (!value.IsText() || !NeedConvertEOL()) return value;
+    const std::string text = ConvertEOL(value.ToText());
+    return value.Get<std::string>() ? Variant(text) : Variant(DecodeUtf8(text));
+}
+
+// Writing
+
+namespace {
+
+[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+
+const Variant& CheckIsNumber(const Variant& value) {
+    const bool isNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
+    if (!isNumber) RaiseCannotConvert();
+    return value;
+}
+
+template <class T> std::int64_t IntegerOf(const Variant& value) { return NarrowTo<T>(CheckIsNumber(value).ToInt64()); }
+
+// Halves away from zero.
+double RoundToScale(int scale, double value) {
+    if (scale <= 0 || !std::isnormal(value) || std::fabs(value) >= 0x1p50) return value;
+    const double factor = std::pow(10, scale), scaled = value * factor;
+    return scaled == std::trunc(scaled) ? value : std::trunc(scaled + std::copysign(0.5, scaled)) / factor;
+}
+
+double FloatOf(const Variant& value, int scale) {
+    const double number = CheckIsNumber(value).ToDouble();
+    return RoundToScale(scale, number);
+}
+
+// Its first characters, or all of them when length is 0.
+std::string_view CutToLength(std::string_view text, int length) {
+    if (length <= 0 || text.size() <= static_cast<std::size_t>(length)) return text;
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) {
+        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
+        if (startsCharacter && length-- == 0) break;
+    }
+    return text.substr(0, end);
+}
+
+std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
+    const auto* wide = value.Get<std::u16string>();
+    const std::u16string all = wide ? *wide : DecodeUtf8(value.ToText());
+    const auto text = length > 0 ? CutText(std::u16string_view(all), static_cast<std::size_t>(length)) : all;
+    return memory.Copy(AsText(std::as_bytes(std::span(text))));
+}
+
+std::string_view StoreBytes(Arena& memory, const Variant& value, int length) {
+    const auto* bytes = value.Get<Bytes>();
+    VK_ASSERT(bytes, "Invalid VType", "MemData");
+    VK_ASSERT(length <= 0 || bytes->size() <= static_cast<std::size_t>(length), "Invalid data size", "MemData");
+    return memory.Copy(AsText(*bytes));
+}
+
+TBcd BcdOf(const Variant& value) {
+    TBcd bcd;
+    if (!TryTextToBcd(value.ToText(), bcd)) throw EConvertError("\"" + value.ToText() + "\" is an invalid number");
+    return bcd;
+}
+
+TSQLTimeStamp TimeStampOf(const Variant& value) {
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return *stamp;
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return *stamp;
+    if (value.IsText()) {
+        if (const auto parsed = TryParseDateTime(value.ToText())) return ToSQLTimeStamp(parsed->Fields);
+    }
+    return ToSQLTimeStamp(DecodeDateTime(value.ToDateTime()));
+}
+
+int ZoneMinutesOf(const Variant& value) {
+    const auto* stamp = value.Get<TSQLTimeStampOffset>();
+    return stamp ? stamp->TimeZoneHour * 60 + stamp->TimeZoneMinute : 0;
+}
+
+}  // namespace
+
+void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    if (field.Constraint) field.Constraint->CheckValue(*this, record, value);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+    if (isNull) {
+        record.Records().SetObject(cell, nullptr);
+    } else {
+        PutDataFromVariant(field, record, value, noRounding);
+    }
+}
+
+void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    auto& memory = record.Records().Memory;
+    const int scale = noRounding ? 0 : field.Scale;
+    Cell cell;
+    switch (field.DataType) {
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtGuid:
+            cell.SetSlice(memory.Copy(CutToLength(value.ToText(), field.Length)));
+            break;
+        case dtMemo:
+            cell.SetSlice(memory.Copy(value.ToText()));
+            break;
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+            cell.SetSlice(StoreWideText(memory, value, field.Length));
+            break;
+        case dtWideMemo:
+            cell.SetSlice(StoreWideText(memory, value, 0));
+            break;
+        case dtBytes:
+        case dtVarBytes:
+            cell.SetSlice(StoreBytes(memory, value, field.Length));
+            break;
+        case dtHeapVarBytes:
+            cell.SetSlice(StoreBytes(memory, value, 0));
+            break;
+        case dtBlob:
+            cell.SetSlice(value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText()));
+            break;
+        case dtInt8:
+            cell.SetInteger(IntegerOf<std::int8_t>(value));
+            break;
+        case dtInt16:
+            cell.SetInteger(IntegerOf<std::int16_t>(value));
+            break;
+        case dtInt32:
+            cell.SetInteger(IntegerOf<std::int32_t>(value));
+            break;
+        case dtInt64:
+            cell.SetInteger(IntegerOf<std::int64_t>(value));
+            break;
+        case dtUInt8:
+            cell.SetInteger(IntegerOf<std::uint8_t>(value));
+            break;
+        case dtUInt16:
+            cell.SetInteger(IntegerOf<std::uint16_t>(value));
+            break;
+        case dtUInt32:
+            cell.SetInteger(IntegerOf<std::uint32_t>(value));
+            break;
+        case dtUInt64:
+            cell.SetInteger(static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64()));
+            break;
+        case dtBoolean:
+            cell.SetInteger(value.Get<bool>() ? value.ToBool() : CheckIsNumber(value).ToBool());
+            break;
+        case dtSingle:
+            cell.SetNumber(static_cast<float>(FloatOf(value, scale)));
+            break;
+        case dtFloat:
+        case dtCurrency:
+            cell.SetNumber(FloatOf(value, scale));
+            break;
+        case dtExtended: {
+            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
+            cell.SetSlice(memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize}));
+            break;
+        }
+        case dtBCD: {
+            const auto* money = value.Get<Currency>();
+            cell.SetInteger(money ? money->Units : ToCurrency(value.ToExtended()).Units);
+            break;
+        }
+        case dtFMTBCD: {
+            const TBcd bcd = BcdOf(value);
+            cell.SetSlice(memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd}));
+            break;
+        }
+        case dtDate:
+        case dtTime:
+        case dtDateTime:
+            cell.SetNumber(value.ToDateTime().Days);
+            break;
+        case dtSQLTimeStamp:
+            cell.SetInteger(PackTimeStamp(TimeStampOf(value)));
+            break;
+        case dtSQLTimeStampOffset:
+            cell.SetInteger(PackTimeStamp(TimeStampOf(value)), static_cast<std::uint32_t>(ZoneMinutesOf(value)));
+            break;
+        case dtVariant:
+            return record.Records().SetObject(record.Cells()[field.FieldNo - 1], New<TVariantObject>(value));
+        default:
+            RaiseCannotConvert();
+    }
+    record.Cells()[field.FieldNo - 1] = cell;
+}
+
+// Large values
+
+namespace {
+
+void CheckIsBlob(const TFieldDesc& field) {
+    if (!GetDataTypeInfo(field.DataType).IsBlob) throw Exception("Field is not BLOB");
+}
+
+}  // namespace
+
+Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
+    CheckIsBlob(field);
+    auto blob = New<TBlob>(field.DataType == dtWideMemo);
+    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(record.Cells()[field.FieldNo - 1].Text()));
+    blob->EnableRollback();
+    return blob;
+}
+
+void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    CheckIsBlob(field);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    cell.SetNull();
+    if (blob.IsNull()) return;
+    blob.SetIsUnicode(field.DataType == dtWideMemo);
+    cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <utility>
+
+#include "data/RecordStorage.h"
+
+// A record of its own, to be filled or changed and then stored. It keeps the records it was made for alive.
+class RecBuf {
+public:
+    explicit RecBuf(std::shared_ptr<RecordStorage> records);           // all values null
+    RecBuf(std::shared_ptr<RecordStorage> records, const Item& from);  // a copy
+    RecBuf(RecBuf&&) = default;
+    ~RecBuf();
+
+    operator const Item&() const { return *GetItem(); }
+    Cell* Cells() { return GetItem()->Cells(); }
+    RecordStorage& Records() const { return *records_; }
+
+private:
+    Item* GetItem() const { return reinterpret_cast<Item*>(memory_.get()); }
+
+    std::shared_ptr<RecordStorage> records_;
+    std::unique_ptr<std::byte[]> memory_;
+};

@@ -1,0 +1,313 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <exception>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "runtime/Error.h"
+#include "runtime/Sync.h"
+
+// Connections that stay open between their uses.
+//
+//     IdlePools<TPgSQLConnection, Key> pools;
+//     auto lease = pools.FindPool(key)->Take();
+//     if (!lease.Connection) lease.Connection = Open();  // none was idle
+//     ...
+//     lease.GiveBack();                                  // a lease that just ends closes its connection
+//
+// T has CheckIsValid(), which asks the server, Disconnect() and GetConnectTime(). Key has Equals(key) and says what the pool
+// does:
+//     int MinPoolSize                  so many idle connections stay, however long nobody needs them
+//     int MaxPoolSize, bool Overflow   the limit for all connections, or with overflow for the idle ones only
+//     int ConnectionLifeTime           milliseconds after which a connection is used no more; 0: no limit
+//     bool Validate                    asks the server before each use
+//     bool LooksOpen(T&)               false when the connection is known to be lost, without asking the server
+//     void Reset(T&)                   makes it as good as new; raises when that fails
+//
+// Nothing here waits for a server while it holds a lock, so a dead one holds up only those who use it.
+template <class T, class Key> class IdlePool : public std::enable_shared_from_this<IdlePool<T, Key>> {
+    struct Stamp {
+        unsigned Version = 0;  // that of the pool when the connection was known to be good
+        unsigned Round = 0;    // the last one before the connection came back
+    };
+    struct Entry {
+        std::shared_ptr<T> Connection;
+        Stamp Since;
+    };
+
+public:
+    // A connection in use, and its place among the MaxPoolSize.
+    class Lease {
+    public:
+        Lease() = default;
+        Lease(Lease&&) noexcept = default;
+        Lease& operator=(Lease&& other) noexcept {
+            std::swap(Connection, other.Connection);
+            std::swap(pool_, other.pool_);
+            std::swap(version_, other.version_);
+            return *this;
+        }
+        ~Lease() {
+            if (pool_) pool_->Close({std::move(Connection), {}});
+        }
+
+        std::shared_ptr<T> Connection;
+        explicit operator bool() const { return pool_ != nullptr; }
+
+        // Ends the lease. False: the connection was not fit for another use and is closed.
+        bool GiveBack() {
+            const auto pool = std::exchange(pool_, nullptr);
+            return pool && pool->TakeBack({std::exchange(Connection, nullptr), {version_, 0}});
+        }
+
+    private:
+        friend class IdlePool;
+
+        std::shared_ptr<IdlePool> pool_;
+        unsigned version_ = 0;
+    };
+
+    explicit IdlePool(std::shared_ptr<const Key> key) : key_(std::move(key)) {}
+
+    const Key& GetKey() const { return *key_; }
+
+    // An idle connection, or none: then the caller opens one. Without overflow it waits while all are in use.
+    Lease Take() {
+        if (key_->MaxPoolSize <= 0 && !key_->Overflow) throw Exception("Maximum connections reached in pool");
+        Lease lease;
+        Entry entry;
+        bool isCurrent;
+        {
+            std::unique_lock lock(mutex_);
+            changed_.wait(lock, [this] { return key_->Overflow || used_ < key_->MaxPoolSize; });
+            lease.pool_ = this->shared_from_this();
+            lease.version_ = now_.Version;
+            entry = TakeFirst();
+            if (!entry.Connection) ++used_;
+            isCurrent = entry.Since.Version >= firstGoodVersion_;
+        }
+        if (!entry.Connection) return lease;
+        const bool mustAsk = key_->Validate || entry.Since.Version < lease.version_;
+        if (isCurrent && IsYoung(entry) && key_->LooksOpen(*entry.Connection) && (!mustAsk || entry.Connection->CheckIsValid())) {
+            lease.Connection = std::move(entry.Connection);
+        } else {
+            Disconnect(entry);
+        }
+        return lease;
+    }
+
+    // One round of housekeeping. Closes what is lost, too old, or was idle for eight rounds, and little by little what exceeds
+    // MinPoolSize.
+    void Validate() {
+        std::size_t count;
+        int surplus;
+        Stamp now;
+        {
+            std::lock_guard lock(mutex_);
+            now = {now_.Version, ++now_.Round};
+            count = idle_.size();
+            surplus = (surplus_ + 6) / 8;
+            surplus_ = static_cast<int>(count) - key_->MinPoolSize - surplus;
+        }
+        for (; count > 0; --count) {
+            Entry entry = TakeIdle();
+            if (!entry.Connection) return;
+            if (IsWorthKeeping(entry, now) && Keep(entry)) continue;
+            Close(std::move(entry));
+            --surplus;
+        }
+        for (; surplus > 0; --surplus) {
+            Entry entry = TakeIdle();
+            if (!entry.Connection) return;
+            Close(std::move(entry));
+        }
+    }
+
+    // The connections there are, idle or not, will not be used again.
+    void Invalidate() {
+        std::lock_guard lock(mutex_);
+        firstGoodVersion_ = ++now_.Version;
+    }
+
+    // Each of them is checked before its next use.
+    void ForceValidation() {
+        std::lock_guard lock(mutex_);
+        ++now_.Version;
+    }
+
+    // Closes the idle ones.
+    void Clear() {
+        for (Entry entry; (entry = TakeIdle()).Connection;) Close(std::move(entry));
+    }
+
+    // Clears the pool, and keeps nothing from now on.
+    void Retire() {
+        {
+            std::lock_guard lock(mutex_);
+            isRetired_ = true;
+        }
+        Clear();
+    }
+
+    int GetTotalConnections() const {
+        std::lock_guard lock(mutex_);
+        return used_ + static_cast<int>(idle_.size());
+    }
+
+private:
+    // The one that has been idle longest, if there is one. It counts as used from now on.
+    Entry TakeFirst() {
+        if (idle_.empty()) return {};
+        Entry entry = std::move(idle_.front());
+        idle_.pop_front();
+        ++used_;
+        return entry;
+    }
+
+    Entry TakeIdle() {
+        std::lock_guard lock(mutex_);
+        return TakeFirst();
+    }
+
+    bool IsYoung(const Entry& entry) const {
+        const std::chrono::milliseconds limit(key_->ConnectionLifeTime);
+        return limit.count() == 0 || std::chrono::steady_clock::now() - entry.Connection->GetConnectTime() <= limit;
+    }
+
+    bool IsWorthKeeping(Entry& entry, Stamp now) const {
+        constexpr unsigned patience = 8;
+        const unsigned idleRounds = now.Round - entry.Since.Round;
+        if (!IsYoung(entry) || (key_->MinPoolSize == 0 && idleRounds > patience)) return false;
+        if (idleRounds <= 1 && entry.Since.Version >= now.Version) return true;  // it was in use a moment ago
+        if (!entry.Connection->CheckIsValid()) return false;
+        entry.Since.Version = now.Version;
+        return true;
+    }
+
+    bool TakeBack(Entry entry) {
+        if (entry.Connection && !forkMark_.Inherited() && IsYoung(entry) && IsWanted(entry)) {
+            try {
+                key_->Reset(*entry.Connection);
+                entry.Since.Round = GetRound();
+                if (Keep(entry)) return true;
+            } catch (const std::exception&) {
+                // The next user gets another one.
+            }
+        }
+        Close(std::move(entry));
+        return false;
+    }
+
+    bool CanKeep(const Entry& entry) const {
+        return !isRetired_ && entry.Since.Version >= firstGoodVersion_ && static_cast<int>(idle_.size()) < key_->MaxPoolSize;
+    }
+
+    bool IsWanted(const Entry& entry) const {
+        std::lock_guard lock(mutex_);
+        return CanKeep(entry);
+    }
+
+    unsigned GetRound() const {
+        std::lock_guard lock(mutex_);
+        return now_.Round;
+    }
+
+    bool Keep(Entry& entry) {
+        std::lock_guard lock(mutex_);
+        if (!CanKeep(entry)) return false;
+        idle_.push_back(std::move(entry));
+        --used_;
+        changed_.notify_one();
+        return true;
+    }
+
+    // The place is free only when the server has been told.
+    void Close(Entry entry) noexcept {
+        Disconnect(entry);
+        if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the mutex
+        std::lock_guard lock(mutex_);
+        --used_;
+        changed_.notify_one();
+    }
+
+    static void Disconnect(Entry& entry) noexcept {
+        try {
+            if (entry.Connection) entry.Connection->Disconnect();
+        } catch (const std::exception&) {
+            // It was lost before.
+        }
+        entry.Connection = nullptr;
+    }
+
+    const std::shared_ptr<const Key> key_;
+    const ForkMark forkMark_;
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<Entry> idle_;
+    int used_ = 0;  // handed out or being checked
+    Stamp now_;
+    unsigned firstGoodVersion_ = 0;
+    int surplus_ = 0;  // what the last round left above MinPoolSize
+    bool isRetired_ = false;
+};
+
+// A pool for each key, and the thread that looks after them.
+template <class T, class Key> class IdlePools {
+public:
+    using Pool = IdlePool<T, Key>;
+    using Lease = typename Pool::Lease;
+
+    explicit IdlePools(std::chrono::milliseconds roundTime = std::chrono::seconds(30))
+        : thread_(std::in_place, [this, roundTime](std::stop_token stop) { Run(static_cast<int>(roundTime.count()), stop); }) {}
+
+    // Connections that are still in use are closed when they come back.
+    ~IdlePools() {
+        thread_.reset();
+        if (IsInherited()) return;
+        for (const auto& pool : pools_) pool->Retire();
+    }
+
+    // Made before a fork: of no use in this process.
+    bool IsInherited() const { return forkMark_.Inherited(); }
+
+    std::shared_ptr<Pool> FindPool(std::shared_ptr<const Key> key) {
+        std::lock_guard lock(mutex_);
+        for (const auto& pool : pools_) {
+            if (pool->GetKey().Equals(*key)) return pool;
+        }
+        return pools_.emplace_back(std::make_shared<Pool>(std::move(key)));
+    }
+
+private:
+    void Run(int roundTime, const std::stop_token& stop) {
+        Event never;
+        for (Deadline next(roundTime); never.Wait(next.Left(), stop), !stop.stop_requested();) {
+            next = Deadline(roundTime);
+            for (const auto& pool : GetPools()) {
+                if (!stop.stop_requested()) pool->Validate();
+            }
+            ForgetUnusedPools();
+        }
+    }
+
+    std::vector<std::shared_ptr<Pool>> GetPools() {
+        std::lock_guard lock(mutex_);
+        return pools_;
+    }
+
+    void ForgetUnusedPools() {
+        std::lock_guard lock(mutex_);
+        std::erase_if(pools_, [](const auto& pool) { return pool.use_count() == 1 && pool->GetTotalConnections() == 0; });
+    }
+
+    const ForkMark forkMark_;
+    std::mutex mutex_;
+    std::vector<std::shared_ptr<Pool>> pools_;
+    std::optional<WorkerThread> thread_;
+};

@@ -1,0 +1,137 @@
+#include "pg/Loader.h"
+
+#include <algorithm>
+
+#include "pg/Connection.h"
+#include "pg/Encoders.h"
+#include "pg/Parser.h"
+#include "pg/RecordSet.h"
+#include "pg/SimpleQuery.h"
+#include "pg/TypeCodes.h"
+
+namespace {
+
+// Flags and the length of an extension follow the signature; both are 0.
+constexpr std::string_view BinaryHeader{"PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19};
+
+std::string EscapeForCopy(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        switch (c) {
+            case '\\':
+                escaped += "\\\\";
+                break;
+            case '\t':
+                escaped += "\\t";
+                break;
+            case '\n':
+                escaped += "\\n";
+                break;
+            case '\r':
+                escaped += "\\r";
+                break;
+            default:
+                escaped += c;
+        }
+    }
+    return escaped;
+}
+
+}  // namespace
+
+TPgSQLLoader::TPgSQLLoader(TPgSQLConnection& connection)
+    : TVkLoader(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo), connection_(connection) {}
+
+TPgSQLLoader::~TPgSQLLoader() = default;
+
+// The server refuses values for computed columns.
+void TPgSQLLoader::CreateColumnsFromTable() {
+    TVkLoader::CreateColumnsFromTable();
+    if (!SkipReadOnlyFields || !connection_.VersionIsEqualOrHigher(12, 0)) return;
+    const auto computed = QueryText(connection_.GetProtocol(),
+                                    "SELECT attname FROM pg_catalog.pg_attribute WHERE attgenerated <> '' AND attrelid = " +
+                                        PgSQLInfo.QuoteStr(GetTableSQL()) + "::regclass");
+    for (int row = 0; row < computed.RowCount(); ++row) {
+        std::erase_if(Columns, [&](const auto& column) { return column.Name == computed.GetValue(0, row); });
+    }
+}
+
+// Errors end the load, and those of the session go the way they take for every statement.
+template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
+    try {
+        action();
+    } catch (const EPgError& error) {
+        const EPgError raised = error;
+        Reset();
+        connection_.ProcessPgError(raised);
+    } catch (...) {
+        Reset();
+        throw;
+    }
+}
+
+void TPgSQLLoader::InternalPrepare() {
+    TPgSQLCommand target(connection_);
+    target.SetSQL("SELECT " + GetColumnsSQL(", ") + " FROM " + GetTableSQL());
+    target.Prepare();
+    types_.clear();
+    for (const auto& field : target.GetColumns()) types_.push_back(connection_.GetTypes().GetWireType(field.TypeOID));
+    // Protocol 2.0 describes nothing in advance.
+    for (auto i = types_.size(); i < Columns.size(); ++i)
+        types_.push_back(GetTypeOid(Columns[i].DataType, Columns[i].SubDataType));
+    settings_ = connection_.GetCodecSettings();
+}
+
+// Begins the COPY, in the format that the first row takes best: the server reads more texts than the driver does.
+void TPgSQLLoader::Start(std::span<const Variant> row) {
+    binary_ = !ForceTextCopy && connection_.GetProtocolVersion() != TProtocolVersion::pv20;
+    for (std::size_t i = 0; i < row.size(); ++i) binary_ = binary_ && CanWriteBinary(types_[i], row[i]);
+
+    auto& protocol = connection_.GetProtocol();
+    protocol.SetTimeout(0);
+    auto& transaction = connection_.GetInternalTransaction();
+    if (!connection_.AutoCommit) transaction.StartWithNextRequest();
+    const auto target = GetTableSQL() + "(" + GetColumnsSQL(", ") + ")";
+    copy_.emplace(protocol, (binary_ ? "COPY BINARY " : "COPY ") + target + " FROM STDIN", &transaction);
+    if (binary_) message_.Append(BinaryHeader);
+}
+
+void TPgSQLLoader::WriteRow(std::span<const Variant> values) {
+    Guarded([&] {
+        if (!copy_) Start(values);
+        if (binary_) {
+            message_.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(values.size()));
+            for (std::size_t i = 0; i < values.size(); ++i) WriteParam(message_, values[i], types_[i], true, settings_);
+        } else {
+            for (std::size_t i = 0; i < values.size(); ++i) {
+                if (i > 0) message_.Append("\t");
+                WriteText(values[i], types_[i]);
+            }
+            message_.Append("\n");
+        }
+        if (message_.Size() < FlushSize) return;
+        copy_->Write(message_.Data());
+        message_.Clear();
+    });
+}
+
+void TPgSQLLoader::WriteText(const Variant& value, std::uint32_t typeOid) {
+    if (value.IsNull()) return message_.Append("\\N");
+    const auto text = EscapeForCopy(ValueToText(value, typeOid));
+    message_.Append(settings_.ClientEncoding ? settings_.ClientEncoding->Encode(text) : text);
+}
+
+void TPgSQLLoader::InternalFinish() {
+    if (!copy_) return;  // no rows
+    Guarded([&] {
+        if (binary_) message_.AppendBE<std::int16_t>(-1);
+        copy_->Write(message_.Data());
+        copy_->Finish();
+    });
+    InternalReset();
+}
+
+void TPgSQLLoader::InternalReset() {
+    copy_.reset();
+    message_.Clear();
+}

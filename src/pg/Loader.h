@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+
+#include "access/Loader.h"
+#include "pg/CodecSettings.h"
+#include "pg/Copy.h"
+
+class TPgSQLConnection;
+
+// Loads rows with COPY, all or nothing: an error, also one of a value, ends the load and leaves no row behind.
+// From its first row to its end the connection can do nothing else.
+class TPgSQLLoader final : public TVkLoader {
+public:
+    explicit TPgSQLLoader(TPgSQLConnection& connection);
+    ~TPgSQLLoader() override;  // gives up what was not finished
+
+    std::size_t FlushSize = 8192;  // a message is complete once it has so many bytes
+    bool ForceTextCopy = false;    // also where the first row could travel in binary form
+
+    void CreateColumnsFromTable() override;
+
+private:
+    void InternalPrepare() override;
+    void WriteRow(std::span<const Variant> values) override;
+    void InternalFinish() override;
+    void InternalReset() override;
+
+    void Start(std::span<const Variant> row);
+    void WriteText(const Variant& value, std::uint32_t typeOid);
+    template <class Action> void Guarded(Action&& action);
+
+    TPgSQLConnection& connection_;
+    CodecSettings settings_;
+    std::vector<std::uint32_t> types_;  // of the columns
+    bool binary_ = false;
+    ByteBuffer message_;
+    std::optional<TPgSQLCopyIn> copy_;
+};

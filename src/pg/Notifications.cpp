@@ -1,0 +1,123 @@
+#include "pg/Notifications.h"
+
+#include <algorithm>
+
+#include "pg/Command.h"
+#include "pg/Parser.h"
+#include "pg/SimpleQuery.h"
+
+namespace {
+
+// Whoever sends and whoever listens must come to the same name.
+std::string GetChannel(std::string_view name) { return PgSQLInfo.NormalizeName(name, false, true); }
+
+}  // namespace
+
+TPgSQLNotificationsHandler::TPgSQLNotificationsHandler(TPgSQLConnection& owner) : owner_(owner) {
+    session_.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
+        pending_.push_back({processId, channel, payload});
+    };
+}
+
+void TPgSQLNotificationsHandler::OpenSession() {
+    if (session_.GetConnected() && !session_.GetProtocol().IsBroken()) return;
+    session_.Assign(owner_);
+    session_.OnError = nullptr;  // a loss is told by DispatchPending
+    session_.Connect();
+    protocol_ = &session_.GetProtocol();
+    for (auto event = events_.begin(); event != events_.end(); event = events_.upper_bound(event->first)) {
+        Run("LISTEN ", event->first);
+    }
+}
+
+void TPgSQLNotificationsHandler::Run(std::string_view command, std::string_view channel) {
+    QueryText(session_.GetProtocol(), std::string(command) + PgSQLInfo.Quote(channel));
+}
+
+void TPgSQLNotificationsHandler::RegisterEvents(const std::vector<std::string>& names, TPgSQLAlerter& alerter) {
+    try {
+        if (!names.empty()) OpenSession();
+        for (const auto& name : names) {
+            const auto channel = GetChannel(name);
+            if (!events_.contains(channel)) Run("LISTEN ", channel);
+            events_.emplace(channel, &alerter);
+        }
+    } catch (...) {
+        UnregisterEvents(alerter);
+        throw;
+    }
+}
+
+void TPgSQLNotificationsHandler::UnregisterEvents(const TPgSQLAlerter& alerter) {
+    std::vector<std::string> channels;
+    std::erase_if(events_, [&](const auto& event) {
+        if (event.second == &alerter) channels.push_back(event.first);
+        return event.second == &alerter;
+    });
+    if (events_.empty()) return session_.Disconnect();
+    try {
+        for (const auto& channel : channels) {
+            if (!events_.contains(channel)) Run("UNLISTEN ", channel);
+        }
+    } catch (const EPgError&) {
+        // The session is lost, and whoever still listens will hear of it.
+    }
+}
+
+bool TPgSQLNotificationsHandler::DispatchPending(int milliseconds) {
+    if (pending_.empty() && !events_.empty()) session_.GetProtocol().Listen(milliseconds);
+    if (pending_.empty()) return false;
+    while (!pending_.empty()) {
+        const auto notification = std::move(pending_.front());
+        pending_.pop_front();
+        Dispatch(notification);
+    }
+    return true;
+}
+
+// The alerters may stop each other meanwhile.
+void TPgSQLNotificationsHandler::Dispatch(const TPgSQLNotification& notification) {
+    const auto& [processId, channel, payload] = notification;
+    std::vector<TPgSQLAlerter*> alerters;
+    const auto [first, last] = events_.equal_range(channel);
+    std::transform(first, last, std::back_inserter(alerters), [](const auto& event) { return event.second; });
+    const auto isActive = [&](const auto* alerter) {
+        return std::ranges::any_of(events_, [&](const auto& event) { return event.second == alerter; });
+    };
+    for (auto* alerter : alerters) {
+        if (isActive(alerter) && alerter->OnEvent) alerter->OnEvent(channel, payload);
+        if (isActive(alerter) && alerter->OnEventExtra) alerter->OnEventExtra(channel, processId, payload);
+    }
+}
+
+void TPgSQLNotificationsHandler::BreakWait() {
+    if (auto* protocol = protocol_.load()) protocol->StopListening();
+}
+
+TPgSQLAlerter::~TPgSQLAlerter() {
+    try {
+        Stop();
+    } catch (const std::exception&) {
+        // Nothing more is going to be told to it.
+    }
+}
+
+void TPgSQLAlerter::SendEvent(std::string_view name, std::string_view message) {
+    auto sql = "NOTIFY " + PgSQLInfo.Quote(GetChannel(name));
+    if (handler_.owner_.VersionIsEqualOrHigher(9, 0)) sql += ", " + PgSQLInfo.QuoteStr(message);
+    TPgSQLCommand command(handler_.owner_);
+    command.SetSQL(sql);
+    command.Execute();
+}
+
+void TPgSQLAlerter::Start() {
+    if (active_) return;
+    handler_.RegisterEvents(EventNames, *this);
+    active_ = true;
+}
+
+void TPgSQLAlerter::Stop() {
+    if (!active_) return;
+    active_ = false;
+    handler_.UnregisterEvents(*this);
+}

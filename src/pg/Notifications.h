@@ -1,0 +1,66 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <map>
+
+#include "access/Alerter.h"
+#include "pg/Connection.h"
+
+class TPgSQLAlerter;
+
+struct TPgSQLNotification {
+    std::int32_t ProcessId;  // of the session that sent it
+    std::string Channel;
+    std::string Payload;
+};
+
+// Listens for the alerters of a connection, on a session of its own that is open while one of them is active.
+//
+//     TPgSQLNotificationsHandler handler(connection);
+//     TPgSQLAlerter alerter(handler);
+//     alerter.EventNames = {"orders"};
+//     alerter.OnEvent = [](const std::string& name, const std::string& message) { ... };
+//     alerter.Start();
+//     while (running) handler.DispatchPending(-1);
+//
+// Events wait until they are dispatched: the alerters are called there, on the caller's thread, and may be started and
+// stopped from it. One thread uses a handler and its alerters; BreakWait may be called from any.
+class TPgSQLNotificationsHandler {
+public:
+    explicit TPgSQLNotificationsHandler(TPgSQLConnection& owner);  // which must outlive it, as this must its alerters
+
+    // Tells the alerters of what has come, waiting up to so many milliseconds for it; below 0 without limit. False when
+    // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one.
+    bool DispatchPending(int milliseconds = 0);
+    void BreakWait();  // the wait under way, or else the next one, ends at once
+
+private:
+    friend class TPgSQLAlerter;
+
+    void RegisterEvents(const std::vector<std::string>& names, TPgSQLAlerter& alerter);
+    void UnregisterEvents(const TPgSQLAlerter& alerter);
+    void OpenSession();
+    void Run(std::string_view command, std::string_view channel);
+    void Dispatch(const TPgSQLNotification& notification);
+
+    TPgSQLConnection& owner_;
+    TPgSQLConnection session_;
+    std::atomic<TPgSQLProtocol*> protocol_ = nullptr;    // of the session, once there was one
+    std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the catalog would spell it
+    std::deque<TPgSQLNotification> pending_;
+};
+
+class TPgSQLAlerter final : public TVkAlerter {
+public:
+    explicit TPgSQLAlerter(TPgSQLNotificationsHandler& handler) : handler_(handler) {}
+    ~TPgSQLAlerter() override;
+
+    // On the handler's connection, so that it leaves when the open transaction is committed.
+    void SendEvent(std::string_view name, std::string_view message) override;
+    void Start() override;
+    void Stop() override;
+
+private:
+    TPgSQLNotificationsHandler& handler_;
+};

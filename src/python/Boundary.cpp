@@ -1,0 +1,67 @@
+#include "python/Boundary.h"
+
+#include <cxxabi.h>
+#include <unistd.h>
+
+#include <new>
+
+#include "python/ErrorHandler.h"
+
+namespace {
+
+// While the interpreter shuts down, it ends threads that ask for its lock by unwinding them, which would abort the process in a
+// destructor. Such a thread waits here for the end instead.
+[[noreturn]] void SleepUntilExit() {
+    for (;;) pause();
+}
+
+}  // namespace
+
+void SetPythonError(const char* className) noexcept {
+    try {
+        throw;
+    } catch (const PythonError&) {
+    } catch (const DbApiError& failure) {
+        RaiseDbError(failure.ClassName, failure.what());
+    } catch (const std::bad_alloc&) {
+        PyErr_NoMemory();
+    } catch (const std::exception& failure) {
+        RaiseDbException(className, failure);
+    } catch (const abi::__forced_unwind&) {
+        SleepUntilExit();
+    }
+}
+
+void RaisePython(PyObject* type, const char* message) {
+    PyErr_SetString(type, message);
+    throw PythonError{};
+}
+
+void WithoutPython::TakeLock() noexcept {
+    try {
+        PyEval_RestoreThread(state_);
+    } catch (const abi::__forced_unwind&) {
+        SleepUntilExit();
+    }
+}
+
+std::string_view GetText(PyObject* str) {
+    Py_ssize_t size;
+    const char* text = PyUnicode_AsUTF8AndSize(str, &size);
+    if (!text) throw PythonError{};
+    return {text, static_cast<std::size_t>(size)};
+}
+
+std::string PyObjectToString(PyObject* value) {
+    if (value && PyUnicode_Check(value)) return std::string(GetText(value));
+    if (value && PyBytes_Check(value)) return {PyBytes_AS_STRING(value), static_cast<std::size_t>(PyBytes_GET_SIZE(value))};
+    return {};
+}
+
+PyRef NewText(std::string_view utf8) {
+    return Check(PyUnicode_DecodeUTF8(utf8.data(), static_cast<Py_ssize_t>(utf8.size()), nullptr));
+}
+
+Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {
+    return (args ? PyTuple_GET_SIZE(args) : 0) + (keywords ? PyDict_GET_SIZE(keywords) : 0);
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "python/PyRef.h"
+
+// Everything that C++ code and the interpreter need to meet: exceptions, the interpreter lock, texts.
+
+// Turns the exception being handled into the interpreter's error. Only for Guard.
+void SetPythonError(const char* className) noexcept;
+
+// The one place where C++ exceptions end. Every function that the interpreter calls is written as
+//
+//     return Guard([&] { ... });
+//
+// and raises by throwing; a failure of the driver itself becomes an exception of the class `className` (ErrorHandler.h).
+// `function` returns a PyRef, a PyObject* (a new reference), or a number that is -1 on failure.
+template <class F> auto Guard(const char* className, F&& function) noexcept {
+    using Result = std::invoke_result_t<F>;
+    try {
+        if constexpr (std::is_same_v<Result, PyRef>) {
+            return function().Release();
+        } else {
+            return function();
+        }
+    } catch (...) {
+        SetPythonError(className);
+    }
+    if constexpr (std::is_arithmetic_v<Result>) {
+        return Result{-1};
+    } else {
+        return static_cast<PyObject*>(nullptr);
+    }
+}
+
+template <class F> auto Guard(F&& function) noexcept { return Guard("OperationalError", std::forward<F>(function)); }
+
+// For the interpreter's own exceptions: IndexError and the like.
+[[noreturn]] void RaisePython(PyObject* type, const char* message);
+
+// Keeps a pending error from being lost or mistaken in code that runs while another one travels, such as tp_dealloc.
+class SavedPythonError {
+public:
+    SavedPythonError() { PyErr_Fetch(&type_, &value_, &traceback_); }
+    ~SavedPythonError() { PyErr_Restore(type_, value_, traceback_); }
+    SavedPythonError(const SavedPythonError&) = delete;
+    SavedPythonError& operator=(const SavedPythonError&) = delete;
+
+private:
+    PyObject* type_;
+    PyObject* value_;
+    PyObject* traceback_;
+};
+
+// Gives the interpreter lock back for as long as it lives. No PyObject may be touched meanwhile.
+class WithoutPython {
+public:
+    WithoutPython() : state_(PyEval_SaveThread()) {}
+    ~WithoutPython() { TakeLock(); }
+    WithoutPython(const WithoutPython&) = delete;
+    WithoutPython& operator=(const WithoutPython&) = delete;
+
+private:
+    friend class WithPython;
+    void TakeLock() noexcept;
+
+    PyThreadState* state_;
+};
+
+// Takes the interpreter lock again for a short while inside a WithoutPython of the same thread.
+class WithPython {
+public:
+    explicit WithPython(WithoutPython& outer) : outer_(outer) { outer_.TakeLock(); }
+    ~WithPython() { outer_.state_ = PyEval_SaveThread(); }
+    WithPython(const WithPython&) = delete;
+    WithPython& operator=(const WithPython&) = delete;
+
+private:
+    WithoutPython& outer_;
+};
+
+// Runs native work that may wait: without the interpreter lock, and then with the connection's mutex. Nobody ever waits for
+// that mutex while holding the interpreter lock.
+template <class F> auto RunNative(std::recursive_mutex& mutex, F&& work) {
+    const WithoutPython unlocked;
+    const std::lock_guard lock(mutex);
+    return work();
+}
+
+// Texts
+
+// The UTF-8 form of a str, which lives as long as the str. Raises for lone surrogates.
+std::string_view GetText(PyObject* str);
+// The text of a str or bytes; anything else gives an empty one.
+std::string PyObjectToString(PyObject* value);
+PyRef NewText(std::string_view utf8);
+
+// Positional and keyword arguments together; either may be missing.
+Py_ssize_t CountArguments(PyObject* args, PyObject* keywords);

@@ -1,0 +1,356 @@
+#include "python/Connection.h"
+
+#include <structmember.h>
+
+#include <memory>
+
+#include "python/ConnectionString.h"
+#include "python/Cursor.h"
+#include "python/ErrorHandler.h"
+#include "python/PythonType.h"
+
+// The session
+
+TPythonPostgreSQLConnection::TPythonPostgreSQLConnection() : session_(std::make_shared<TPgSQLConnection>()) {
+    PgTypeOptions& options = session_->TypeOptions();
+    options.PgDateTimeObjects = true;
+    options.IntervalAsString = true;
+    options.GeometricObjects = true;
+    options.PgNumericObjects = true;
+    options.VectorTypes = true;
+}
+
+Variant TPythonPostgreSQLConnection::GetOption(Prop id) const {
+    if (id == PythonProp::prAutocommit) return Autocommit;
+    if (id == PythonProp::prDisablePooling) return DisablePooling;
+    if (id == PythonProp::prPoolId) return std::int32_t{PoolId};
+    return session_->GetProp(id);
+}
+
+void TPythonPostgreSQLConnection::SetOption(Prop id, const Variant& value) {
+    if (id == PythonProp::prAutocommit) {
+        Autocommit = value.ToBool();
+    } else if (id == PythonProp::prDisablePooling) {
+        DisablePooling = value.ToBool();
+    } else if (id == PythonProp::prPoolId) {
+        PoolId = value.ToInt32();
+    } else {
+        session_->SetProp(id, value);
+    }
+}
+
+void TPythonPostgreSQLConnection::SetConnectString(std::string_view connectString, const NameValues& arguments) {
+    auto builder = NewConnectionStringBuilder([this](Prop id) { return GetOption(id); },
+                                              [this](Prop id, const Variant& value) { SetOption(id, value); });
+    builder.ApplyDefaults();
+    builder.SetConnectionString(connectString, arguments);
+    if (!DisablePooling) pool_ = FindSessionPool(PoolId, builder);
+}
+
+void TPythonPostgreSQLConnection::Open() {
+    if (pool_) lease_ = pool_->Take();
+    if (lease_.Connection) {
+        session_ = lease_.Connection;
+        Pooled = true;
+    } else {
+        session_->Connect();
+        if (pool_) lease_.Connection = session_;
+    }
+}
+
+void TPythonPostgreSQLConnection::CheckOwner() const {
+    if (session_->IsInherited()) throw DbApiError("OperationalError", "The connection belongs to the parent process");
+}
+
+void TPythonPostgreSQLConnection::CheckOpen() const {
+    if (isClosed_) throw DbApiError("InterfaceError", "connection is closed");
+}
+
+void TPythonPostgreSQLConnection::Close() {
+    if (session_->IsInherited()) return;
+    Run([this](TPgSQLConnection& session) {
+        isClosed_ = true;
+        std::exception_ptr failure;
+        try {
+            auto& transaction = session.GetInternalTransaction();
+            if (transaction.GetInTransaction()) transaction.Rollback();
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+        if (!lease_.GiveBack()) session.Disconnect();
+        if (failure) std::rethrow_exception(failure);
+    });
+}
+
+void TPythonPostgreSQLConnection::Commit() {
+    Run([](TPgSQLConnection& session) {
+        auto& transaction = session.GetInternalTransaction();
+        if (transaction.GetInTransaction()) transaction.Commit();
+    });
+}
+
+void TPythonPostgreSQLConnection::Rollback() {
+    Run([](TPgSQLConnection& session) {
+        auto& transaction = session.GetInternalTransaction();
+        if (transaction.GetInTransaction()) transaction.Rollback();
+    });
+}
+
+void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
+    if (autocommit && !Autocommit) Commit();
+    Autocommit = autocommit;
+}
+
+// The Python object
+
+namespace {
+
+ConnectionObject& Of(PyObject* self) { return *reinterpret_cast<ConnectionObject*>(self); }
+
+// What is left to do when nobody can reach the connection any more.
+void Close(std::shared_ptr<TPythonPostgreSQLConnection> connection) {
+    while (!connection->Cursors.empty()) CloseCursor(*connection->Cursors.back());
+    connection->Close();
+}
+
+PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
+    return Guard([&] {
+        PyRef self = Check(type->tp_alloc(type, 0));
+        std::construct_at(&Of(self.Get()).Native);
+        Of(self.Get()).ConnectString = NewText("").Release();
+        return self;
+    });
+}
+
+NameValues ReadKeywords(PyObject* keywords) {
+    NameValues pairs;
+    if (!keywords) return pairs;
+    const TPythonSequence items(keywords);
+    items.ForEach(
+        [&](PyObject* name, PyObject* value) { pairs.emplace_back(GetText(name), GetText(Check(PyObject_Str(value)).Get())); });
+    return pairs;
+}
+
+int Init(PyObject* self, PyObject* args, PyObject* keywords) {
+    return Guard([&] {
+        if (CountArguments(args, keywords) == 0) throw DbApiError("ProgrammingError", "no arguments specified");
+        if (PyTuple_GET_SIZE(args) > 1) throw DbApiError("ProgrammingError", "incorrect number of arguments");
+        const char* given = "";
+        if (!PyArg_ParseTuple(args, "|s", &given)) throw PythonError{};
+
+        const std::string text(given);
+        const NameValues pairs = ReadKeywords(keywords);
+        const auto connection = std::make_shared<TPythonPostgreSQLConnection>();
+        connection->SetConnectString(text, pairs);
+        {
+            const WithoutPython unlocked;
+            connection->Open();
+        }
+        const PyRef oldText(
+            std::exchange(Of(self).ConnectString,
+                          NewText(text + (text.empty() || pairs.empty() ? "" : ";") + JoinConnectionString(pairs)).Release()));
+        const auto old = std::exchange(Of(self).Native, connection);
+        if (old) Close(old);
+        return 0;
+    });
+}
+
+void Dealloc(PyObject* self) {
+    {
+        const SavedPythonError pending;
+        if (auto connection = std::exchange(Of(self).Native, nullptr)) {
+            Guard([&] {
+                Close(std::move(connection));
+                return 0;
+            });
+            PyErr_Clear();
+        }
+    }
+    std::destroy_at(&Of(self).Native);
+    Py_XDECREF(Of(self).ConnectString);
+    Py_TYPE(self)->tp_free(self);
+}
+
+PyObject* Repr(PyObject* self) {
+    return Guard([&] {
+        const auto builder = NewConnectionStringBuilder({}, {});
+        const std::string text = builder.HideSecrets(GetText(Of(self).ConnectString));
+        return Check(PyUnicode_FromFormat("<connection object at %p; connectstring=\"%s\", connected=%s>", self,
+                                          text.empty() ? "<unintialized>" : text.c_str(), Of(self).Native ? "True" : "False"));
+    });
+}
+
+PyObject* CloseMethod(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenConnection(self);
+        Close(std::exchange(Of(self).Native, nullptr));
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* NewCursor(PyObject* self, PyObject* args, PyObject* keywords) {
+    return Guard([&] {
+        static const char* names[] = {"name", nullptr};
+        PyObject* name = Py_None;
+        if (!PyArg_ParseTupleAndKeywords(args, keywords, "|O", const_cast<char**>(names), &name)) throw PythonError{};
+        GetOpenConnection(self);
+        return Check(PyObject_CallFunctionObjArgs(reinterpret_cast<PyObject*>(&CursorType), self, name, nullptr));
+    });
+}
+
+PyObject* Commit(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenConnection(self)->Commit();
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* Rollback(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenConnection(self)->Rollback();
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* AddTypeCast(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        const auto connection = GetOpenConnection(self);
+        const auto rules = ParseTypeCasts(args);
+        connection->Run([&](TPgSQLConnection& session) {
+            for (const TVkMapRule& rule : rules) session.MapRules.AddRule(rule);
+        });
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* ClearTypeCast(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenConnection(self)->Run([](TPgSQLConnection& session) { session.MapRules.Clear(); });
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+// Attributes. They read None once the connection is closed.
+
+template <class F> PyObject* ReadOpen(PyObject* self, F&& read) {
+    if (const auto& connection = Of(self).Native) return read(*connection);
+    return PyRef::Borrow(Py_None).Release();
+}
+
+using Native = TPythonPostgreSQLConnection;
+
+PyObject* GetAutocommit(PyObject* self, void*) {
+    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Autocommit); });
+}
+
+int SetAutocommit(PyObject* self, PyObject* value, void*) {
+    return Guard([&] {
+        const auto connection = GetOpenConnection(self);
+        if (!value || !PyBool_Check(value)) throw DbApiError("ProgrammingError", "invalid param type");
+        connection->SetAutocommit(value == Py_True);
+        return 0;
+    });
+}
+
+PyObject* GetId(PyObject* self, void*) {
+    return ReadOpen(self, [](const Native& connection) { return PyLong_FromVoidPtr(connection.Session().get()); });
+}
+PyObject* GetPooled(PyObject* self, void*) {
+    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Pooled); });
+}
+PyObject* GetPoolId(PyObject* self, void*) {
+    return ReadOpen(self, [](const Native& connection) { return PyLong_FromLong(connection.PoolId); });
+}
+
+PyObject* GetException(PyObject*, void* name) {
+    return PyRef::Borrow(TPythonErrorType::Find(static_cast<const char*>(name))).Release();
+}
+
+constexpr PyGetSetDef ExceptionAttribute(const char* name) {
+    return {name, GetException, nullptr, "The exception class of the module.", const_cast<char*>(name)};
+}
+
+PyGetSetDef attributes[] = {
+    {"autocommit", GetAutocommit, SetAutocommit, "Description of the `autocommit` connection member is not available yet.",
+     nullptr},
+    {"id", GetId, nullptr, "Description of the `id` connection attribute is not available yet.", nullptr},
+    {"pooled", GetPooled, nullptr, "Description of the `pooled` connection attribute is not available yet.", nullptr},
+    {"pool_id", GetPoolId, nullptr, "Description of the `pool_id` connection attribute is not available yet.", nullptr},
+    ExceptionAttribute("Warning"),
+    ExceptionAttribute("Error"),
+    ExceptionAttribute("InterfaceError"),
+    ExceptionAttribute("DatabaseError"),
+    ExceptionAttribute("DataError"),
+    ExceptionAttribute("OperationalError"),
+    ExceptionAttribute("IntegrityError"),
+    ExceptionAttribute("InternalError"),
+    ExceptionAttribute("ProgrammingError"),
+    ExceptionAttribute("NotSupportedError"),
+    {}};
+
+PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(ConnectionObject, ConnectString), READONLY,
+                          "A read-only attribute that returns a string literal of the form\r\n"
+                          "`\"parameter=value;parameter=value\"` that contains the parameters\r\n"
+                          "for the current connection."},
+                         {}};
+
+PyMethodDef methods[] = {
+    {"close", CloseMethod, METH_NOARGS,
+     "Closes the connection.\r\n"
+     "\r\n"
+     "The connection becomes unusable: any later operation raises `InterfaceError`, also one\r\n"
+     "of its cursors. What was not committed is rolled back."},
+    {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(NewCursor)), METH_VARARGS | METH_KEYWORDS,
+     "Creates a new cursor object, which is used to manage the context of fetch\r\n"
+     "operations."},
+    {"commit", Commit, METH_NOARGS, "Commits any pending transaction to the database."},
+    {"rollback", Rollback, METH_NOARGS, "Causes the database to roll back any pending transaction."},
+    {"addtypecast", AddTypeCast, METH_VARARGS,
+     "Defines a data type cast rule to use when fetching data from the cursor.\r\n"
+     "\r\n"
+     "SYNTAX\r\n"
+     "\r\n"
+     "addtypecast(column, type)\r\n"
+     "addtypecast({column: type, ...})\r\n"
+     "\r\n"
+     "ARGUMENTS\r\n"
+     "\r\n"
+     "column\r\n"
+     "    A column name, a database type code, an item of a cursor's `description`, a list\r\n"
+     "    of these, or a type object of the module such as `NUMBER`.\r\n"
+     "type\r\n"
+     "    A Python type, or the greatest length of a text.\r\n"
+     "\r\n"
+     "REMARKS\r\n"
+     "\r\n"
+     "The rule affects all cursors of the connection."},
+    {"cleartypecast", ClearTypeCast, METH_NOARGS,
+     "Removes all data type cast rules defined for the connection.\r\n"
+     "\r\n"
+     "Rules of single cursors stay."},
+    {}};
+
+}  // namespace
+
+std::shared_ptr<TPythonPostgreSQLConnection> GetOpenConnection(PyObject* connection) {
+    if (!Of(connection).Native) throw DbApiError("InterfaceError", "connection is closed");
+    return Of(connection).Native;
+}
+
+PyTypeObject ConnectionType = {
+    .ob_base = TypeHead,
+    .tp_name = "connection",
+    .tp_basicsize = sizeof(ConnectionObject),
+    .tp_dealloc = Dealloc,
+    .tp_repr = Repr,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc =
+        "The `connection` class encapsulates a database session. It provides methods\r\n"
+        "for creating cursors, type casting, and transaction handling. Connections\r\n"
+        "are created using the `connect()` module method.",
+    .tp_methods = methods,
+    .tp_members = members,
+    .tp_getset = attributes,
+    .tp_init = Init,
+    .tp_new = New,
+};

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pg/Connection.h"
+#include "python/Boundary.h"
+#include "python/ConnectionPool.h"
+#include "python/PyRef.h"
+
+struct CursorObject;
+
+// A session as a Python program has it. Its members belong to the interpreter lock, the session itself to its own mutex.
+class TPythonPostgreSQLConnection {
+public:
+    TPythonPostgreSQLConnection();
+
+    bool Autocommit = true;
+    bool Pooled = false;
+    bool DisablePooling = false;
+    int PoolId = 0;
+    std::vector<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
+
+    void SetConnectString(std::string_view connectString, const NameValues& arguments);
+    void Open();   // connects, or takes a session from the pool. Touches no Python object
+    void Close();  // undoes what was not committed. Raises when that failed, but is closed then, too
+
+    void Commit();  // these two do nothing without a transaction
+    void Rollback();
+    void SetAutocommit(bool autocommit);
+
+    // Runs `work(session)` or `work(session, unlocked)` without the interpreter lock.
+    // Raises when the connection has been closed meanwhile.
+    template <class F> auto Run(F&& work) {
+        CheckOwner();
+        WithoutPython unlocked;
+        const std::lock_guard lock(session_->Mutex);
+        CheckOpen();
+        if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
+            return work(*session_, unlocked);
+        } else {
+            return work(*session_);
+        }
+    }
+
+    const std::shared_ptr<TPgSQLConnection>& Session() const { return session_; }
+
+private:
+    Variant GetOption(Prop id) const;
+    void SetOption(Prop id, const Variant& value);
+    void CheckOwner() const;
+    void CheckOpen() const;
+
+    std::shared_ptr<TPgSQLConnection> session_;
+    std::shared_ptr<SessionPool> pool_;  // nullptr: the session is not shared
+    SessionPool::Lease lease_;           // its place there; belongs to the session's mutex
+    bool isClosed_ = false;              // belongs to the session's mutex
+};
+
+struct ConnectionObject {
+    PyObject_HEAD PyObject* ConnectString;                // str
+    std::shared_ptr<TPythonPostgreSQLConnection> Native;  // empty when closed
+};
+extern PyTypeObject ConnectionType;
+
+// Raises "connection is closed".
+std::shared_ptr<TPythonPostgreSQLConnection> GetOpenConnection(PyObject* connection);

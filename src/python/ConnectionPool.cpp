@@ -1,0 +1,182 @@
+#include "python/ConnectionPool.h"
+
+#include <structmember.h>
+
+#include <map>
+
+#include "python/Boundary.h"
+#include "python/ErrorHandler.h"
+#include "python/PythonType.h"
+
+namespace {
+
+// What a program has set for one pool. It counts for the connections that are opened afterwards.
+struct TPythonConnectionPool {
+    int MinSize = 0;
+    int MaxSize = 100;
+    int Lifetime = 0;  // milliseconds
+    bool ValidateConnections = false;
+};
+
+bool isEnabled = false;
+std::map<int, TPythonConnectionPool> pools{{0, {}}};  // made when somebody asks for them
+
+// The manager is never destroyed: when the process ends, nobody waits for a server, and the system closes the idle sessions.
+// A forked child leaves them to its parent.
+TPgConnectionPoolManager& GetManager() {
+    static TPgConnectionPoolManager* manager = nullptr;
+    if (!manager || manager->IsInherited()) manager = new TPgConnectionPoolManager;
+    return *manager;
+}
+
+}  // namespace
+
+std::shared_ptr<SessionPool> FindSessionPool(int poolId, const TConnectionStringBuilder& settings) {
+    if (!isEnabled) return nullptr;
+    const TPythonConnectionPool& pool = pools[poolId];
+    const auto parameters = std::make_shared<TPgConnectionParameters>();
+    parameters->PoolId = poolId;
+    parameters->ConnectionString = settings.GetConnectionString();
+    parameters->MinPoolSize = pool.MinSize;
+    parameters->MaxPoolSize = pool.MaxSize;
+    parameters->ConnectionLifeTime = pool.Lifetime;
+    parameters->Validate = pool.ValidateConnections;
+    parameters->Overflow = true;
+    return GetManager().FindPool(parameters);
+}
+
+// The Python objects
+
+namespace {
+
+struct PoolObject {
+    PyObject_HEAD int Id;
+};
+
+PoolObject& Of(PyObject* self) { return *reinterpret_cast<PoolObject*>(self); }
+TPythonConnectionPool& PoolOf(PyObject* self) { return pools[Of(self).Id]; }
+
+PyRef NewEntry(int id) {
+    PyRef entry = Check(ConnectionPoolType.tp_alloc(&ConnectionPoolType, 0));
+    Of(entry.Get()).Id = id;
+    return entry;
+}
+
+PyObject* Item(PyObject*, Py_ssize_t index) {
+    return Guard([&] { return NewEntry(NarrowTo<int>(index)); });
+}
+
+// The pools that have been asked for.
+PyObject* Iterate(PyObject*) {
+    return Guard([] {
+        const PyRef entries = Check(PyList_New(0));
+        for (const auto& [id, pool] : pools) Check(PyList_Append(entries.Get(), NewEntry(id).Get()));
+        return Check(PyObject_GetIter(entries.Get()));
+    });
+}
+
+const char* GetName(bool value) { return value ? "True" : "False"; }
+
+PyObject* ReprPool(PyObject* self) {
+    const auto& pool = PoolOf(self);
+    return PyUnicode_FromFormat("<connection_pool object at %p; size = %d, max_connections = %d, lifetime = %d>", self,
+                                pool.MinSize, pool.MaxSize, pool.Lifetime);
+}
+
+PyObject* ReprPooling(PyObject* self) {
+    const auto& pool = PoolOf(self);
+    return PyUnicode_FromFormat(
+        "<connection_pool object at %p; enabled=%s, size = %d, max_connections = %d, lifetime = %d, validate = %s>", self,
+        GetName(isEnabled), pool.MinSize, pool.MaxSize, pool.Lifetime, GetName(pool.ValidateConnections));
+}
+
+// Attributes
+
+void CheckType(PyObject* value, TPythonType type) {
+    if (GetPythonType(value) != type) throw DbApiError("ProgrammingError", "invalid param type");
+}
+
+template <int TPythonConnectionPool::*Member> PyObject* GetNumber(PyObject* self, void*) {
+    return PyLong_FromLong(PoolOf(self).*Member);
+}
+
+template <int TPythonConnectionPool::*Member> int SetNumber(PyObject* self, PyObject* value, void* complaint) {
+    return Guard([&] {
+        CheckType(value, TPythonType::ptLong);
+        int isTooLarge = 0;
+        const long number = PyLong_AsLongAndOverflow(value, &isTooLarge);
+        if (isTooLarge || number < 0 || !std::in_range<int>(number)) throw Exception(static_cast<const char*>(complaint));
+        PoolOf(self).*Member = static_cast<int>(number);
+        return 0;
+    });
+}
+
+PyObject* GetValidate(PyObject* self, void*) { return PyBool_FromLong(PoolOf(self).ValidateConnections); }
+PyObject* GetEnabled(PyObject*, void*) { return PyBool_FromLong(isEnabled); }
+
+int SetFlag(bool& flag, PyObject* value) {
+    return Guard([&] {
+        CheckType(value, TPythonType::ptBool);
+        flag = value == Py_True;
+        return 0;
+    });
+}
+
+int SetValidate(PyObject* self, PyObject* value, void*) { return SetFlag(PoolOf(self).ValidateConnections, value); }
+int SetEnabled(PyObject*, PyObject* value, void*) { return SetFlag(isEnabled, value); }
+
+template <int TPythonConnectionPool::*Member>
+constexpr PyGetSetDef NumberAttribute(const char* name, const char* doc, const char* complaint) {
+    return {name, GetNumber<Member>, SetNumber<Member>, doc, const_cast<char*>(complaint)};
+}
+
+using Pool = TPythonConnectionPool;
+PyGetSetDef attributes[] = {
+    {"enabled", GetEnabled, SetEnabled, "Description of the `connection_pool.enabled` attribute is not available yet.", nullptr},
+    NumberAttribute<&Pool::MinSize>("min_size", "Description of the `connection_pool.min_size` attribute is not available yet.",
+                                    "Invalid pool size"),
+    NumberAttribute<&Pool::MaxSize>("max_size", "Description of the `connection_pool.max_size` attribute is not available yet.",
+                                    "Invalid value"),
+    NumberAttribute<&Pool::Lifetime>("lifetime", "Description of the `connection_pool.lifetime` attribute is not available yet.",
+                                     "Invalid connection lifetime"),
+    {"validate", GetValidate, SetValidate, "Description of the `connection_pool.validate` attribute is not available yet.",
+     nullptr},
+    {}};
+
+PyMemberDef members[] = {
+    {"id", T_INT, offsetof(PoolObject, Id), READONLY, "Description of the `connection_pool.id` attribute is not available yet."},
+    {}};
+
+PySequenceMethods sequence = {.sq_item = Item};
+
+constexpr const char* doc = "Description of the `connection_pool` class is not available yet.";
+
+}  // namespace
+
+PyRef NewConnectionPooling() { return Check(ConnectionPoolingType.tp_alloc(&ConnectionPoolingType, 0)); }
+
+PyTypeObject ConnectionPoolType = {
+    .ob_base = TypeHead,
+    .tp_name = "connection_pool",
+    .tp_basicsize = sizeof(PoolObject),
+    .tp_repr = ReprPool,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc = doc,
+    .tp_members = members,
+    .tp_getset = attributes + 1,  // all but the switch
+    .tp_new = PyType_GenericNew,
+};
+
+PyTypeObject ConnectionPoolingType = {
+    .ob_base = TypeHead,
+    .tp_name = "connection_pool",
+    .tp_basicsize = sizeof(PoolObject),
+    .tp_repr = ReprPooling,
+    .tp_as_sequence = &sequence,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc = doc,
+    .tp_iter = Iterate,
+    .tp_members = members,
+    .tp_getset = attributes,
+    .tp_new = PyType_GenericNew,
+};

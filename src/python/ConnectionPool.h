@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+
+#include "access/ConnectionString.h"
+#include "pg/ConnectionPool.h"
+#include "python/PyRef.h"
+
+using SessionPool = TPgConnectionPoolManager::Pool;
+
+// The pool for sessions with the settings that the builder reads; nullptr while the program has not enabled pooling.
+// Needs the interpreter lock.
+std::shared_ptr<SessionPool> FindSessionPool(int poolId, const TConnectionStringBuilder& settings);
+
+// The attribute connection_pool of the module.
+PyRef NewConnectionPooling();
+
+extern PyTypeObject ConnectionPoolType;     // the settings of one pool
+extern PyTypeObject ConnectionPoolingType;  // those of pool 0, the switch, and the way to the others

@@ -1,0 +1,457 @@
+#include "python/Cursor.h"
+
+#include <structmember.h>
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "python/EarlyRows.h"
+#include "python/ErrorHandler.h"
+#include "python/PythonType.h"
+#include "runtime/Text.h"
+
+using enum TPythonCursorState;
+using enum TPythonCursorRowType;
+
+// Executing
+
+TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name)
+    : Connection(std::move(connection)), Name(std::move(name)), records_(*Connection->Session()) {
+    records_.FieldOptions.LongStrings = true;
+    records_.FieldOptions.OidAsInteger = true;
+    records_.FieldOptions.CursorAsString = true;
+}
+
+void TPythonPostgreSQLCursor::Reset() {
+    State = psPrepared;
+    Rows = nullptr;
+    RowCount = -1;
+    RowNumber = 0;
+}
+
+void TPythonPostgreSQLCursor::Parse(std::string_view text) {
+    if (statement_ && text_ == text) return;
+    statement_ = std::make_shared<const ParsedSql>(ParseSql(text));
+    text_ = text;
+}
+
+void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
+    Reset();
+    Parse(text);
+    const auto statement = statement_;  // Reading the values may run any Python code.
+    ParamValues values = BindParams(statement->Params, parameters, many, InputSizes.Get());
+    const int iterations = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
+    Run(
+        [&](TPgSQLCommand& command) {
+            if (statement != inRecords_) command.SetSQL(*statement);
+            inRecords_ = statement;
+            for (std::size_t i = 0; i < values.Params.size(); ++i) {
+                command.Params[static_cast<int>(i)].SetValueArray(std::move(values.Params[i]));
+            }
+        },
+        iterations);
+}
+
+namespace {
+
+// Without autocommit the first statement begins a transaction; when it fails, that has no reason to stay open.
+void ExecuteInTransaction(TPgSQLRecordSet& records, TPgSQLConnection& session, int rows) {
+    auto& transaction = session.GetInternalTransaction();
+    const bool begins = !session.AutoCommit && !transaction.GetInTransaction();
+    try {
+        records.Execute(rows);
+    } catch (...) {
+        const auto failure = std::current_exception();
+        try {
+            if (begins && transaction.GetInTransaction()) transaction.Rollback();
+        } catch (const std::exception&) {
+            // The session is lost, and the transaction with it.
+        }
+        std::rethrow_exception(failure);
+    }
+}
+
+}  // namespace
+
+void TPythonPostgreSQLCursor::Run(const std::function<void(TPgSQLCommand&)>& prepare, int iterations) {
+    const bool autocommit = Connection->Autocommit;
+    const bool wantsTuples = RowType == rtTuple;
+    std::shared_ptr<RowBuilder> early;
+    std::shared_ptr<RecordStorage> storage;
+    std::vector<MappedColumn> casts;
+    std::int64_t rowsAffected, lastRowId;
+    Connection->Run([&](TPgSQLConnection& session, WithoutPython& unlocked) {
+        session.AutoCommit = autocommit;
+        prepare(records_.GetCommand());
+        const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
+        {
+            std::optional<EarlyRows> whileReading;
+            if (wantsTuples && !hasCasts) whileReading.emplace(records_, unlocked, early);
+            ExecuteInTransaction(records_, session, iterations);
+        }
+        rowsAffected = records_.GetRowsAffected();
+        lastRowId = records_.GetCommand().GetLastOID();
+        if (!records_.ReturnsRows()) return;
+        storage = records_.GetStorage();
+        if (!hasCasts) return;
+        for (const auto& field : storage->Fields) {
+            casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
+        }
+    });
+    if (storage) Rows = early && early->IsOf(storage) ? early : std::make_shared<RowBuilder>(storage, std::move(casts));
+    RowCount = Rows ? Rows->Count() : rowsAffected;
+    RowNumber = 0;
+    LastRowId = lastRowId;
+    State = psExecuted;
+}
+
+// Type casts
+
+void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
+    Connection->Run([&](TPgSQLConnection&) {
+        for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
+    });
+}
+
+void TPythonPostgreSQLCursor::ClearTypeCasts() {
+    Connection->Run([this](TPgSQLConnection&) { casts_.Clear(); });
+}
+
+// The Python object
+
+namespace {
+
+CursorObject& Of(PyObject* self) { return *reinterpret_cast<CursorObject*>(self); }
+
+constexpr const char* stateNames[] = {"NEW",      "PREPARED", "PARAMETERS SET", "EXECUTED",
+                                      "FETCHING", "FETCHED",  "CLOSING",        "CLOSED"};
+
+[[noreturn]] void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
+
+void SetDescription(CursorObject& cursor, PyObject* newReference) {
+    const PyRef old(std::exchange(cursor.Description, newReference));
+}
+
+void ForgetDescription(CursorObject& cursor) { SetDescription(cursor, PyRef::Borrow(Py_None).Release()); }
+
+// Most programs never look at it, so it is made when somebody asks, and before the fields go.
+void BuildDescription(CursorObject& cursor) {
+    if (cursor.Description) return;
+    const auto rows = cursor.Native ? cursor.Native->Rows : nullptr;
+    if (!rows) return ForgetDescription(cursor);
+    SetDescription(cursor, rows->BuildDescription().Release());
+}
+
+PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
+    return Guard([&] {
+        PyRef self = Check(type->tp_alloc(type, 0));
+        std::construct_at(&Of(self.Get()).Native);
+        Of(self.Get()).Description = PyRef::Borrow(Py_None).Release();
+        return self;
+    });
+}
+
+int Init(PyObject* self, PyObject* args, PyObject* keywords) {
+    return Guard([&] {
+        static const char* names[] = {"conn", "name", nullptr};
+        PyObject* connection;
+        PyObject* name = nullptr;
+        if (!PyArg_ParseTupleAndKeywords(args, keywords, "O!|O", const_cast<char**>(names), &ConnectionType, &connection,
+                                         &name)) {
+            throw PythonError{};
+        }
+        const auto session = GetOpenConnection(connection);
+        auto native = std::make_shared<TPythonPostgreSQLCursor>(session, PyObjectToString(name));
+        CloseCursor(Of(self));
+        session->Cursors.push_back(&Of(self));
+        Of(self).Native = std::move(native);
+        Of(self).ArraySize = 1;
+        const PyRef old(std::exchange(Of(self).Connection, PyRef::Borrow(connection).Release()));
+        return 0;
+    });
+}
+
+void Dealloc(PyObject* self) {
+    {
+        const SavedPythonError pending;
+        ForgetDescription(Of(self));
+        CloseCursor(Of(self));
+    }
+    std::destroy_at(&Of(self).Native);
+    Py_XDECREF(Of(self).Description);
+    Py_XDECREF(Of(self).Connection);
+    Py_TYPE(self)->tp_free(self);
+}
+
+PyObject* Repr(PyObject* self) {
+    const auto state = Of(self).Native ? Of(self).Native->State : psClosed;
+    return PyUnicode_FromFormat("<cursor object at %p; cursor state: %s>", self, stateNames[static_cast<int>(state)]);
+}
+
+// Executing
+
+std::shared_ptr<TPythonPostgreSQLCursor> GetCursorToExecute(PyObject* self) {
+    auto cursor = GetOpenCursor(self);
+    if (!cursor->Name.empty() && cursor->State > psParamsSet) RaiseMisuse("named cursor can not be executed more than once");
+    return cursor;
+}
+
+// The statement or name that comes first among the arguments, without the blanks around it.
+std::string_view GetOperation(PyObject* args, const char* missing, const char* invalid) {
+    if (PyTuple_GET_SIZE(args) == 0) RaiseMisuse(missing);
+    PyObject* operation = PyTuple_GET_ITEM(args, 0);
+    const std::string_view text = PyUnicode_Check(operation) ? Trim(GetText(operation)) : std::string_view();
+    if (text.empty()) RaiseMisuse(invalid);
+    return text;
+}
+
+// What follows the first argument: the values as one object, or several of them.
+PyRef GetParameters(PyObject* args) {
+    switch (PyTuple_GET_SIZE(args)) {
+        case 1:
+            return nullptr;
+        case 2:
+            return PyRef::Borrow(PyTuple_GET_ITEM(args, 1));
+        default:
+            return Check(PyTuple_GetSlice(args, 1, PyTuple_GET_SIZE(args)));
+    }
+}
+
+PyObject* Execute(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        const auto cursor = GetCursorToExecute(self);
+        ForgetDescription(Of(self));
+        const std::string_view text = GetOperation(args, "no query specified", "invalid query specified");
+        cursor->Execute(text, GetParameters(args).Get(), false);
+        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        return PyRef::Borrow(self);
+    });
+}
+
+PyObject* ExecuteMany(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        const auto cursor = GetCursorToExecute(self);
+        PyObject *operation, *rows;
+        if (!PyArg_ParseTuple(args, "OO", &operation, &rows)) throw PythonError{};
+        ForgetDescription(Of(self));
+        constexpr const char* empty = "cannot execute a cursor with an empty query";
+        cursor->Execute(GetOperation(args, empty, empty), rows, true);
+        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        return PyRef::Borrow(self);
+    });
+}
+
+PyObject* CallProc(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        const auto cursor = GetCursorToExecute(self);
+        ForgetDescription(Of(self));
+        const std::string_view name = GetOperation(args, "no procedure specified", "invalid procedure specified");
+        PyRef result = cursor->CallProc(name, GetParameters(args).Get());
+        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        return result;
+    });
+}
+
+PyObject* SetInputSizes(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        const auto cursor = GetOpenCursor(self);
+        const Py_ssize_t count = PyTuple_GET_SIZE(args);
+        PyObject* sizes = count > 0 && PyTuple_Check(PyTuple_GET_ITEM(args, 0)) ? PyTuple_GET_ITEM(args, 0) : args;
+        cursor->InputSizes = count > 0 ? PyRef::Borrow(sizes) : nullptr;
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* SetOutputSize(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        GetOpenCursor(self);
+        int size, column;
+        if (!PyArg_ParseTuple(args, "i|i", &size, &column)) throw PythonError{};
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* Close(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenCursor(self);
+        CloseCursor(Of(self));
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* AddTypeCast(PyObject* self, PyObject* args) {
+    return Guard([&] {
+        GetOpenCursor(self)->AddTypeCasts(ParseTypeCasts(args));
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+PyObject* ClearTypeCast(PyObject* self, PyObject*) {
+    return Guard([&] {
+        GetOpenCursor(self)->ClearTypeCasts();
+        return PyRef::Borrow(Py_None);
+    });
+}
+
+// Attributes
+
+PyObject* GetDescription(PyObject* self, void*) {
+    return Guard([&] {
+        BuildDescription(Of(self));
+        return PyRef::Borrow(Of(self).Description);
+    });
+}
+
+PyObject* GetConnection(PyObject* self, void*) {
+    return PyRef::Borrow(Of(self).Connection ? Of(self).Connection : Py_None).Release();
+}
+
+PyObject* GetRowNumber(PyObject* self, void*) {
+    const auto& cursor = Of(self).Native;
+    if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
+    return PyLong_FromLongLong(cursor->RowNumber);
+}
+
+PyObject* GetRowCount(PyObject* self, void*) {
+    const auto& cursor = Of(self).Native;
+    return PyLong_FromLongLong(cursor ? cursor->RowCount : -1);
+}
+
+PyObject* GetLastRowId(PyObject* self, void*) {
+    const auto& cursor = Of(self).Native;
+    if (!cursor || cursor->State == psNew) return PyRef::Borrow(Py_None).Release();
+    return PyLong_FromLongLong(cursor->LastRowId);
+}
+
+struct RowTypeName {
+    std::string_view Name;
+    PyTypeObject* Type;
+};
+// By TPythonCursorRowType.
+constexpr RowTypeName rowTypes[] = {{"tuple", &PyTuple_Type}, {"list", &PyList_Type}, {"dict", &PyDict_Type}};
+
+PyObject* GetRowType(PyObject* self, void*) {
+    const auto& cursor = Of(self).Native;
+    const auto& type = rowTypes[static_cast<int>(cursor ? cursor->RowType : rtTuple)];
+    return PyRef::Borrow(reinterpret_cast<PyObject*>(type.Type)).Release();
+}
+
+int SetRowType(PyObject* self, PyObject* value, void*) {
+    return Guard([&] {
+        const auto cursor = GetOpenCursor(self);
+        const bool isType = value && PyType_Check(value);
+        const std::string name = isType ? reinterpret_cast<PyTypeObject*>(value)->tp_name : PyObjectToString(value);
+        const auto found = std::ranges::find_if(rowTypes, [&](const auto& type) { return EqualsNoCase(type.Name, Trim(name)); });
+        if (found == std::end(rowTypes)) RaiseMisuse("invalid row type");
+        cursor->RowType = static_cast<TPythonCursorRowType>(found - rowTypes);
+        return 0;
+    });
+}
+
+PyGetSetDef attributes[] = {{"description", GetDescription, nullptr,
+                             "A read-only attribute that describes the columns in the rowset of the last\r\n"
+                             "statement, a sequence of `description` objects. `None` when it returns no rows.",
+                             nullptr},
+                            {"connection", GetConnection, nullptr,
+                             "A read-only attribute that specifies the `connection` object\r\n"
+                             "to which the cursor belongs.",
+                             nullptr},
+                            {"rownumber", GetRowNumber, nullptr,
+                             "A read-only attribute that specifies the current 0-based index of the cursor\r\n"
+                             "in the rowset. The next fetch operation returns the row with this index.",
+                             nullptr},
+                            {"rowcount", GetRowCount, nullptr,
+                             "A read-only attribute that specifies the number of rows that the last\r\n"
+                             "statement returned or affected.",
+                             nullptr},
+                            {"lastrowid", GetLastRowId, nullptr,
+                             "This read-only attribute is provided for compatibility with the DB API 2.0\r\n"
+                             "specification. It holds the OID of the last inserted row, when it has one.",
+                             nullptr},
+                            {"rowtype", GetRowType, SetRowType,
+                             "A read/write attribute that specifies the type of rows fetched with\r\n"
+                             "the `fetch*()` methods: `tuple`, `list`, or `dict`.",
+                             nullptr},
+                            {}};
+
+PyMemberDef members[] = {{"arraysize", T_INT, offsetof(CursorObject, ArraySize), 0,
+                          "A read/write attribute that specifies the number of rows to fetch at a time\r\n"
+                          "with `fetchmany()`."},
+                         {}};
+
+PyMethodDef methods[] = {
+    {"callproc", CallProc, METH_VARARGS,
+     "Calls a stored database procedure with the given name.\r\n"
+     "\r\n"
+     "Returns the values of its parameters after the call."},
+    {"setinputsizes", SetInputSizes, METH_VARARGS,
+     "Predefines the types of parameters for the further call to the `execute*()`\r\n"
+     "methods. Each item is a type object, or the length of a text."},
+    {"execute", Execute, METH_VARARGS,
+     "Prepares and executes a database operation.\r\n"
+     "\r\n"
+     "Parameters are written as `:name`, and their values passed as a sequence or a dict.\r\n"
+     "Returns the cursor."},
+    {"executemany", ExecuteMany, METH_VARARGS,
+     "Prepares and executes a batch database operation.\r\n"
+     "\r\n"
+     "The statement runs once for each item of the sequence of parameters.\r\n"
+     "Returns the cursor."},
+    {"close", Close, METH_NOARGS, "Closes the cursor."},
+    {"fetchone", FetchOne, METH_NOARGS, "Fetches the next row. Returns `None` when there are no more rows."},
+    {"fetchmany", FetchMany, METH_VARARGS,
+     "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
+     "which is empty when there are no more rows."},
+    {"fetchall", FetchAll, METH_NOARGS, "Fetches all remaining rows. Returns a list."},
+    {"next", Next, METH_NOARGS, "Fetches the next row. Raises `StopIteration` when there are no more rows."},
+    {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
+     "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
+     "the mode \"absolute\" to the row with the index `value`. Returns the cursor."},
+    {"setoutputsize", SetOutputSize, METH_VARARGS,
+     "This method is provided for compatibility with the DB API 2.0 specification.\r\n"
+     "It does nothing."},
+    {"addtypecast", AddTypeCast, METH_VARARGS,
+     "Defines a data type cast rule to use when fetching data from the cursor.\r\n"
+     "\r\n"
+     "Takes the same arguments as the method of the connection."},
+    {"cleartypecast", ClearTypeCast, METH_NOARGS,
+     "Removes all data type cast rules defined for the cursor.\r\n"
+     "\r\n"
+     "Rules of the connection stay."},
+    {}};
+
+}  // namespace
+
+std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor) {
+    if (!Of(cursor).Native) throw DbApiError("InterfaceError", "the cursor already closed");
+    return Of(cursor).Native;
+}
+
+void CloseCursor(CursorObject& cursor) {
+    if (!cursor.Native) return;
+    BuildDescription(cursor);
+    const auto native = std::exchange(cursor.Native, nullptr);
+    if (native) std::erase(native->Connection->Cursors, &cursor);
+}
+
+PyTypeObject CursorType = {
+    .ob_base = TypeHead,
+    .tp_name = "cursor",
+    .tp_basicsize = sizeof(CursorObject),
+    .tp_dealloc = Dealloc,
+    .tp_repr = Repr,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc =
+        "The `cursor` class represents a database cursor, which is used to manage\r\n"
+        "the context of fetch operations. This class provides methods for executing SQL\r\n"
+        "statements and operating rowsets. Cursors are created using the `cursor()`\r\n"
+        "connection method.",
+    .tp_iter = PyObject_SelfIter,
+    .tp_iternext = IterNext,
+    .tp_methods = methods,
+    .tp_members = members,
+    .tp_getset = attributes,
+    .tp_init = Init,
+    .tp_new = New,
+};

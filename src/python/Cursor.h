@@ -1,0 +1,87 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "pg/DataTypeMap.h"
+#include "pg/RecordSet.h"
+#include "python/Connection.h"
+#include "python/CursorBind.h"
+#include "python/PyRef.h"
+#include "python/RowBuilder.h"
+
+enum class TPythonCursorState : std::uint8_t {
+    psNew,
+    psPrepared,
+    psParamsSet,
+    psExecuted,
+    psFetching,
+    psFetched,
+    psClosing,
+    psClosed
+};
+
+// What a cursor does and knows. Its members belong to the interpreter lock, but where it says otherwise.
+// A thread that works with it holds a share, so that another one may close the cursor meanwhile.
+class TPythonPostgreSQLCursor {
+public:
+    TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name);
+
+    const std::shared_ptr<TPythonPostgreSQLConnection> Connection;
+    const std::string Name;
+    TPythonCursorState State = TPythonCursorState::psNew;
+    TPythonCursorRowType RowType = TPythonCursorRowType::rtTuple;
+    PyRef InputSizes;  // a tuple, or nothing
+
+    // The last execution
+    std::shared_ptr<RowBuilder> Rows;  // nothing when the statement returns none
+    std::int64_t RowCount = -1;
+    std::int64_t RowNumber = 0;  // of the row that the next fetch returns
+    std::int64_t LastRowId = 0;
+
+    // Runs the statement with the values that a program has passed, nullptr for none. `many`: with each item of them.
+    void Execute(std::string_view text, PyObject* parameters, bool many);
+    // Calls a stored procedure, and returns its parameters afterwards, None when it has none. In CursorCall.cpp.
+    PyRef CallProc(std::string_view name, PyObject* parameters);
+
+    void AddTypeCasts(const std::vector<TVkMapRule>& rules);  // they count from the next execution on
+    void ClearTypeCasts();
+
+private:
+    void Reset();
+    void Parse(std::string_view text);
+    // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
+    void Run(const std::function<void(TPgSQLCommand&)>& prepare, int iterations);
+
+    std::string text_;                            // the last statement
+    std::shared_ptr<const ParsedSql> statement_;  // the same, read
+
+    // These belong to the connection's mutex.
+    std::shared_ptr<const ParsedSql> inRecords_;  // the statement that the record set has
+    TPgSQLRecordSet records_;
+    TVkMapRules casts_{PgDBTypeInfos};
+};
+
+struct CursorObject {
+    PyObject_HEAD PyObject* Connection;
+    PyObject* Description;  // a tuple or None; nullptr until somebody asks for it
+    int ArraySize;
+    std::shared_ptr<TPythonPostgreSQLCursor> Native;  // empty when closed
+};
+extern PyTypeObject CursorType;
+
+void CloseCursor(CursorObject& cursor);  // any number of times
+
+// Raises "the cursor already closed".
+std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor);
+
+// The fetch methods, in CursorFetch.cpp
+PyObject* FetchOne(PyObject* self, PyObject*);
+PyObject* FetchMany(PyObject* self, PyObject* args);
+PyObject* FetchAll(PyObject* self, PyObject*);
+PyObject* Next(PyObject* self, PyObject*);
+PyObject* IterNext(PyObject* self);
+PyObject* Scroll(PyObject* self, PyObject* args, PyObject* keywords);

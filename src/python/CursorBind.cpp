@@ -1,0 +1,229 @@
+#include "python/CursorBind.h"
+
+#include <datetime.h>
+#include <fmt/printf.h>
+
+#include <algorithm>
+
+#include "python/Binary.h"
+#include "python/Boundary.h"
+#include "python/PythonType.h"
+#include "python/ValueTypes.h"
+#include "runtime/Text.h"
+
+using enum TPythonType;
+
+namespace {
+
+// Dates and times
+
+TSQLTimeStamp ReadDateTime(PyObject* value) {
+    TSQLTimeStamp stamp;
+    stamp.Year = static_cast<std::uint16_t>(PyDateTime_GET_YEAR(value));
+    stamp.Month = static_cast<std::uint16_t>(PyDateTime_GET_MONTH(value));
+    stamp.Day = static_cast<std::uint16_t>(PyDateTime_GET_DAY(value));
+    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_DATE_GET_HOUR(value));
+    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_DATE_GET_MINUTE(value));
+    stamp.Second = static_cast<std::uint16_t>(PyDateTime_DATE_GET_SECOND(value));
+    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_DATE_GET_MICROSECOND(value));
+    return stamp;
+}
+
+TSQLTimeStamp ReadTime(PyObject* value) {
+    TSQLTimeStamp stamp;
+    stamp.Hour = static_cast<std::uint16_t>(PyDateTime_TIME_GET_HOUR(value));
+    stamp.Minute = static_cast<std::uint16_t>(PyDateTime_TIME_GET_MINUTE(value));
+    stamp.Second = static_cast<std::uint16_t>(PyDateTime_TIME_GET_SECOND(value));
+    stamp.Fractions = static_cast<std::uint32_t>(PyDateTime_TIME_GET_MICROSECOND(value));
+    return stamp;
+}
+
+// The same instant in UTC; a time of day stays within its day.
+TSQLTimeStamp SubtractOffset(TSQLTimeStamp stamp, std::int64_t offset) {
+    constexpr std::int64_t second = 1'000'000, day = 86'400 * second;
+    const bool hasDate = stamp.Year != 0;
+    const std::int64_t ticks = ((stamp.Hour * 60 + stamp.Minute) * 60 + stamp.Second) * second + stamp.Fractions - offset;
+    const std::int64_t days = ticks / day - (ticks % day < 0);
+    const std::int64_t rest = ticks - days * day;
+    DateTimeFields fields;
+    if (hasDate) fields = DateOfDay(DayNumber(stamp.Year, stamp.Month, stamp.Day) + static_cast<std::int32_t>(days));
+    if (hasDate && fields.Year < 1) throw Exception("cannot create value from the datetime.datetime object");
+    const auto seconds = static_cast<int>(rest / second);
+    fields.Hour = seconds / 3600;
+    fields.Minute = seconds / 60 % 60;
+    fields.Second = seconds % 60;
+    fields.Microsecond = static_cast<int>(rest % second);
+    return ToSQLTimeStamp(fields);
+}
+
+// An offset of its own is kept as long as it can be written in hours and minutes.
+Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
+    if (!reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo) return stamp;
+    static PyObject* const method = PyUnicode_InternFromString("utcoffset");
+    const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
+    if (delta.Get() == Py_None) return stamp;
+    constexpr std::int64_t minute = 60'000'000;
+    const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());
+    const std::int64_t offset = seconds * 1'000'000 + PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
+    if (offset % minute != 0 || (offset < 0 && offset > -60 * minute)) {
+        return TSQLTimeStampOffset{SubtractOffset(stamp, offset), 0, 0};
+    }
+    const std::int64_t minutes = offset / minute;
+    return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
+}
+
+Variant ToBytes(std::string_view data) {
+    const auto bytes = AsBytes(data);
+    return Bytes(bytes.begin(), bytes.end());
+}
+
+// Declared parameters
+
+// What setinputsizes() says of one parameter.
+TPythonType GetInputSize(PyObject* size) {
+    switch (GetPythonType(size)) {
+        case ptNone:
+            return ptNone;
+        case ptLong:
+            return ptUnicode;
+        case ptType:
+            return ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(size));
+        default:
+            throw Exception("invalid inputsize, must be an `int` or Type Object");
+    }
+}
+
+// Numbers and texts become each other. Of other types the server decides what it takes.
+Variant ConvertTo(TPythonType type, Variant value) {
+    if (value.IsNull()) return value;
+    const bool isSimple = value.IsText() || value.IsNumber() || value.Get<bool>();
+    try {
+        switch (type) {
+            case ptUnicode:
+                return isSimple ? Variant(value.ToText()) : value;
+            case ptLong:
+                return isSimple ? Variant(value.ToInt64()) : value;
+            case ptFloat:
+                return isSimple ? Variant(value.ToDouble()) : value;
+            case ptBool:
+                return isSimple ? Variant(value.ToBool()) : value;
+            default:
+                return value;
+        }
+    } catch (const Exception&) {
+        throw Exception("invalid parameter value");
+    }
+}
+
+// Rows
+
+class ParamBinding {
+public:
+    ParamBinding(std::span<const std::string> names, PyObject* inputSizes) : names_(names) {
+        if (!inputSizes) return;
+        const TPythonSequence sizes(inputSizes);
+        if (sizes.Count() != static_cast<Py_ssize_t>(names.size())) {
+            throw Exception("incorrect number of inputsizes, expected " + std::to_string(names.size()));
+        }
+        sizes.ForEach([this](PyObject*, PyObject* size) { types_.push_back(GetInputSize(size)); });
+    }
+
+    void Reserve(Py_ssize_t rows) {
+        values_.Rows = rows;
+        values_.Params.resize(names_.size());
+        for (auto& values : values_.Params) values.resize(static_cast<std::size_t>(std::max<Py_ssize_t>(rows, 1)));
+    }
+
+    void FillRow(std::size_t row, PyObject* items) {
+        const TPythonSequence sequence(items);
+        const bool isNothing = sequence.Kind() == ptNone && names_.empty();
+        if (sequence.Count() != static_cast<Py_ssize_t>(names_.size()) && !isNothing) {
+            throw Exception("incorrect number of parameter values");
+        }
+        if (isNothing) return;
+        std::size_t position = 0;
+        sequence.ForEach([&](PyObject* key, PyObject* item) {
+            const std::size_t param = key ? FindParam(key) : position++;
+            Variant value = PythonToVariant(item);
+            if (!types_.empty()) value = ConvertTo(types_[param], std::move(value));
+            Variant& target = values_.Params[param][row];
+            if (target.Type() != VarType::Empty) throw Exception("incorrect number of parameter values");  // "a" and "A"
+            target = std::move(value);
+        });
+    }
+
+    ParamValues Take() { return std::move(values_); }
+
+private:
+    std::size_t FindParam(PyObject* key) const {
+        const std::string name = PyObjectToString(key);
+        const auto found = std::ranges::find_if(names_, [&](const std::string& known) { return EqualsNoCase(known, name); });
+        if (found == names_.end()) throw Exception(fmt::sprintf("parameter `%s` not found", name));
+        return static_cast<std::size_t>(found - names_.begin());
+    }
+
+    std::span<const std::string> names_;
+    std::vector<TPythonType> types_;  // declared ones; empty without
+    ParamValues values_;
+};
+
+}  // namespace
+
+Variant PythonToVariant(PyObject* value) {
+    switch (GetPythonType(value)) {
+        case ptNone:
+            return Variant::NullValue();
+        case ptBool:
+            return value == Py_True;
+        case ptLong: {
+            int isTooLarge = 0;
+            const long long number = PyLong_AsLongLongAndOverflow(value, &isTooLarge);
+            if (isTooLarge) throw Exception("cannot create value from the int object");
+            if (number == -1 && PyErr_Occurred()) throw PythonError{};
+            return std::int64_t{number};
+        }
+        case ptFloat:
+            return PyFloat_AS_DOUBLE(value);
+        case ptUnicode:
+            return GetText(value);
+        case ptBytes:
+            return ToBytes({PyBytes_AS_STRING(value), static_cast<std::size_t>(PyBytes_GET_SIZE(value))});
+        case ptBinary:
+            return ToBytes(GetBinaryData(value));
+        case ptDate:
+            return DateTime{double(DayNumber(PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value)) -
+                                   DayOf1899)};
+        case ptTime:
+            return WithZone(value, ReadTime(value));
+        case ptDateTime:
+            return WithZone(value, ReadDateTime(value));
+        case ptSpecific:
+            return SpecificToVariant(value);
+        case ptNaN:
+            return std::numeric_limits<double>::quiet_NaN();
+        case ptInfinity:
+            return std::numeric_limits<double>::infinity();
+        case ptNegInfinity:
+            return -std::numeric_limits<double>::infinity();
+        default:
+            throw Exception("unsupported value type");
+    }
+}
+
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, PyObject* inputSizes) {
+    if (!parameters) {
+        if (!names.empty()) throw Exception("incorrect number of parameter values");
+        return {};
+    }
+    ParamBinding binding(names, inputSizes);
+    if (!many) {
+        binding.Reserve(1);
+        binding.FillRow(0, parameters);
+        return binding.Take();
+    }
+    const TPythonSequence rows(parameters);
+    binding.Reserve(rows.Count());
+    std::size_t row = 0;
+    rows.ForEach([&](PyObject*, PyObject* items) { binding.FillRow(row++, items); });
+    return binding.Take();
+}

@@ -1,0 +1,62 @@
+#include "pg/RoutineCall.h"
+#include "pg/TypeCodes.h"
+#include "python/Cursor.h"
+#include "python/PythonType.h"
+
+namespace {
+
+// What a program passes to a procedure. Its objects come back as they are, apart from those that the call changes.
+struct CallArguments {
+    std::vector<PgArgument> Values;
+    std::vector<PyRef> Objects;
+
+    explicit CallArguments(PyObject* parameters) {
+        if (!parameters || parameters == Py_None) return;
+        TPythonSequence(parameters).ForEach([this](PyObject* key, PyObject* item) {
+            std::string name = key ? PyObjectToString(key) : std::string();
+            if (key && name.empty()) throw Exception("parameter `` not found");
+            Values.push_back({std::move(name), PythonToVariant(item)});
+            Objects.push_back(PyRef::Borrow(item));
+        });
+    }
+};
+
+// A function that returns nothing still sends a row.
+bool IsNothing(const TFieldDescs& fields) { return fields.Count() == 1 && fields[0].SubDataType == dtPgVoid; }
+
+}  // namespace
+
+PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* parameters) {
+    Reset();
+    const CallArguments arguments(parameters);
+    std::vector<int> sources;
+    std::vector<bool> outputs;
+    Run(
+        [&](TPgSQLCommand& command) {
+            inRecords_ = nullptr;
+            sources = command.CreateProcCall(name, arguments.Values);
+            for (const auto& param : command.Params) outputs.push_back(param->IsOutput());
+        },
+        1);
+    if (Rows && IsNothing(Rows->Fields())) {
+        Rows = nullptr;
+        RowCount = 0;
+    }
+    if (sources.empty()) return PyRef::Borrow(Py_None);
+
+    // The first row holds the outputs in the order of the parameters.
+    const auto rows = Rows;
+    const PyRef row = rows && rows->Count() > 0 ? Check(rows->BuildRow(0, TPythonCursorRowType::rtTuple)) : PyRef();
+    PyRef result = Check(PyTuple_New(static_cast<Py_ssize_t>(sources.size())));
+    Py_ssize_t column = 0;
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        PyObject* value = Py_None;
+        if (!outputs[i]) {
+            value = arguments.Objects[static_cast<std::size_t>(sources[i])].Get();
+        } else if (row && column < PyTuple_GET_SIZE(row.Get())) {
+            value = PyTuple_GET_ITEM(row.Get(), column++);
+        }
+        PyTuple_SET_ITEM(result.Get(), static_cast<Py_ssize_t>(i), PyRef::Borrow(value).Release());
+    }
+    return result;
+}

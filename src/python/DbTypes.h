@@ -1,0 +1,20 @@
+#pragma once
+
+#include <span>
+
+#include "python/PyRef.h"
+
+// A family of column types, as the DB-API wants to tell them apart: STRING, NUMBER...
+struct DbTypeObject {
+    PyObject_HEAD const char* Name;
+    PyObject* Values;  // dict: type code to type name
+};
+extern PyTypeObject DbTypeType;
+PyRef NewDbType(const char* name, std::span<const int> codes);
+
+// The base of all types that stand for the server's own values.
+extern PyTypeObject SpecificType;
+
+// The numbers that no int is. There is one object of each.
+extern PyTypeObject NaNType, InfinityType, NegInfinityType;
+extern PyObject *NaNObject, *InfinityObject, *NegInfinityObject;

@@ -1,0 +1,106 @@
+#include "python/Description.h"
+
+#include <structmember.h>
+
+#include "pg/DataTypeMap.h"
+#include "python/Boundary.h"
+#include "python/PythonType.h"
+#include "runtime/Text.h"
+
+namespace {
+
+DescriptionObject& Of(PyObject* self) { return *reinterpret_cast<DescriptionObject*>(self); }
+
+PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
+    return Guard([&] {
+        PyRef description = Check(type->tp_alloc(type, 0));
+        DescriptionObject& fields = Of(description.Get());
+        fields.Name = NewText("").Release();
+        for (PyObject** member : {&fields.DisplaySize, &fields.InternalSize, &fields.Precision, &fields.Scale, &fields.NullOk}) {
+            *member = PyRef::Borrow(Py_None).Release();
+        }
+        return description;
+    });
+}
+
+PyObject* Repr(PyObject* self) {
+    return Guard([&] {
+        const DescriptionObject& fields = Of(self);
+        const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(fields.TypeCode);
+        const std::string typeName = type ? " (" + UpperAscii(type->Name) + ")" : "";
+        return Check(
+            PyUnicode_FromFormat("<description object at %p; name=\"%U\", type_code=%d%s, display_size=%S, "
+                                 "internal_size=%S, precision=%S, scale=%S, null_ok=%S>",
+                                 self, fields.Name, fields.TypeCode, typeName.c_str(), fields.DisplaySize, fields.InternalSize,
+                                 fields.Precision, fields.Scale, fields.NullOk));
+    });
+}
+
+Py_ssize_t Length(PyObject*) { return 7; }
+
+PyObject* Item(PyObject* self, Py_ssize_t index) {
+    const DescriptionObject& fields = Of(self);
+    PyObject* const members[] = {fields.Name,      nullptr,      fields.DisplaySize, fields.InternalSize,
+                                 fields.Precision, fields.Scale, fields.NullOk};
+    if (index == 1) return PyLong_FromLong(fields.TypeCode);
+    if (index >= 0 && index < Length(self)) return PyRef::Borrow(members[index]).Release();
+    PyErr_SetString(PyExc_IndexError, "index out of range");
+    return nullptr;
+}
+
+PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item};
+
+PyMemberDef members[] = {{"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
+                         {"type_code", T_INT, offsetof(DescriptionObject, TypeCode), READONLY, "The database type code."},
+                         {"display_size", T_OBJECT, offsetof(DescriptionObject, DisplaySize), READONLY,
+                          "The actual length of the column in characters for a character column,\r\n`None` otherwise."},
+                         {"internal_size", T_OBJECT, offsetof(DescriptionObject, InternalSize), READONLY,
+                          "The size in bytes used by the connector to store the column data."},
+                         {"precision", T_OBJECT, offsetof(DescriptionObject, Precision), READONLY,
+                          "The total number of significant digits for a numeric column,\r\n`None` otherwise."},
+                         {"scale", T_OBJECT, offsetof(DescriptionObject, Scale), READONLY,
+                          "The number of digits in the fractional part for a numeric column,\r\n`None` otherwise."},
+                         {"null_ok", T_OBJECT, offsetof(DescriptionObject, NullOk), READONLY,
+                          "`Py_True` if the corresponding database column accepts `NULL` values,\r\n`Py_False` otherwise."},
+                         {}};
+
+bool HasDisplaySize(TDataType type) {
+    return (type >= dtString && type <= dtFixedWideChar) || type == dtBytes || type == dtBytesRef || type == dtGuid;
+}
+
+void SetMember(PyObject*& member, PyRef value) {
+    PyObject* old = std::exchange(member, value.Release());
+    Py_DECREF(old);
+}
+
+}  // namespace
+
+PyTypeObject DescriptionType = {
+    .ob_base = TypeHead,
+    .tp_name = "description",
+    .tp_basicsize = sizeof(DescriptionObject),
+    .tp_dealloc =
+        Deallocate<DescriptionObject, &DescriptionObject::Name, &DescriptionObject::DisplaySize, &DescriptionObject::InternalSize,
+                   &DescriptionObject::Precision, &DescriptionObject::Scale, &DescriptionObject::NullOk>,
+    .tp_repr = Repr,
+    .tp_as_sequence = &sequence,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc = "Describes a column in a rowset returned by the cursor.",
+    .tp_members = members,
+    .tp_new = New,
+};
+
+PyRef NewDescription(const TPgSQLFieldDesc& field) {
+    PyRef description = Check(New(&DescriptionType, nullptr, nullptr));
+    DescriptionObject& fields = Of(description.Get());
+    SetMember(fields.Name, NewText(field.Name));
+    fields.TypeCode = field.DatabaseType;
+    if (HasDisplaySize(field.DataType)) SetMember(fields.DisplaySize, Check(PyLong_FromLong(field.Length)));
+    if (field.DataType == dtBCD || field.DataType == dtFMTBCD) {
+        SetMember(fields.Precision, Check(PyLong_FromLong(field.Length)));
+        SetMember(fields.Scale, Check(PyLong_FromLong(field.Scale)));
+    }
+    SetMember(fields.InternalSize, Check(PyLong_FromLong(field.Size)));
+    SetMember(fields.NullOk, Check(PyBool_FromLong(!field.Required)));
+    return description;
+}

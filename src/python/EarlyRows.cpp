@@ -1,0 +1,57 @@
+#include "python/EarlyRows.h"
+
+#include <chrono>
+
+using Clock = std::chrono::steady_clock;
+
+#if PY_VERSION_HEX >= 0x030A0000
+
+namespace {
+
+bool IsInterpreterEnding() {
+#if PY_VERSION_HEX >= 0x030D0000
+    return Py_IsFinalizing();
+#else
+    return _Py_IsFinalizing();
+#endif
+}
+
+// A collection could run a finalizer, and that any Python code.
+class WithoutCollector {
+public:
+    WithoutCollector() : wasOn_(PyGC_Disable()) {}
+    ~WithoutCollector() {
+        if (wasOn_) PyGC_Enable();
+    }
+
+private:
+    const bool wasOn_;
+};
+
+}  // namespace
+
+EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows)
+    : records_(records), unlocked_(unlocked), rows_(rows) {
+    records_.OnRowsReady = [this](std::size_t first, std::size_t last) { Build(first, last); };
+}
+
+void EarlyRows::Build(std::size_t first, std::size_t last) {
+    // Who has to wait for the lock leaves the server's answer unread.
+    constexpr std::chrono::microseconds patience(200);
+    if (isGivenUp_ || IsInterpreterEnding()) return;
+    const auto start = Clock::now();
+    const WithPython locked(unlocked_);
+    isGivenUp_ = Clock::now() - start > patience;
+
+    const WithoutCollector noCollector;
+    const auto& storage = records_.GetStorage();
+    if (!rows_ || !rows_->IsOf(storage)) rows_ = std::make_shared<RowBuilder>(storage, std::vector<MappedColumn>());
+    isGivenUp_ |= !rows_->BuildEarly(first, last);
+}
+
+#else  // the collector cannot be switched off from C
+
+EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows)
+    : records_(records), unlocked_(unlocked), rows_(rows) {}
+
+#endif

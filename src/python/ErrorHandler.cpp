@@ -1,0 +1,152 @@
+#include "python/ErrorHandler.h"
+
+#include <map>
+
+#include "pg/PgError.h"
+#include "python/Boundary.h"
+#include "runtime/Text.h"
+
+namespace {
+
+struct ExceptionClass {
+    const char* Name;
+    const char* Base;  // nullptr: Exception
+    const char* Doc;
+};
+
+constexpr const char* OperationalErrorDoc =
+    "This exception is raised for errors that are related to the database operation\r\n"
+    "and not necessarily under the control of the developer, for example,\r\n"
+    "an unexpected disconnect occurs, the data source name isn't found,\r\n"
+    "a transaction couldn't be processed, a memory allocation error occurred\r\n"
+    "during processing, etc. The OperationalError exception is a subclass\r\n"
+    "of `DatabaseError`.";
+
+// Each one behind its base.
+constexpr ExceptionClass classes[] = {
+    {"Warning", nullptr,
+     "This exception is raised for important warnings like data truncations while\r\n"
+     "inserting, etc. The `Warning` exception is a subclass of the Python\r\n"
+     "`Exception` class."},
+    {"Error", nullptr,
+     "This exception is the base class of all error exceptions. You can use\r\n"
+     "it to catch all errors with a single `except` statement. The `Error` exception\r\n"
+     "is a subclass of the Python `Exception` class."},
+    {"InterfaceError", "Error",
+     "This exception is raised for errors that are related to the database interface\r\n"
+     "rather than the database itself. The `InterfaceError` exception is a subclass\r\n"
+     "of `Error`."},
+    {"DatabaseError", "Error",
+     "This exception is raised for errors that are related to the database.\r\n"
+     "The `DatabaseError` exception is a subclass of `Error`."},
+    {"DataError", "DatabaseError",
+     "This exception is raised for errors caused by issues with the processed data\r\n"
+     "like division by zero, numeric value out of range, etc. The `DataError`\r\n"
+     "exception is a subclass of `DatabaseError`."},
+    {"OperationalError", "DatabaseError", OperationalErrorDoc},
+    {"IntegrityError", "DatabaseError",
+     "This exception raised when the relational integrity of the database\r\n"
+     "is affected, for example, a foreign key check fails. The `IntegrityError`\r\n"
+     "exception is a subclass of `DatabaseError`."},
+    {"InternalError", "DatabaseError",
+     "This exception is raised when the database encounters an internal error,\r\n"
+     "for example, the cursor isn't valid anymore, the transaction is out of sync,\r\n"
+     "etc. The `InternalError` exception is a subclass of `DatabaseError`."},
+    {"ProgrammingError", "DatabaseError",
+     "This exception is raised for programming errors, for example, table not found\r\n"
+     "or already exists, syntax error in the SQL statement, wrong number\r\n"
+     "of parameters specified, etc. The `ProgrammingError` exception is a subclass\r\n"
+     "of `DatabaseError`."},
+    {"NotSupportedError", "DatabaseError",
+     "This exception is raised when a method or database API isn't supported\r\n"
+     "by the database, for example, requesting a `rollback()` on a connection\r\n"
+     "that doesn't support transactions or has transactions turned off.\r\n"
+     "The `NotSupportedError` exception is a subclass of `DatabaseError`."},
+    {"PgOperationalError", "OperationalError", OperationalErrorDoc},
+};
+
+// Filled at import and never freed: exceptions are raised until the very end.
+std::map<std::string_view, PyObject*, LessNoCase>& Registry() {
+    static auto& registry = *new std::map<std::string_view, PyObject*, LessNoCase>;
+    return registry;
+}
+
+// What the server says may be in any encoding before the session has settled on one.
+PyObject* NewMessage(std::string_view text) {
+    return PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "replace");
+}
+
+void SetAttribute(PyObject* object, const char* name, PyObject* newValue) {
+    const PyRef value = Check(newValue);
+    Check(PyObject_SetAttrString(object, name, value.Get()));
+}
+void SetAttrStr(PyObject* object, const char* name, std::string_view text) { SetAttribute(object, name, NewMessage(text)); }
+void SetAttrInt(PyObject* object, const char* name, int value) { SetAttribute(object, name, PyLong_FromLong(value)); }
+
+PyRef CreateErrorValue(PyObject* type, const std::exception& failure) {
+    const PyRef message = Check(NewMessage(failure.what()));
+    PyRef value = Check(PyObject_CallFunctionObjArgs(type, message.Get(), nullptr));
+    if (const auto* error = dynamic_cast<const EPgError*>(&failure)) {
+        SetAttrStr(value.Get(), "severity", SeverityToStr(error->Severity));
+        SetAttrStr(value.Get(), "error_code", error->ErrorCode);
+        SetAttrStr(value.Get(), "detail_msg", error->DetailMsg);
+        SetAttrStr(value.Get(), "hint", error->Hint);
+        SetAttrStr(value.Get(), "call_stack", error->CallStack);
+        SetAttrStr(value.Get(), "file_name", error->FileName);
+        SetAttrStr(value.Get(), "procedure_name", error->ProcedureName);
+        SetAttrInt(value.Get(), "position", error->Position);
+        SetAttrInt(value.Get(), "line_number", error->LineNumber);
+    } else if (const auto* coded = dynamic_cast<const EVkError*>(&failure)) {
+        SetAttrStr(value.Get(), "error_code", std::to_string(coded->ErrorCode));
+    }
+    return value;
+}
+
+PyObject* FindToRaise(std::string_view name) {
+    if (EqualsNoCase(name, "ImportError")) return PyExc_ImportError;
+    PyObject* type = TPythonErrorType::Find("Pg" + std::string(name));
+    return type ? type : TPythonErrorType::Find(name);
+}
+
+void RaiseUnknownClass(std::string_view name) {
+    const std::string message = "exception class \"" + std::string(name) + "\" does not exist";
+    PyErr_SetString(PyExc_ImportError, message.c_str());
+}
+
+}  // namespace
+
+void TPythonErrorType::AddExceptions(PyObject* module) {
+    for (const ExceptionClass& item : classes) {
+        PyObject*& type = Registry()[item.Name];
+        if (!type) {
+            const std::string name = std::string("postgresql.") + item.Name;
+            type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, item.Base ? Find(item.Base) : nullptr, nullptr))
+                       .Release();
+        }
+        Check(PyObject_SetAttrString(module, item.Name, type));
+    }
+}
+
+PyObject* TPythonErrorType::Find(std::string_view name) {
+    const auto found = Registry().find(name);
+    return found == Registry().end() ? nullptr : found->second;
+}
+
+void RaiseDbError(std::string_view className, std::string_view message) {
+    PyObject* type = FindToRaise(className);
+    if (!type) return RaiseUnknownClass(className);
+    const PyRef text(NewMessage(message));
+    if (text) PyErr_SetObject(type, text.Get());
+}
+
+void RaiseDbException(std::string_view className, const std::exception& failure) {
+    PyObject* type = FindToRaise(className);
+    if (!type) return RaiseUnknownClass(className);
+    try {
+        const PyRef value = CreateErrorValue(type, failure);
+        PyErr_SetObject(type, value.Get());
+    } catch (const PythonError&) {
+        PyErr_Clear();
+        RaiseDbError(className, failure.what());
+    }
+}

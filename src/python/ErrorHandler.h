@@ -1,0 +1,31 @@
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+
+#include "python/PyRef.h"
+#include "runtime/Error.h"
+
+// Makes Guard raise a DB-API exception of that class.
+//
+//     throw DbApiError("ProgrammingError", "incorrect number of arguments");
+class DbApiError : public Exception {
+public:
+    DbApiError(const char* className, const std::string& message) : Exception(message), ClassName(className) {}
+    const char* ClassName;  // a name of the table below, or ImportError
+};
+
+// The DB-API exception classes.
+namespace TPythonErrorType {
+
+void AddExceptions(PyObject* module);  // makes them, once, and adds them to the module
+
+// Ignoring letter case; nullptr for an unknown name. Borrowed.
+PyObject* Find(std::string_view name);
+
+}  // namespace TPythonErrorType
+
+// They set the interpreter's error and return; the latter adds the details that the exception has as attributes.
+void RaiseDbError(std::string_view className, std::string_view message);
+void RaiseDbException(std::string_view className, const std::exception& failure);

@@ -1,0 +1,254 @@
+#include "python/Module.h"
+
+#include <cmath>
+#include <ctime>
+
+#include "python/Binary.h"
+#include "python/Boundary.h"
+#include "python/Connection.h"
+#include "python/ConnectionPool.h"
+#include "python/Cursor.h"
+#include "python/DbTypes.h"
+#include "python/Description.h"
+#include "python/ErrorHandler.h"
+#include "python/GeometricTypes.h"
+#include "python/ModuleDocs.h"
+#include "python/NumericType.h"
+#include "python/VectorTypes.h"
+
+PyDateTime_CAPI* DateTimeCAPI;
+PyTypeObject* ArrayType;
+
+namespace {
+
+// Dates and times
+
+PyRef Construct(PyTypeObject* type, const PyRef& args) {
+    return Check(PyObject_Call(reinterpret_cast<PyObject*>(type), args.Get(), nullptr));
+}
+
+struct Seconds {
+    PyRef Whole;  // an int of any size: the datetime module judges it
+    int Microseconds;
+};
+
+Seconds SplitSeconds(double seconds) {
+    const double whole = std::floor(seconds);
+    return {Check(PyLong_FromDouble(whole)), static_cast<int>(std::nearbyint((seconds - whole) * 1e6))};
+}
+
+PyObject* Date(PyObject*, PyObject* args) {
+    return Guard([&] {
+        int year, month, day;
+        if (!PyArg_ParseTuple(args, "iii", &year, &month, &day)) throw PythonError{};
+        return Construct(DateTimeCAPI->DateType, Check(Py_BuildValue("(iii)", year, month, day)));
+    });
+}
+
+PyObject* Time(PyObject*, PyObject* args) {
+    return Guard([&] {
+        int hour, minute;
+        double second;
+        PyObject* zone = Py_None;
+        if (!PyArg_ParseTuple(args, "iid|O", &hour, &minute, &second, &zone)) throw PythonError{};
+        const auto [whole, microseconds] = SplitSeconds(second);
+        return Construct(DateTimeCAPI->TimeType, Check(Py_BuildValue("(iiOiO)", hour, minute, whole.Get(), microseconds, zone)));
+    });
+}
+
+PyObject* Timestamp(PyObject*, PyObject* args) {
+    return Guard([&] {
+        int year, month, day, hour = 0, minute = 0;
+        double second = 0;
+        PyObject* zone = Py_None;
+        if (!PyArg_ParseTuple(args, "iii|iidO", &year, &month, &day, &hour, &minute, &second, &zone)) throw PythonError{};
+        const auto [whole, microseconds] = SplitSeconds(second);
+        return Construct(DateTimeCAPI->DateTimeType,
+                         Check(Py_BuildValue("(iiiiiOiO)", year, month, day, hour, minute, whole.Get(), microseconds, zone)));
+    });
+}
+
+struct LocalTime : std::tm {
+    int Microseconds;
+};
+
+LocalTime ParseTicks(PyObject* args) {
+    double ticks;
+    if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
+    constexpr double limit = 1e12;  // years that no date has
+    if (!(std::fabs(ticks) < limit)) throw DbApiError("ProgrammingError", "Invalid argument to date encode");
+    auto seconds = static_cast<std::time_t>(std::floor(ticks));
+    auto microseconds = static_cast<int>(std::nearbyint((ticks - std::floor(ticks)) * 1e6));
+    if (microseconds == 1'000'000) {
+        microseconds = 0;
+        ++seconds;
+    }
+    LocalTime time{};
+    localtime_r(&seconds, &time);
+    time.Microseconds = microseconds;
+    return time;
+}
+
+PyObject* DateFromTicks(PyObject*, PyObject* args) {
+    return Guard([&] {
+        const LocalTime time = ParseTicks(args);
+        return Check(DateTimeCAPI->Date_FromDate(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, DateTimeCAPI->DateType));
+    });
+}
+
+PyObject* TimeFromTicks(PyObject*, PyObject* args) {
+    return Guard([&] {
+        const LocalTime time = ParseTicks(args);
+        return Check(DateTimeCAPI->Time_FromTime(time.tm_hour, time.tm_min, time.tm_sec, time.Microseconds, Py_None,
+                                                 DateTimeCAPI->TimeType));
+    });
+}
+
+PyObject* TimestampFromTicks(PyObject*, PyObject* args) {
+    return Guard([&] {
+        const LocalTime time = ParseTicks(args);
+        return Check(DateTimeCAPI->DateTime_FromDateAndTime(time.tm_year + 1900, time.tm_mon + 1, time.tm_mday, time.tm_hour,
+                                                            time.tm_min, time.tm_sec, time.Microseconds, Py_None,
+                                                            DateTimeCAPI->DateTimeType));
+    });
+}
+
+// Functions that make an object of a type
+
+template <PyTypeObject& Type> PyObject* Create(PyObject*, PyObject* args, PyObject* keywords) {
+    return PyObject_Call(reinterpret_cast<PyObject*>(&Type), args, keywords);
+}
+
+template <PyTypeObject& Type> constexpr PyMethodDef Factory(const char* name, const char* doc) {
+    return {name, reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Create<Type>)), METH_VARARGS | METH_KEYWORDS, doc};
+}
+
+PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
+
+PyMethodDef functions[] = {
+    Factory<NumericType>("Numeric", "Description of the `Numeric()` module method is not available yet."),
+    Factory<PointType>("Point", "Description of the `Point()` module method is not available yet."),
+    Factory<LineType>("Line", "Description of the `Line()` module method is not available yet."),
+    Factory<LSegType>("Lseg", "Description of the `Lseg()` module method is not available yet."),
+    Factory<BoxType>("Box", "Description of the `Box()` module method is not available yet."),
+    Factory<CircleType>("Circle", "Description of the `Circle()` module method is not available yet."),
+    Factory<PathType>("Path", "Description of the `Path()` module method is not available yet."),
+    Factory<PolygonType>("Polygon", "Description of the `Polygon()` module method is not available yet."),
+    Factory<VectorType>("Vector", "Description of the `Vector()` module method is not available yet."),
+    Factory<HalfVectorType>("Halfvec", "Description of the `HalfVector()` module method is not available yet."),
+    Factory<SparseVectorType>("Sparsevec", "Description of the `SparseVector()` module method is not available yet."),
+    Factory<ConnectionType>("connect", ModuleDocs::Connect),
+    {"Date", Date, METH_VARARGS, ModuleDocs::Date},
+    {"Time", Time, METH_VARARGS, ModuleDocs::Time},
+    {"Timestamp", Timestamp, METH_VARARGS, ModuleDocs::Timestamp},
+    {"DateFromTicks", DateFromTicks, METH_VARARGS, ModuleDocs::DateFromTicks},
+    {"TimeFromTicks", TimeFromTicks, METH_VARARGS, ModuleDocs::TimeFromTicks},
+    {"TimestampFromTicks", TimestampFromTicks, METH_VARARGS, ModuleDocs::TimestampFromTicks},
+    {"Binary", Binary, METH_VARARGS, ModuleDocs::Binary},
+    {}};
+
+// The module's state is process-wide, like that of its static types, so it has no second copy.
+PyModuleDef definition = {PyModuleDef_HEAD_INIT, "postgresql", ModuleDocs::Module, -1, functions};
+
+// Filling the module
+
+void Add(PyObject* module, const char* name, const PyRef& value) { Check(PyObject_SetAttrString(module, name, value.Get())); }
+
+struct ModuleType {
+    PyTypeObject* Type;
+    const char* ShownName;       // when it cannot be made
+    const char* Name = nullptr;  // as a module attribute
+};
+
+constexpr ModuleType types[] = {
+    {&ConnectionType, "connection"},
+    {&ConnectionPoolType, "connection_pool"},
+    {&ConnectionPoolingType, "connection_pool"},
+    {&CursorType, "cursor"},
+    {&DescriptionType, "description"},
+    {&BinaryType, "binary", "binary"},
+    {&DbTypeType, "typecast"},
+    {&SpecificType, "specific"},
+    {&NaNType, "NaN"},
+    {&InfinityType, "infinity"},
+    {&NegInfinityType, "neginfinity"},
+    {&NumericType, "numeric", "numeric"},
+    {&GeometricType, "geometric", "geometric"},
+    {&PointType, "point", "point"},
+    {&LineType, "line", "line"},
+    {&LSegType, "lseg", "lseg"},
+    {&BoxType, "box", "box"},
+    {&CircleType, "circle", "circle"},
+    {&PathType, "path", "path"},
+    {&PolygonType, "polygon", "polygon"},
+    {&VectorType, "vector", "vector"},
+    {&HalfVectorType, "halfvec", "halfvec"},
+    {&SparseVectorType, "sparsvec", "sparsevec"},
+};
+
+void AddTypes(PyObject* module) {
+    for (const ModuleType& item : types) {
+        if (PyType_Ready(item.Type) < 0) {
+            throw DbApiError("ImportError", std::string(item.ShownName) + " type object initialization failed");
+        }
+        if (item.Name) Add(module, item.Name, PyRef::Borrow(reinterpret_cast<PyObject*>(item.Type)));
+    }
+}
+
+template <std::size_t N> void AddDbType(PyObject* module, const char* name, const int (&codes)[N]) {
+    Add(module, name, NewDbType(name, codes));
+}
+
+void AddDbTypes(PyObject* module) {
+    AddDbType(module, "STRING", {507, 508});
+    AddDbType(module, "BINARY", {506, 517});
+    AddDbType(module, "NUMBER", {516, 502, 515, 511, 501, 514, 510, 512});
+    AddDbType(module, "DATETIME", {509, 518, 520, 519, 521});
+    AddDbType(module, "ROWID", {523});
+    AddDbType(module, "SPECIFIC", {562, 558, 559, 553, 555, 561, 563, 513, 569, 570, 571});
+}
+
+PyObject* MakeSingleton(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)).Release(); }
+
+void AddSpecialNumbers(PyObject* module) {
+    NaNObject = MakeSingleton(NaNType);
+    InfinityObject = MakeSingleton(InfinityType);
+    NegInfinityObject = MakeSingleton(NegInfinityType);
+    Add(module, "NaN", PyRef::Borrow(NaNObject));
+    Add(module, "Infinity", PyRef::Borrow(InfinityObject));
+}
+
+void AddConstants(PyObject* module) {
+    Add(module, "apilevel", NewText("2.0"));
+    Add(module, "threadsafety", Check(PyLong_FromLong(2)));
+    Add(module, "paramstyle", NewText("named"));
+    Add(module, "version", NewText("1.3.0"));
+}
+
+// A Python without the array module has no arrays to recognise.
+PyTypeObject* FindArrayType() {
+    const PyRef module(PyImport_ImportModule("array"));
+    PyObject* type = module ? PyObject_GetAttrString(module.Get(), "array") : nullptr;
+    PyErr_Clear();
+    return reinterpret_cast<PyTypeObject*>(type);
+}
+
+}  // namespace
+
+PyMODINIT_FUNC PyInit_postgresql() {
+    return Guard("ImportError", [] {
+        PyDateTime_IMPORT;
+        if (!PyDateTimeAPI) throw PythonError{};
+        DateTimeCAPI = PyDateTimeAPI;
+        ArrayType = FindArrayType();
+
+        PyRef module = Check(PyModule_Create2(&definition, PYTHON_API_VERSION));
+        TPythonErrorType::AddExceptions(module.Get());
+        AddTypes(module.Get());
+        AddDbTypes(module.Get());
+        AddSpecialNumbers(module.Get());
+        AddConstants(module.Get());
+        Add(module.Get(), "connection_pool", NewConnectionPooling());
+        return module;
+    });
+}

@@ -1,0 +1,207 @@
+#include "python/PythonType.h"
+
+#include <optional>
+
+#include "pg/DataTypeMap.h"
+#include "pg/TypeCodes.h"
+#include "python/Binary.h"
+#include "python/Boundary.h"
+#include "python/DbTypes.h"
+#include "python/Description.h"
+#include "python/ErrorHandler.h"
+#include "python/Module.h"
+
+using enum TPythonType;
+
+TPythonType GetPythonType(PyObject* value) {
+    if (!value) return ptUnknown;
+    if (value == Py_None) return ptNone;
+    const TPythonType type = ClassifyPythonTypeObject(Py_TYPE(value));
+    return type == ptUnknown && PyCallable_Check(value) ? ptCallable : type;
+}
+
+// A subclass counts as its base, so what derives from another type of the list stands before it: bool is an int, too.
+TPythonType ClassifyPythonTypeObject(PyTypeObject* type) {
+    const auto derives = [type](PyTypeObject* base) { return PyType_IsSubtype(type, base) != 0; };
+    if (PyType_HasFeature(type, Py_TPFLAGS_TYPE_SUBCLASS)) return ptType;
+    if (type == &PyBool_Type) return ptBool;
+    if (PyType_HasFeature(type, Py_TPFLAGS_LONG_SUBCLASS)) return ptLong;
+    if (PyType_HasFeature(type, Py_TPFLAGS_UNICODE_SUBCLASS)) return ptUnicode;
+    if (derives(&PyFloat_Type)) return ptFloat;
+    if (PyType_HasFeature(type, Py_TPFLAGS_TUPLE_SUBCLASS)) return ptTuple;
+    if (PyType_HasFeature(type, Py_TPFLAGS_LIST_SUBCLASS)) return ptList;
+    if (PyType_HasFeature(type, Py_TPFLAGS_DICT_SUBCLASS)) return ptDict;
+    if (PyType_HasFeature(type, Py_TPFLAGS_BYTES_SUBCLASS)) return ptBytes;
+    if (derives(&BinaryType)) return ptBinary;
+    if (ArrayType && derives(ArrayType)) return ptArray;
+    if (derives(DateTimeCAPI->DateTimeType)) return ptDateTime;
+    if (derives(DateTimeCAPI->DateType)) return ptDate;
+    if (derives(DateTimeCAPI->TimeType)) return ptTime;
+    if (derives(&DbTypeType)) return ptDbType;
+    if (derives(&DescriptionType)) return ptDescription;
+    if (derives(&SpecificType)) return ptSpecific;
+    if (type == &NaNType) return ptNaN;
+    if (type == &InfinityType) return ptInfinity;
+    if (type == &NegInfinityType) return ptNegInfinity;
+    return type->tp_iternext ? ptIterator : ptUnknown;
+}
+
+TDataType PythonTypeToDataType(TPythonType type, int length) {
+    constexpr int shortText = 65536;
+    switch (type) {
+        case ptLong:
+            return dtInt64;
+        case ptFloat:
+            return dtFloat;
+        case ptUnicode:
+            return length < shortText ? dtString : dtMemo;
+        case ptBytes:
+            return dtBytes;
+        case ptBinary:
+            return dtBlob;
+        case ptDate:
+            return dtDate;
+        case ptTime:
+            return dtPythonTime;
+        case ptDateTime:
+            return dtSQLTimeStamp;
+        case ptBool:
+            return dtBoolean;
+        default:
+            return dtUnknown;
+    }
+}
+
+TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value)), kind_(GetPythonType(value)) {
+    switch (kind_) {
+        case ptTuple:
+        case ptList:
+        case ptDict:
+            count_ = PyObject_Size(value);
+            return;
+        case ptNone:
+        case ptUnicode:
+        case ptBytes:
+        case ptBinary:
+        case ptDescription:
+        case ptDbType:
+        case ptType:
+            return;
+        default:
+            break;
+    }
+    if (!value) {
+        count_ = 0;
+    } else if (kind_ == ptArray || Py_TYPE(value)->tp_iter || Py_TYPE(value)->tp_iternext) {
+        items_ = Check(PySequence_List(value));
+        kind_ = ptList;
+        count_ = PyList_GET_SIZE(items_.Get());
+    }
+}
+
+PyRef TPythonSequence::GetItem(Py_ssize_t index) const {
+    if (kind_ == ptTuple) return PyRef::Borrow(PyTuple_GetItem(items_.Get(), index));
+    if (kind_ != ptList) return items_;
+    PyObject* item = PyList_GetItem(items_.Get(), index);
+    if (!item) throw PythonError{};
+    return PyRef::Borrow(item);
+}
+
+namespace {
+
+[[noreturn]] void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
+
+struct CastTarget {
+    TDataType Type;
+    int Length;
+};
+
+std::optional<CastTarget> GetCastTarget(PyObject* target) {
+    switch (GetPythonType(target)) {
+        case ptLong: {  // a text that is cut
+            const long length = PyLong_AsLong(target);
+            if (length == -1 && PyErr_Occurred()) throw PythonError{};
+            return CastTarget{dtString, NarrowTo<std::int32_t>(length)};
+        }
+        case ptType: {
+            const TPythonType type = ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(target));
+            const TDataType dataType = PythonTypeToDataType(type, -1);
+            if (dataType == dtUnknown) return std::nullopt;
+            return CastTarget{dataType, -1};
+        }
+        default:
+            return std::nullopt;
+    }
+}
+
+TVkMapRule NewRule(CastTarget target) {
+    TVkMapRule rule;
+    rule.FieldType = target.Type;
+    rule.FieldLength = target.Length;
+    rule.IgnoreErrors = true;
+    return rule;
+}
+
+TVkMapRule NewTypeRule(PyObject* code, CastTarget target) {
+    TVkMapRule rule = NewRule(target);
+    int isTooLarge = 0;
+    const long number = PyLong_AsLongAndOverflow(code, &isTooLarge);
+    if (isTooLarge || !std::in_range<int>(number) || !PgDBTypeInfos.FindTypeInfo(static_cast<int>(number))) {
+        RaiseMisuse("invalid database type");
+    }
+    rule.DBType = static_cast<int>(number);
+    return rule;
+}
+
+TVkMapRule NewItemRule(PyObject* item, CastTarget target) {
+    switch (GetPythonType(item)) {
+        case ptLong:
+            return NewTypeRule(item, target);
+        case ptDescription:
+            return NewTypeRule(Check(PyObject_GetAttrString(item, "type_code")).Get(), target);
+        case ptUnicode: {
+            TVkMapRule rule = NewRule(target);
+            rule.FieldName = GetText(item);
+            return rule;
+        }
+        default:
+            RaiseMisuse("incorrect argument type");
+    }
+}
+
+}  // namespace
+
+std::vector<TVkMapRule> ParseTypeCasts(PyObject* args) {
+    const Py_ssize_t count = CountArguments(args, nullptr);
+    if (count < 1 || count > 2) RaiseMisuse("incorrect number of arguments");
+    PyObject* item = PyTuple_GET_ITEM(args, 0);
+    const TPythonSequence items(item);
+    const std::optional<CastTarget> target = GetCastTarget(count > 1 ? PyTuple_GET_ITEM(args, 1) : nullptr);
+    if (!target && items.Kind() != ptDict) RaiseMisuse("invalid python type");
+
+    std::vector<TVkMapRule> rules;
+    switch (items.Kind()) {
+        case ptLong:
+        case ptUnicode:
+        case ptDescription:
+        case ptTuple:
+        case ptList:
+            items.ForEach([&](PyObject*, PyObject* column) { rules.push_back(NewItemRule(column, *target)); });
+            break;
+        case ptDict:
+            items.ForEach([&](PyObject* column, PyObject* type) {
+                const std::optional<CastTarget> own = GetCastTarget(type);
+                if (!own) RaiseMisuse("invalid python type");
+                rules.push_back(NewItemRule(column, *own));
+            });
+            break;
+        case ptDbType: {
+            const TPythonSequence codes(reinterpret_cast<DbTypeObject*>(item)->Values);
+            codes.ForEach([&](PyObject* code, PyObject*) { rules.push_back(NewTypeRule(code, *target)); });
+            break;
+        }
+        default:
+            RaiseMisuse("incorrect argument type");
+    }
+    return rules;
+}

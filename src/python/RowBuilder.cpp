@@ -1,0 +1,281 @@
+#include "python/RowBuilder.h"
+
+#include <algorithm>
+
+#include "pg/TypeCodes.h"
+#include "python/Binary.h"
+#include "python/Boundary.h"
+#include "python/Description.h"
+#include "python/Module.h"
+
+namespace {
+
+using Column = RowBuilder::Column;
+
+// Numbers and texts
+
+PyObject* BuildInt(const Cell& cell, const Column&) { return PyLong_FromLongLong(cell.Integer); }
+PyObject* BuildUnsigned(const Cell& cell, const Column&) {
+    return PyLong_FromUnsignedLongLong(static_cast<std::uint64_t>(cell.Integer));
+}
+PyObject* BuildFloat(const Cell& cell, const Column&) { return PyFloat_FromDouble(cell.Number); }
+PyObject* BuildBool(const Cell& cell, const Column&) { return PyBool_FromLong(cell.Integer != 0); }
+PyObject* BuildText(const Cell& cell, const Column&) { return PyUnicode_DecodeUTF8(cell.Bytes, cell.Length, nullptr); }
+PyObject* BuildWideText(const Cell& cell, const Column&) {
+    int order = -1;  // little-endian, and no mark to look for
+    return PyUnicode_DecodeUTF16(cell.Bytes, cell.Length, nullptr, &order);
+}
+PyObject* BuildBytes(const Cell& cell, const Column&) { return PyBytes_FromStringAndSize(cell.Bytes, cell.Length); }
+PyObject* BuildBinary(const Cell& cell, const Column&) { return NewBinary(cell.Text()); }
+PyObject* BuildSpecific(const Cell& cell, const Column& column) { return column.Make(cell.Text()); }
+
+// Dates and times
+
+constexpr std::int64_t second = 1'000'000;
+
+PyObject* RefuseDate() {
+    PyErr_SetString(PyExc_ValueError, "Python has no date for this value: it is infinite or outside the years 1 to 9999");
+    return nullptr;
+}
+
+PyObject* NewDate(int year, int month, int day) {
+    if (year < 1 || year > 9999) return RefuseDate();
+    return DateTimeCAPI->Date_FromDate(year, month, day, DateTimeCAPI->DateType);
+}
+
+PyObject* NewTime(std::int64_t microseconds, PyObject* zone) {
+    if (microseconds >= PgDayTicks) {
+        PyErr_SetString(PyExc_ValueError, "Python has no time for this value: its hour is 24");
+        return nullptr;
+    }
+    const auto seconds = static_cast<int>(microseconds / second);
+    return DateTimeCAPI->Time_FromTime(seconds / 3600, seconds / 60 % 60, seconds % 60, static_cast<int>(microseconds % second),
+                                       zone, DateTimeCAPI->TimeType);
+}
+
+PyObject* NewDateTime(const DateTimeFields& date, std::int64_t microseconds, PyObject* zone) {
+    if (date.Year < 1 || date.Year > 9999) return RefuseDate();
+    const auto seconds = static_cast<int>(microseconds / second);
+    return DateTimeCAPI->DateTime_FromDateAndTime(date.Year, date.Month, date.Day, seconds / 3600, seconds / 60 % 60,
+                                                  seconds % 60, static_cast<int>(microseconds % second), zone,
+                                                  DateTimeCAPI->DateTimeType);
+}
+
+// Borrowed; nullptr with the interpreter's error set.
+PyObject* GetZone(const Cell& cell, const Column& column) {
+    const auto offset = static_cast<std::int32_t>(cell.Length);
+    if (!column.Zone || column.Offset != offset) {
+        const PyRef delta(DateTimeCAPI->Delta_FromDelta(0, offset, 0, 1, DateTimeCAPI->DeltaType));
+        if (!delta) return nullptr;
+        column.Zone = PyRef(DateTimeCAPI->TimeZone_FromTimeZone(delta.Get(), nullptr));
+        column.Offset = offset;
+    }
+    return column.Zone.Get();
+}
+
+bool IsDay(std::int64_t day) { return day >= 1 && day <= 3'652'059; }  // 0001-01-01 to 9999-12-31
+
+PyObject* BuildPgDate(const Cell& cell, const Column&) {
+    if (!IsDay(cell.Integer)) return RefuseDate();
+    const DateTimeFields date = DateOfDay(static_cast<std::int32_t>(cell.Integer));
+    return NewDate(date.Year, date.Month, date.Day);
+}
+
+PyObject* BuildPgTime(const Cell& cell, const Column&) { return NewTime(cell.Integer, Py_None); }
+
+PyObject* BuildPgTimeTZ(const Cell& cell, const Column& column) {
+    PyObject* zone = GetZone(cell, column);
+    return zone ? NewTime(cell.Integer, zone) : nullptr;
+}
+
+PyObject* BuildPgTimeStamp(const Cell& cell, const Column& column) {
+    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) return RefuseDate();
+    PyObject* zone = GetZone(cell, column);
+    if (!zone) return nullptr;
+    const std::int64_t shown = cell.Integer + column.Offset * second;
+    const std::int64_t days = shown / PgDayTicks - (shown % PgDayTicks < 0);
+    if (!IsDay(days + DayOf2000)) return RefuseDate();
+    return NewDateTime(DateOfDay(static_cast<std::int32_t>(days + DayOf2000)), shown - days * PgDayTicks, zone);
+}
+
+PyObject* BuildTimeStamp(const Cell& cell, const Column&) {
+    if (cell.Integer < 0) return RefuseDate();
+    const TSQLTimeStamp value = UnpackTimeStamp(cell.Integer);
+    const std::int64_t seconds = (value.Hour * 60 + value.Minute) * 60 + value.Second;
+    return NewDateTime(FieldsOf(value), seconds * second + value.Fractions, Py_None);
+}
+
+PyObject* BuildCast(const Cell& cell, const Column& column) {
+    return Guard([&] { return column.BuildCast(column.Cast->Read(cell), column); });
+}
+
+// A value that is not null never becomes None: what has no Python type of its own is shown as text.
+RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType) {
+    switch (std::uint16_t{type}) {
+        case dtInt8:
+        case dtInt16:
+        case dtInt32:
+        case dtInt64:
+        case dtUInt8:
+        case dtUInt16:
+        case dtUInt32:
+        case dtPgLargeObject:
+            return BuildInt;
+        case dtUInt64:
+            return BuildUnsigned;
+        case dtSingle:
+        case dtFloat:
+        case dtExtended:
+        case dtCurrency:
+            return BuildFloat;
+        case dtBoolean:
+            return BuildBool;
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+        case dtWideMemo:
+            return BuildWideText;
+        case dtBytes:
+        case dtVarBytes:
+        case dtHeapVarBytes:
+            return BuildBytes;
+        case dtBlob:
+            return BuildBinary;
+        case dtSQLTimeStamp:
+            return BuildTimeStamp;
+        case dtPgDate:
+            return BuildPgDate;
+        case dtPgTime:
+            return subType == dtPgTimeTZ ? BuildPgTimeTZ : BuildPgTime;
+        case dtPgTimeStamp:
+            return BuildPgTimeStamp;
+        default:
+            return FindValueMaker(type) ? BuildSpecific : BuildText;
+    }
+}
+
+}  // namespace
+
+RowBuilder::RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<MappedColumn> casts)
+    : storage_(std::move(storage)), casts_(std::move(casts)) {
+    const auto count = static_cast<std::size_t>(Fields().Count());
+    columns_.reserve(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        MappedColumn* cast = casts_.empty() || !casts_[i] ? nullptr : &casts_[i];
+        const TDataType type = cast ? cast->DataType() : Field(i).DataType;
+        const ValueBuilder build = FindBuilder(type, cast ? cast->SubDataType() : Field(i).SubDataType);
+        columns_.push_back({cast ? BuildCast : build, build, FindValueMaker(type), cast});
+    }
+}
+
+inline const TPgSQLFieldDesc& RowBuilder::Field(std::size_t index) const {
+    return static_cast<const TPgSQLFieldDesc&>(Fields()[static_cast<int>(index)]);
+}
+
+PyRef RowBuilder::BuildDescription() const {
+    PyRef items = Check(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())));
+    for (std::size_t i = 0; i < columns_.size(); ++i) {
+        TPgSQLFieldDesc field = Field(i);
+        if (const MappedColumn* cast = columns_[i].Cast) {
+            field.DataType = cast->DataType();
+            field.Length = cast->Length();
+            field.Scale = cast->Scale();
+        }
+        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), NewDescription(field).Release());
+    }
+    return items;
+}
+
+inline PyObject* RowBuilder::BuildValue(const Cell* cells, std::size_t index) const {
+    if (cells[index].IsNull) {
+        Py_INCREF(Py_None);
+        return Py_None;
+    }
+    return columns_[index].Build(cells[index], columns_[index]);
+}
+
+PyObject* RowBuilder::BuildTuple(const Cell* cells) const {
+    PyObject* row = PyTuple_New(static_cast<Py_ssize_t>(columns_.size()));
+    if (!row) return nullptr;
+    // None of the values can be part of a cycle, so the collector need not look at the row. It would find that out by itself,
+    // but only in a collection that has to visit every row.
+    if (!columns_.empty()) PyObject_GC_UnTrack(row);
+    for (std::size_t i = 0; i < columns_.size(); ++i) {
+        PyObject* value = BuildValue(cells, i);
+        if (!value) {
+            Py_DECREF(row);
+            return nullptr;
+        }
+        PyTuple_SET_ITEM(row, static_cast<Py_ssize_t>(i), value);
+    }
+    return row;
+}
+
+PyObject* RowBuilder::BuildList(const Cell* cells) const {
+    PyRef row(PyList_New(0));
+    for (std::size_t i = 0; row && i < columns_.size(); ++i) {
+        const PyRef value(BuildValue(cells, i));
+        if (!value || PyList_Append(row.Get(), value.Get()) < 0) return nullptr;
+    }
+    return row.Release();
+}
+
+PyObject* RowBuilder::BuildDict(const Cell* cells) const {
+    while (names_.size() < columns_.size()) {
+        const std::string& name = Field(names_.size()).Name;
+        PyObject* key = PyUnicode_DecodeUTF8(name.data(), static_cast<Py_ssize_t>(name.size()), nullptr);
+        if (!key) return nullptr;
+        PyUnicode_InternInPlace(&key);
+        names_.emplace_back(key);
+    }
+    PyRef row(PyDict_New());
+    for (std::size_t i = 0; row && i < columns_.size(); ++i) {
+        const PyRef value(BuildValue(cells, i));
+        if (!value || PyDict_SetItem(row.Get(), names_[i].Get(), value.Get()) < 0) return nullptr;
+    }
+    return row.Release();
+}
+
+bool RowBuilder::BuildEarly(std::size_t first, std::size_t last) {
+    if (first != early_.size()) return false;
+    early_.reserve(std::max(last, early_.size() * 2));
+    for (std::size_t i = first; i < last; ++i) {
+        PyRef row(BuildTuple(storage_->Items[i]->Cells()));
+        if (!row) {
+            PyErr_Clear();
+            return false;
+        }
+        early_.push_back(std::move(row));
+    }
+    return true;
+}
+
+PyObject* RowBuilder::BuildRow(Py_ssize_t record, TPythonCursorRowType type) const {
+    const auto index = static_cast<std::size_t>(record);
+    const Cell* cells = storage_->Items[index]->Cells();
+    switch (type) {
+        case TPythonCursorRowType::rtList:
+            return BuildList(cells);
+        case TPythonCursorRowType::rtDict:
+            return BuildDict(cells);
+        default:
+            if (index < early_.size() && early_[index]) return early_[index].Release();
+            return BuildTuple(cells);
+    }
+}
+
+PyObject* RowBuilder::BuildRows(Py_ssize_t first, Py_ssize_t count, TPythonCursorRowType type) const {
+    PyObject* rows = PyList_New(count);
+    if (!rows) return nullptr;
+    PyObject_GC_UnTrack(rows);  // until it is complete, nobody else may find it
+    for (Py_ssize_t i = 0; i < count; ++i) {
+        PyObject* row = BuildRow(first + i, type);
+        if (!row) {
+            Py_DECREF(rows);
+            return nullptr;
+        }
+        PyList_SET_ITEM(rows, i, row);
+    }
+    PyObject_GC_Track(rows);
+    return rows;
+}

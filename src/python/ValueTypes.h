@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string_view>
+
+#include "data/DataTypes.h"
+#include "python/PyRef.h"
+#include "runtime/Variant.h"
+
+// The seam between cursors and the module's own value types: numeric, the geometric types and the vectors.
+
+// Makes a value from the slice that a cell of the type holds (pg/TypeCodes.h). A new reference, or nullptr with the interpreter's
+// error set; nothing is thrown, and no Python code runs.
+using ValueMaker = PyObject* (*)(std::string_view slice);
+ValueMaker FindValueMaker(TDataType type);  // nullptr for types without a class here
+
+// The storage type of a class's values; dtUnknown for other classes.
+TDataType SpecificTypeToDataType(PyTypeObject* type);
+
+// What is bound for such a value. It reads back equal.
+Variant SpecificToVariant(PyObject* value);

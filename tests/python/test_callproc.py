@@ -1,0 +1,187 @@
+import datetime
+import unittest
+
+import postgresql
+from database import DatabaseTest, psql
+
+ROUTINES = """
+DROP SCHEMA IF EXISTS calls CASCADE;
+DROP SCHEMA IF EXISTS "Other Calls" CASCADE;
+CREATE SCHEMA calls;
+CREATE SCHEMA "Other Calls";
+SET search_path = calls;
+
+CREATE FUNCTION nothing() RETURNS void LANGUAGE sql AS '';
+CREATE FUNCTION answer() RETURNS int LANGUAGE sql AS 'SELECT 42';
+CREATE FUNCTION add(a int, b int DEFAULT 10, c int DEFAULT 100) RETURNS int LANGUAGE sql AS 'SELECT a + b + c';
+CREATE FUNCTION unnamed(int, text) RETURNS text LANGUAGE sql AS 'SELECT $1 || $2';
+CREATE FUNCTION outputs(a int, OUT b int, INOUT c text, OUT d date) LANGUAGE sql
+    AS $$ SELECT a * 2, c || '!', date '2024-02-29' $$;
+CREATE FUNCTION one_output(a int, OUT b text) LANGUAGE sql AS $$ SELECT 'it''s ' || a $$;
+CREATE FUNCTION total(name text, VARIADIC n int[]) RETURNS text LANGUAGE sql
+    AS $$ SELECT name || (SELECT sum(i) FROM unnest(n) i) $$;
+CREATE FUNCTION numbers(a int) RETURNS SETOF int LANGUAGE sql AS 'SELECT generate_series(1, a)';
+CREATE FUNCTION pairs(a int) RETURNS TABLE(i int, t text) LANGUAGE sql
+    AS $$ SELECT i, 'n' || i FROM generate_series(1, a) i $$;
+CREATE FUNCTION alike(v int, int, "V" int) RETURNS text LANGUAGE sql AS $$ SELECT concat_ws(',', $1, $2, $3) $$;
+CREATE FUNCTION kind(anyelement) RETURNS text LANGUAGE sql AS 'SELECT pg_typeof($1)::text';
+
+CREATE FUNCTION over(a date) RETURNS text LANGUAGE sql AS $$ SELECT 'date' $$;
+CREATE FUNCTION over(a text) RETURNS text LANGUAGE sql AS $$ SELECT 'text' $$;
+CREATE FUNCTION over(a numeric) RETURNS text LANGUAGE sql AS $$ SELECT 'numeric' $$;
+CREATE FUNCTION over(a int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$;
+CREATE FUNCTION over(a bool) RETURNS text LANGUAGE sql AS $$ SELECT 'bool' $$;
+CREATE FUNCTION over(a int, b int) RETURNS text LANGUAGE sql AS $$ SELECT 'int, int' $$;
+
+CREATE TABLE done(i int);
+CREATE PROCEDURE work(a int) LANGUAGE sql AS 'INSERT INTO done VALUES (a)';
+CREATE PROCEDURE swap(INOUT a int, INOUT b text) LANGUAGE sql AS 'SELECT length(b), a::text';
+CREATE PROCEDURE more(a int, INOUT b int DEFAULT 10) LANGUAGE sql AS 'SELECT a + b';
+CREATE PROCEDURE results(a int, OUT b int, OUT c text) LANGUAGE sql AS $$ SELECT a + 1, NULL::text $$;
+CREATE PROCEDURE work_in_steps() LANGUAGE plpgsql
+    AS 'BEGIN INSERT INTO done VALUES (7); COMMIT; INSERT INTO done VALUES (8); ROLLBACK; END';
+
+CREATE FUNCTION "Other Calls"."It's ""quoted""; DROP TABLE done"("An Argument" int) RETURNS int LANGUAGE sql AS 'SELECT $1';
+CREATE FUNCTION "Other Calls".add(a int, b int) RETURNS text LANGUAGE sql AS $$ SELECT 'other' $$;
+"""
+
+
+class CallProcTest(DatabaseTest):
+    @classmethod
+    def setUpClass(cls):
+        psql(ROUTINES)
+
+    @classmethod
+    def tearDownClass(cls):
+        psql('DROP SCHEMA calls CASCADE; DROP SCHEMA "Other Calls" CASCADE')
+
+    def setUp(self):
+        super().setUp()
+        self.cursor.execute("SET search_path = calls")
+
+    def test_results(self):
+        day = datetime.date(2024, 2, 29)
+        for call, expected in (
+                (("nothing",), None),
+                (("answer",), (42,)),
+                (("answer", ()), (42,)),
+                (("answer", None), (42,)),
+                (("ADD", (1, 2, 3)), (6, 1, 2, 3)),
+                (("add", [1]), (111, 1)),
+                (("add", 1), (111, 1)),
+                (("add", 1, 2), (103, 1, 2)),
+                (("add", {"c": 3, "A": 1}), (14, 1, 3)),
+                (("add", (None, 1, 2, 3)), (6, 1, 2, 3)),
+                (("unnamed", (1, "x")), ("1x", 1, "x")),
+                (("unnamed", {"2": "x", "1": 1}), ("1x", 1, "x")),
+                (("outputs", (5, "é")), (5, 10, "é!", day)),
+                (("outputs", (5, None, "é", None)), (5, 10, "é!", day)),
+                (("outputs", {"a": 5, "c": "é"}), (5, 10, "é!", day)),
+                (("one_output", (5,)), (5, "it's 5")),
+                (("total", ("=", 1, 2, 3)), ("=6", "=", 1, 2, 3)),
+                (("total", {"name": "=", "n": "{4,5}"}), ("=9", "=", "{4,5}")),
+                (("alike", {"v": 1, "2": 2, "V": 3}), ("1,2,3", 1, 2, 3)),
+                (("alike", {"V_1": 3, "2": 2, "v": 1}), ("1,2,3", 1, 2, 3)),
+                (("kind", (5,)), ("integer", 5)),
+                (("kind", ("5",)), ("text", "5")),
+                (("kind", (day,)), ("date", day)),
+                (("swap", (5, "four")), (4, "5")),
+                (("more", (5,)), (5, 15)),
+                (("more", (5, 6)), (5, 11)),
+                (("results", (5,)), (5, 6, None)),
+                (("results", (5, 0, "")), (5, 6, None)),
+                (("upper", ("x",)), ("X", "x")),
+                (("pg_catalog.concat", ("a", 1, None)), ("a1", "a", 1, None)),
+                (("calls.answer",), (42,)),
+                (('"calls"."answer"',), (42,)),
+                (('"Other Calls".add', (1, 2)), ("other", 1, 2)),
+                (('"Other Calls"."It\'s ""quoted""; DROP TABLE done"', (5,)), (5, 5)),
+                (('"Other Calls"."It\'s ""quoted""; DROP TABLE done"', {"An Argument": 5}), (5, 5))):
+            for autocommit in True, False:
+                with self.subTest(call, autocommit=autocommit):
+                    self.connection.autocommit = autocommit
+                    self.assertEqual(self.cursor.callproc(*call), expected)
+
+    def test_rows(self):
+        self.assertEqual(self.cursor.callproc("numbers", (3,)), (3,))
+        self.assertEqual(self.cursor.fetchall(), [(1,), (2,), (3,)])
+        self.assertEqual(self.cursor.callproc("pairs", (2,)), (2,))
+        self.assertEqual([item.name for item in self.cursor.description], ["i", "t"])
+        self.assertEqual(self.cursor.rowcount, 2)
+        self.assertEqual(self.cursor.fetchall(), [(1, "n1"), (2, "n2")])
+        self.cursor.callproc("outputs", (5, "x"))
+        self.assertEqual(self.cursor.fetchone()[:2], (10, "x!"))
+
+        self.cursor.callproc("nothing")
+        self.assertIsNone(self.cursor.description)
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "the cursor does not return rows"):
+            self.cursor.fetchone()
+        self.assertEqual(self.cursor.execute("SELECT 1").fetchall(), [(1,)])
+
+    def test_overloads(self):
+        for values, expected in (((1,), "int"), (("1",), "text"), ((1.5,), "numeric"), ((10 ** 12,), "numeric"),
+                                 ((postgresql.Numeric("1"),), "numeric"), ((True,), "bool"),
+                                 ((datetime.date(2024, 2, 29),), "date"), ((1, 2), "int, int")):
+            with self.subTest(values):
+                self.assertEqual(self.cursor.callproc("over", values)[0], expected)
+        # By number, in the order in which they were made.
+        for name, value, expected in (("over:1", "2024-02-29", "date"), ("over:4", 1, "int"), ("calls.over:2", 1, "text")):
+            with self.subTest(name):
+                self.assertEqual(self.cursor.callproc(name, (value,))[0], expected)
+
+        # The order of the search path decides between equals.
+        self.cursor.execute('SET search_path = "Other Calls", calls')
+        self.assertEqual(self.cursor.callproc("add", (1, 2))[0], "other")
+        self.assertEqual(self.cursor.callproc("calls.add", (1, 2))[0], 103)
+        self.assertEqual(self.cursor.callproc("answer"), (42,))
+
+    def test_procedures_and_transactions(self):
+        def count():
+            return psql("SELECT array_agg(i ORDER BY i) FROM calls.done")
+
+        psql("TRUNCATE calls.done")
+        self.assertEqual(self.cursor.callproc("work", (1,)), (1,))
+        self.assertEqual(count(), "{1}")
+        self.assertIsNone(self.cursor.callproc("work_in_steps"))
+        self.assertEqual(count(), "{1,7}")
+
+        self.connection.autocommit = False
+        self.cursor.callproc("work", (2,))
+        self.assertEqual(count(), "{1,7}")
+        self.connection.rollback()
+        self.cursor.callproc("work", (3,))
+        self.connection.commit()
+        self.assertEqual(count(), "{1,3,7}")
+
+    def test_failures(self):
+        psql("TRUNCATE calls.done")
+        missing = '^Stored procedure "%s"."%s" not found$'
+        for call, message in (
+                (("no_such",), missing % ("calls", "no_such")),
+                (('public."No such"',), missing % ("public", "No such")),
+                (("add:2", (1,)), missing % ("calls", "add")),
+                (("answer(); DROP TABLE done; --",), "not found$"),
+                (('answer"(); DROP TABLE done; --',), "not found$"),
+                (("answer'; DROP TABLE done; --",), "not found$"),
+                (("add",), "^incorrect number of parameter values$"),
+                (("add", (1, 2, 3, 4)), "^incorrect number of parameter values$"),
+                (("add", {"b": 1}), "^incorrect number of parameter values$"),
+                (("add", {"a": 1, "A": 2}), "^incorrect number of parameter values$"),
+                (("add", {"a": 1, "x": 1}), "^parameter `x` not found$"),
+                (("add", ("x",)), "invalid")):
+            with self.subTest(call):
+                with self.assertRaisesRegex(postgresql.OperationalError, message):
+                    self.cursor.callproc(*call)
+                self.assertEqual(self.cursor.callproc("answer"), (42,))
+        self.assertEqual(psql("SELECT count(*) FROM calls.done"), "0")
+
+    def test_cursor_name_can_be_fetched_from(self):
+        psql("CREATE FUNCTION calls.open_rows() RETURNS refcursor LANGUAGE plpgsql AS"
+             " 'DECLARE c refcursor; BEGIN OPEN c FOR SELECT 5; RETURN c; END'")
+        self.connection.autocommit = False
+        (name,) = self.cursor.callproc("open_rows")
+        self.assertEqual(self.fetch('FETCH ALL FROM "%s"' % name), 5)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,266 @@
+import os
+import resource
+import socket
+import time
+import unittest
+
+import postgresql
+from database import LOGIN_PASSWORD, DatabaseTest, close, connect, psql
+
+# Every name that a setting has, with a value that leaves an ordinary login working.
+SETTINGS = [
+    (("Connection Timeout", "ConnectionTimeout", "Connect Timeout", "ConnectTimeout"), "20"),
+    (("IP Version", "IPVersion"), "ivIPv4"),
+    (("EnablePgGIS",), "False"),
+    (("Use SSL", "UseSSL"), "False"),
+    (("SSL CA Cert", "SSL CACert", "SSLCACert"), "ca.pem"),
+    (("SSL Cert", "SSLCert"), "client.pem"),
+    (("SSL Cipher List", "SSL Cipher", "SSL Chipher List", "SSL CipherList", "SSL ChipherList",
+      "SSLCipherList", "SSLChipherList"), "AES128-SHA"),
+    (("SSL Key", "SSLKey"), "client.key"),
+    (("SSL Key Password", "SSLKeyPassword"), "secret"),
+    (("SSL Mode", "SSLMode"), "smDisable"),
+    (("Ignore Server Certificate Validity", "SSLIgnoreServerCertificateValidity"), "False"),
+    (("Ignore Server Certificate Constraints", "SSLIgnoreServerCertificateConstraints"), "False"),
+    (("Trust Server Certificate", "SSLTrustServerCertificate"), "True"),
+    (("Ignore Server Certificate Insecurity", "SSLIgnoreServerCertificateInsecurity"), "True"),
+    (("Use Http", "UseHttp"), "False"),
+    (("Http Url", "HttpUrl"), "http://localhost/tunnel"),
+    (("Http User Name", "Http Username", "HttpUsername"), "somebody"),
+    (("Http Password", "HttpPassword"), "secret"),
+    (("Http Token", "HttpToken"), "secret"),
+    (("Http Authentication Type", "HttpAuthenticationType"), "atBearerToken"),
+    (("Http Trust Server Certificate", "HttpTrustServerCertificate"), "True"),
+    (("Proxy Host Name", "Proxy Hostname", "ProxyHostname"), ""),
+    (("Proxy Port", "ProxyPort"), "3128"),
+    (("Proxy User Name", "Proxy Username", "ProxyUsername"), "somebody"),
+    (("Proxy Password", "ProxyPassword"), "secret"),
+    (("Use SSH", "UseSSH"), "False"),
+    (("SSH Host Name", "SSH Hostname", "SSHHostname"), "localhost"),
+    (("SSH Port", "SSHPort"), "2222"),
+    (("SSH User Name", "SSH Username", "SSHUsername"), "somebody"),
+    (("SSH Password", "SSHPassword"), "secret"),
+    (("SSH Client Key", "SSH ClientKey", "SSHClientKey"), "id"),
+    (("SSH Client Key Password", "SSH ClientKeyPassword", "SSHClientKeyPassword"), "secret"),
+    (("SSH Server Key", "SSH ServerKey", "SSHServerKey"), "host"),
+    (("SSH Storage Path", "SSH StoragePath", "SSHStoragePath"), "/tmp"),
+    (("Protocol", "Protocol Version", "ProtocolVersion"), "pv30"),
+    (("Schema", "Initial Schema", "InitialSchema"), "public"),
+    (("Character Set", "CharacterSet", "Charset"), "UTF8"),
+    (("Use Unicode", "UseUnicode"), "True"),
+    (("Multiple Connections", "MultipleConnections"), "False"),
+    (("Uuid With Braces", "UuidWithBraces"), "False"),
+    (("DisablePooling", "disable_pooling"), "True"),
+    (("PoolId", "pool_id"), "3"),
+    (("Autocommit",), "False"),
+    (("TimeKind",), "UTC"),
+]
+
+
+def query(connection, statement):
+    return connection.cursor().execute(statement).fetchone()[0]
+
+
+class LoginTest(unittest.TestCase):
+    def login(self, **parameters):
+        connection = connect(**parameters)
+        self.addCleanup(close, connection)
+        return connection
+
+    def test_each_way_to_log_in(self):
+        networks = [("127.0.0.1", "ivIPv4")]
+        if os.path.exists("/proc/net/if_inet6") and open("/proc/net/if_inet6").read():
+            networks += [("::1", "ivIPv6"), ("::1", "ivIPBoth")]
+        for server, version in networks:
+            for role in "trust_login", "password_login", "md5_login", "scram_login":
+                with self.subTest(server=server, role=role):
+                    login = dict(Server=server, IPVersion=version, UserId=role)
+                    self.assertEqual(query(self.login(Password=LOGIN_PASSWORD, **login), "SELECT current_user"), role)
+                    if role != "trust_login":
+                        for wrong in "login passwore", "":
+                            with self.assertRaises(postgresql.OperationalError) as caught:
+                                self.login(Password=wrong, **login)
+                            self.assertNotIn("passwore", str(caught.exception))
+
+    def test_a_refused_login_says_why(self):
+        for wrong, code in ((dict(UserId="md5_login"), "28P01"), (dict(Database="no such database"), "3D000")):
+            with self.subTest(**wrong), self.assertRaises(postgresql.PgOperationalError) as caught:
+                self.login(**wrong)
+            self.assertEqual((caught.exception.error_code, caught.exception.severity), (code, "FATAL"))
+        with self.assertRaisesRegex(postgresql.OperationalError, "^Authentication failed$"):
+            self.login(Password="wrong")
+
+    def test_any_password_works_as_a_keyword_argument(self):
+        psql("DROP ROLE IF EXISTS odd; CREATE ROLE odd LOGIN")
+        for password in ('semi;colon="x"', '"quoted"', "a/*b", " blanks ", "it's \\ back", "пароль", "--", "%s", "True",
+                         "x" * 500):
+            with self.subTest(password=password):
+                psql("ALTER ROLE odd PASSWORD $password$%s$password$" % password)
+                self.assertEqual(query(self.login(UserId="odd", Password=password), "SELECT current_user"), "odd")
+
+    def test_nobody_listens(self):
+        with socket.socket() as unused:
+            unused.bind(("127.0.0.1", 0))
+            with self.assertRaises(postgresql.OperationalError):
+                self.login(Port=unused.getsockname()[1])
+
+    def test_a_silent_server_ends_in_a_time_out(self):
+        with socket.socket() as silent:
+            silent.bind(("127.0.0.1", 0))
+            silent.listen()
+            with self.assertRaises(postgresql.OperationalError):
+                self.login(Port=silent.getsockname()[1], ConnectTimeout=1)
+
+    def test_many_open_files(self):
+        limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+        if limits[1] != resource.RLIM_INFINITY and limits[1] < 1200:
+            self.skipTest("this user may not open 1200 files")
+        resource.setrlimit(resource.RLIMIT_NOFILE, (max(limits[0], 1200), limits[1]))
+        self.addCleanup(resource.setrlimit, resource.RLIMIT_NOFILE, limits)
+        for _ in range(1100):
+            self.addCleanup(os.close, os.open(os.devnull, os.O_RDONLY))
+        self.assertEqual(query(self.login(), "SELECT 42"), 42)
+
+    def test_what_must_be_encrypted_never_goes_in_the_clear(self):
+        for wish in (dict(SSLMode="smRequire"), dict(SSLMode="smVerifyCA"), dict(SSLMode="smVerifyFull"),
+                     dict(UseSSL=True), dict(UseSSL=True, SSLMode="smDisable")):
+            with self.subTest(**wish):
+                # clear_login is refused on an encrypted connection, so it gets in only when the wish is ignored.
+                with self.assertRaises(postgresql.OperationalError):
+                    self.login(UserId="clear_login", Password=LOGIN_PASSWORD, **wish)
+
+    def test_a_closed_session_leaves_the_server(self):
+        endings = {"close()": lambda connection: connection.close(), "dropped": lambda connection: None}
+        for name, end in endings.items():
+            with self.subTest(name):
+                connection = connect()
+                process = query(connection, "SELECT pg_backend_pid()")
+                end(connection)
+                del connection
+                for _ in range(100):
+                    left = psql("SELECT count(*) FROM pg_stat_activity WHERE pid = %d" % process)
+                    if left == "0":
+                        break
+                    time.sleep(0.05)
+                self.assertEqual(left, "0")
+
+
+class ParameterTest(unittest.TestCase):
+    def setUp(self):
+        self.text = "Port=%(PGPORT)s;Database=%(PGDATABASE)s" % os.environ
+        self.login = {"Server": os.environ["PGHOST"], "UserId": "scram_login", "Password": LOGIN_PASSWORD}
+
+    def check(self, *arguments, **parameters):
+        connection = postgresql.connect(*arguments, **parameters)
+        self.addCleanup(close, connection)
+        self.assertEqual(query(connection, "SELECT current_user"), "scram_login")
+        return connection
+
+    def test_names_of_the_login(self):
+        for key, names in (("Server", ("Data Source", "Server", "Host", "host")),
+                           ("UserId", ("User ID", "UserID", "UID", "User", "User Name", "UserName", "user")),
+                           ("Password", ("Password", "PWD", "password"))):
+            others = {name: value for name, value in self.login.items() if name != key}
+            for name in names:
+                with self.subTest(name):
+                    self.check("%s;%s=%s" % (self.text, name, self.login[key]), **others)
+                    self.check(self.text, **{name: self.login[key]}, **others)
+
+    def test_every_setting_is_known_by_all_its_names(self):
+        for names, value in SETTINGS:
+            for name in names:
+                with self.subTest(name):
+                    self.check("%s;%s=%s" % (self.text, name, value), **self.login).close()
+                    self.check(self.text, **{name.upper(): value}, **self.login).close()
+
+    def test_quoted_values(self):
+        psql("""DROP ROLE IF EXISTS "a;b=""c"; CREATE ROLE "a;b=""c" LOGIN PASSWORD 'x=;"y'""")
+        connection = postgresql.connect(
+            ' server = %s ; %s; ; User = "a;b=""c" ;Password="x=;""y";' % (os.environ["PGHOST"], self.text))
+        self.addCleanup(close, connection)
+        self.assertEqual(query(connection, "SELECT current_user"), 'a;b="c')
+
+    def test_effects(self):
+        psql("CREATE SCHEMA IF NOT EXISTS elsewhere; GRANT USAGE ON SCHEMA elsewhere TO PUBLIC")
+        value = "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'::uuid"
+        for parameters, statement, expected in (
+                ({"Schema": "elsewhere"}, "SELECT current_schema()", "elsewhere"),
+                ({}, "SELECT current_schema()", "public"),
+                ({}, "SHOW client_encoding", "UTF8"),
+                ({"Character Set": "LATIN1"}, "SHOW client_encoding", "LATIN1"),
+                ({"Character Set": "LATIN1"}, "SELECT 'é' || length('é')", "é1"),
+                ({"Use Unicode": True}, "SELECT 'é€😀'", "é€😀"),
+                ({}, "SELECT " + value, "{a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11}"),
+                ({"Uuid With Braces": False}, "SELECT " + value, "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11")):
+            with self.subTest(parameters):
+                self.assertEqual(query(self.check(self.text, **parameters, **self.login), statement), expected)
+
+    def test_mistakes(self):
+        for text, error, message in (
+                ("Nonsense=1", postgresql.OperationalError, "Connection parameter name is unknown: Nonsense"),
+                ("DSN=x", postgresql.OperationalError, "Connection parameter name is unknown: DSN"),
+                ("=5", postgresql.OperationalError, "Connection parameter name missing"),
+                ("port=1", postgresql.OperationalError, "Connection parameter can't be added twice: port"),
+                ("SSL Mode=require", postgresql.OperationalError, "Invalid connection parameter or value"),
+                ("SSL Mode=", postgresql.OperationalError, "Invalid connection parameter or value"),
+                ("Use SSL=yes", postgresql.OperationalError, "Invalid connection parameter or value"),
+                ("Proxy Port=abc", postgresql.OperationalError, "Invalid connection parameter or value")):
+            with self.subTest(text), self.assertRaises(error) as caught:
+                self.check(self.text + ";" + text, **self.login)
+            self.assertIn(message, str(caught.exception))
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^no arguments specified$"):
+            postgresql.connect()
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^incorrect number of arguments$"):
+            postgresql.connect("Server=a", "Port=1")
+        with self.assertRaises(TypeError):
+            postgresql.connect(5)
+        self.check(self.text + ";DSN=", **self.login)
+
+    def test_connectstring(self):
+        server, port = os.environ["PGHOST"], os.environ["PGPORT"]
+        connection = self.check("Server=%s;Port=%s" % (server, port), Database="postgres", user="scram_login",
+                                PWD=LOGIN_PASSWORD)
+        self.assertEqual(connection.connectstring, "Server=%s;Port=%s;Database=postgres;user=scram_login;PWD=%s"
+                         % (server, port, LOGIN_PASSWORD))
+
+    def test_no_secret_in_any_text(self):
+        secret = "Hu5h;Hu5h"
+        names = [name for names, value in SETTINGS if value == "secret" for name in names]
+        connection = self.check(self.text, **{name: secret for names, value in SETTINGS if value == "secret"
+                                              for name in names[:1]}, **self.login)
+        self.assertNotIn("Hu5h", repr(connection))
+        self.assertNotIn(LOGIN_PASSWORD, repr(connection))
+        for name in names + ["Password", "PWD"]:
+            login = {"Server": self.login["Server"], "UserId": "scram_login", name: secret}
+            for mistake in {}, {"Nonsense": 1}, {"SSLMode": "x"}, {"Port": 1}:
+                with self.subTest(name, mistake=mistake), self.assertRaises(postgresql.Error) as caught:
+                    postgresql.connect(self.text, **login, **mistake)
+                self.assertNotIn("Hu5h", str(caught.exception) + repr(caught.exception))
+
+
+class ConnectionTest(DatabaseTest):
+    def test_closed(self):
+        cursor = self.cursor
+        self.assertIn("connected=True", repr(self.connection))
+        self.assertIsInstance(self.connection.id, int)
+        self.connection.close()
+        self.assertIn("connected=False", repr(self.connection))
+        self.assertEqual([getattr(self.connection, name) for name in ("id", "pooled", "pool_id", "autocommit")], [None] * 4)
+        for use in (self.connection.close, self.connection.cursor, self.connection.commit, self.connection.rollback,
+                    self.connection.cleartypecast, lambda: setattr(self.connection, "autocommit", False)):
+            with self.assertRaisesRegex(postgresql.InterfaceError, "^connection is closed$"):
+                use()
+        with self.assertRaises(postgresql.InterfaceError):
+            cursor.execute("SELECT 1")
+
+    def test_exceptions_of_the_connection(self):
+        for name in ("Warning", "Error", "InterfaceError", "DatabaseError", "DataError", "OperationalError",
+                     "IntegrityError", "InternalError", "ProgrammingError", "NotSupportedError"):
+            self.assertIs(getattr(self.connection, name), getattr(postgresql, name))
+
+    def test_a_cursor_keeps_its_connection(self):
+        self.assertEqual(connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,277 @@
+import datetime
+import unittest
+
+import postgresql
+from database import DatabaseTest, create_table, psql
+
+
+class ParameterTest(DatabaseTest):
+    def test_markers(self):
+        for statement, parameters, expected in (
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", (5, 3), 2),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", [5, 3], 2),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", {"b": 3, "A": 5}, 2),
+                ("SELECT CAST(:a AS int) - CAST(:a AS int) / 5", (5,), 4),
+                ("SELECT CAST(:1 AS int) - CAST(:2 AS int)", (5, 3), 2),
+                ("SELECT CAST(? AS int) - CAST(? AS int)", (5, 3), 2),
+                ('SELECT CAST(:"a name" AS int)', {"a name": 5}, 5),
+                ("SELECT :a::int", (5,), 5),
+                ("SELECT CAST(:a AS int)", 5, 5),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", (number for number in (5, 3)), 2),
+                ("SELECT ':a ?' /* :b ? */ || E'\\':c' -- :d", (), ":a ?':c"),
+                ("SELECT '{\"k\": 1}'::jsonb \\? 'k'", (), True),
+                ("SELECT (ARRAY[1,2,3])[2:3]::text", (), "{2,3}"),
+                ("SELECT (ARRAY[1,2,3])[:i]", (2,), 2)):
+            with self.subTest(statement, parameters=parameters):
+                self.assertEqual(self.fetch(statement, parameters), expected)
+        self.assertEqual(self.fetch("SELECT CAST(:a AS int) - CAST(:b AS int)", 5, 3), 2)
+
+    def test_wrong_parameters(self):
+        statement = "SELECT CAST(:a AS int), CAST(:b AS int)"
+        for parameters, message in (((), "incorrect number of parameter values"),
+                                    (((1, 2, 3),), "incorrect number of parameter values"),
+                                    (({"a": 1, "x": 2},), "parameter `x` not found")):
+            with self.subTest(parameters), self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % message):
+                self.cursor.execute(statement, *parameters)
+
+    def test_a_value_is_never_read_as_sql(self):
+        psql("DROP TABLE IF EXISTS victim; CREATE TABLE victim ()")
+        for value in ("'; DROP TABLE victim; --", "$$; DROP TABLE victim; --", "\\'; DROP TABLE victim; --"):
+            for statement in "SELECT CAST(:x AS text)", "SELECT $$note :x$$":
+                for conforming in "on", "off":
+                    with self.subTest(statement, value=value, conforming=conforming):
+                        self.cursor.execute("SET standard_conforming_strings = " + conforming)
+                        try:
+                            self.assertIn("DROP TABLE victim", self.fetch(statement, (value,)))
+                        except postgresql.Error:
+                            pass
+                        self.assertEqual(psql("SELECT to_regclass('victim')"), "victim")
+
+    def test_input_sizes(self):
+        self.cursor.setinputsizes(int, 100)
+        self.assertEqual(self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (1, "x")).fetchone(), (1, "x"))
+        self.cursor.setinputsizes((10,))
+        with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of inputsizes, expected 2$"):
+            self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (1, "x"))
+        self.cursor.setinputsizes()
+        self.cursor.setoutputsize(10, 1)
+        self.assertEqual(self.fetch("SELECT CAST(:a AS int)", (1,)), 1)
+
+
+class FetchTest(DatabaseTest):
+    FIVE = "SELECT i FROM generate_series(1, 5) i"
+
+    def test_row_types(self):
+        statement = "SELECT 1 AS a, NULL AS b, 'x' AS c"
+        for kind, expected in ((list, [1, None, "x"]), ("DICT", {"a": 1, "b": None, "c": "x"}), ("tuple", (1, None, "x"))):
+            self.cursor.rowtype = kind
+            self.assertEqual(self.cursor.execute(statement).fetchone(), expected)
+            self.assertIs(self.cursor.rowtype, type(expected))
+        for wrong in "object", 5, set:
+            with self.assertRaisesRegex(postgresql.ProgrammingError, "^invalid row type$"):
+                self.cursor.rowtype = wrong
+
+    def test_fetching(self):
+        self.assertEqual(self.cursor.execute(self.FIVE).fetchone(), (1,))
+        self.assertEqual(self.cursor.arraysize, 1)
+        self.assertEqual(self.cursor.fetchmany(), [(2,)])
+        self.cursor.arraysize = 2
+        self.assertEqual(self.cursor.fetchmany(), [(3,), (4,)])
+        self.assertEqual(self.cursor.fetchmany(9), [(5,)])
+        self.assertEqual((self.cursor.fetchone(), self.cursor.fetchmany(), self.cursor.fetchall()), (None, [], []))
+        with self.assertRaises(StopIteration):
+            self.cursor.next()
+        self.cursor.arraysize = 0
+        self.assertEqual((self.cursor.execute(self.FIVE).fetchmany(), self.cursor.arraysize), ([(1,)], 1))
+        self.assertEqual([number for number, in self.cursor], [2, 3, 4, 5])
+        self.assertEqual(self.cursor.execute("SELECT 1 WHERE false").fetchall(), [])
+
+    def test_scrolling(self):
+        """Against a list: after any way of fetching, the next row is the one that rownumber names."""
+        ways = {"nothing": lambda: None, "one": self.cursor.fetchone, "three": lambda: self.cursor.fetchmany(3),
+                "all": self.cursor.fetchall, "beyond": lambda: (self.cursor.fetchall(), self.cursor.fetchone())}
+        for name, fetch in ways.items():
+            for mode in "relative", "absolute":
+                for value in range(-6, 7):
+                    with self.subTest(name, mode=mode, value=value):
+                        self.cursor.execute(self.FIVE)
+                        fetch()
+                        before = self.cursor.rownumber
+                        target = value + (before if mode == "relative" else 0)
+                        if 0 <= target < 5:
+                            self.assertIs(self.cursor.scroll(value, mode), self.cursor)
+                        else:
+                            with self.assertRaisesRegex(IndexError, "^invalid scroll value$"):
+                                self.cursor.scroll(value, mode=mode.upper())
+                            target = before
+                        self.assertEqual(self.cursor.rownumber, target)
+                        self.assertEqual(self.cursor.fetchall(), [(number,) for number in range(target + 1, 6)])
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^invalid scroll mode$"):
+            self.cursor.scroll(0, "sideways")
+
+    def test_many_rows(self):
+        rows = self.cursor.execute("SELECT i, i * 0.5::float8, 'row ' || i, i % 2 = 0, NULLIF(i % 3, 0),"
+                                   " timestamp '2024-01-01' + i * interval '1 second' FROM generate_series(1, 100000) i").fetchall()
+        start = datetime.datetime(2024, 1, 1)
+        self.assertEqual(rows, [(i, i * 0.5, "row %d" % i, i % 2 == 0, i % 3 or None, start + datetime.timedelta(seconds=i))
+                                for i in range(1, 100001)])
+
+    def test_rows_outlive_everything(self):
+        row = self.connect().cursor().execute("SELECT repeat('x', 100000), 12.5::numeric, point '(1,2)', bytea 'abc'").fetchone()
+        self.assertEqual((row[0], str(row[1]), str(row[2]), row[3]), ("x" * 100000, "12.5", "(1,2)", b"abc"))
+
+
+class DescriptionTest(DatabaseTest):
+    def test_description(self):
+        # type, type_code, display_size, precision, scale
+        columns = [("int2", 515, None, None, None), ("int4", 511, None, None, None), ("int8", 501, None, None, None),
+                   ("float4", 514, None, None, None), ("float8", 510, None, None, None), ("money", 512, None, None, None),
+                   ("numeric(10,2)", 513, None, None, None), ("text", 517, None, None, None), ("bytea", 506, None, None, None),
+                   ("date", 509, None, None, None), ("time", 518, None, None, None), ("timetz", 519, None, None, None),
+                   ("timestamp", 520, None, None, None), ("timestamptz", 521, None, None, None), ("point", 562, None, None, None)]
+        self.cursor.execute("SELECT " + ", ".join("NULL::%s AS c%d" % (kind, n) for n, (kind, *_) in enumerate(columns)))
+        for number, (item, column) in enumerate(zip(self.cursor.description, columns)):
+            with self.subTest(column[0]):
+                self.assertEqual((item.name, item.type_code, item.display_size, item.precision, item.scale),
+                                 ("c%d" % number,) + column[1:])
+                self.assertEqual(tuple(item), (item.name, item.type_code, item.display_size, item.internal_size,
+                                               item.precision, item.scale, item.null_ok))
+                self.assertEqual(len(item), 7)
+        self.cursor.execute("SELECT 'x'::varchar(20) AS v, 1 AS a, 2 AS a")
+        varying, first, second = self.cursor.description
+        self.assertEqual((varying.type_code, varying.type_code in postgresql.STRING), (508, True))
+        self.assertIn("(CHARACTER VARYING)", repr(varying))
+        self.assertNotEqual(first.name, second.name)
+        with self.assertRaisesRegex(IndexError, "^index out of range$"):
+            first[7]
+        create_table("silent", "a int")
+        self.assertIsNone(self.cursor.execute("INSERT INTO silent VALUES (1)").description)
+
+    def test_counts(self):
+        create_table("counted", "a int")
+        cursor = self.cursor
+        self.assertEqual((cursor.rowcount, cursor.rownumber, cursor.lastrowid, cursor.description), (-1, None, None, None))
+        for statement, count in (("INSERT INTO counted SELECT generate_series(1, 7)", 7), ("UPDATE counted SET a = a", 7),
+                                 ("SELECT * FROM counted", 7), ("DELETE FROM counted WHERE a > 4", 3),
+                                 ("UPDATE counted SET a = 0 WHERE false", 0), ("CREATE TEMPORARY TABLE other ()", 0),
+                                 ("MERGE INTO counted USING (VALUES (1), (2)) v (b) ON a = b WHEN MATCHED THEN DELETE", 2),
+                                 ("WITH w AS (SELECT 1) INSERT INTO counted SELECT * FROM w", 1),
+                                 ("VALUES (1), (2)", 2), ("TABLE counted", 3), ("SHOW server_version", 1)):
+            with self.subTest(statement):
+                self.assertEqual(cursor.execute(statement).rowcount, count)
+        self.assertEqual(cursor.executemany("UPDATE counted SET a = :a", [(1,), (2,)]).rowcount, 6)
+        self.assertEqual(cursor.lastrowid, 0)
+        self.assertEqual(cursor.execute("SELECT 1").rownumber, 0)
+        cursor.close()
+        self.assertEqual((cursor.rowcount, cursor.rownumber, cursor.lastrowid), (-1, None, None))
+
+    def test_states(self):
+        cursor = self.connection.cursor("named")
+        self.assertIs(cursor.connection, self.connection)
+        self.assertIn("NEW", repr(cursor))
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^cannot fetch from a cursor which is not executed yet$"):
+            cursor.fetchone()
+        self.assertIs(cursor.execute("SELECT 1"), cursor)
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^named cursor can not be executed more than once$"):
+            cursor.execute("SELECT 1")
+        cursor.close()
+        self.assertIn("CLOSED", repr(cursor))
+        for use in cursor.close, cursor.fetchall, cursor.cleartypecast, lambda: cursor.execute("SELECT 1"), lambda: next(cursor):
+            with self.assertRaisesRegex(postgresql.InterfaceError, "^the cursor already closed$"):
+                use()
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^the cursor does not return rows$"):
+            self.cursor.execute("SET datestyle = 'ISO'").fetchone()
+        for arguments, message in (((), "no query specified"), (("  ",), "invalid query specified"),
+                                   ((b"SELECT 1",), "invalid query specified")):
+            with self.assertRaisesRegex(postgresql.ProgrammingError, "^%s$" % message):
+                self.cursor.execute(*arguments)
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^cannot execute a cursor with an empty query$"):
+            self.cursor.executemany("", [])
+
+
+class ReturningTest(DatabaseTest):
+    def test_returning_runs_once(self):
+        create_table("journal", "id serial, a int")
+        insert = "INSERT INTO journal (a) VALUES (:a) RETURNING id, a * 2 AS double"
+        for number in 1, 2:
+            self.assertEqual(self.cursor.execute(insert, (number,)).fetchall(), [(number, number * 2)])
+            self.assertEqual([item.name for item in self.cursor.description], ["id", "double"])
+            self.assertEqual(self.cursor.rowcount, 1)
+        self.assertEqual(self.cursor.executemany(insert, [(3,), (4,), (5,)]).fetchall(), [(3, 6), (4, 8), (5, 10)])
+        self.assertEqual(self.cursor.execute("UPDATE journal SET a = a + 1 WHERE id < 3 RETURNING a").fetchall(), [(2,), (3,)])
+        self.assertEqual(self.cursor.execute("DELETE FROM journal WHERE id = 5 RETURNING a").fetchall(), [(5,)])
+        self.cursor.execute("INSERT INTO journal (a) VALUES (9) RETURNING id")  # Never fetched.
+        self.assertEqual(psql("SELECT string_agg(id || ':' || a, ' ' ORDER BY id) FROM journal"), "1:2 2:3 3:3 4:4 6:9")
+
+
+class ExecutemanyTest(DatabaseTest):
+    def test_like_one_by_one(self):
+        """A batch leaves the same table and the same count as its rows executed one by one."""
+        pairs = [(1, "a"), (2, "it's \\ $$ \"b\""), (None, None), (-5, "é")]
+        long = [(number, "v%d" % number) for number in range(301)]
+        statements = [
+            ("INSERT INTO batch VALUES (:a, :b)", pairs),
+            ("INSERT INTO batch VALUES (:a, :b)", long[:99]), ("INSERT INTO batch VALUES (:a, :b)", long[:100]),
+            ("INSERT INTO batch VALUES (:a, :b)", long[:101]), ("INSERT INTO batch VALUES (:a, :b)", long),
+            ("INSERT INTO batch VALUES (:a, :b)", [{"b": "x", "a": 1}, {"a": 2, "b": "y"}]),
+            ("INSERT INTO batch (a) VALUES (:a) RETURNING coalesce(a, 0)", [(1,), (2,), (3,)]),
+            ("INSERT INTO batch (a) VALUES (:a), (:b)", [(1, 2), (3, 4)]),
+            ("INSERT INTO batch (a) SELECT abs(:a::int)", [(-1,), (2,)]),
+            ("INSERT INTO batch (a) VALUES ((SELECT count(*) FROM batch) + :a)", [(1,), (1,), (1,)]),
+            ("INSERT INTO batch VALUES (:a, :b) ON CONFLICT (a) DO UPDATE SET b = excluded.b || :b", [(1, "x"), (1, "y")]),
+            ("INSERT INTO batch (a, b) VALUES (:a, DEFAULT) -- note", [(1,), (2,)]),
+            ("UPDATE batch SET a = a-:x WHERE a = 1000 -- note", [(-5,), (5,)]),
+            ("UPDATE batch SET b = :b WHERE a = :a", [("x", 1000), ("y", 2000)]),
+            ("DELETE FROM batch WHERE a = :a", [(1000,), (3000,)]),
+            ("INSERT INTO batch (c) VALUES (:c)", [(0.1 + 0.2,), (1.7976931348623157e308,), (float("nan"),)]),
+        ]
+        for statement, rows in statements:
+            with self.subTest(statement, rows=len(rows)):
+                results = []
+                for batch in False, True:
+                    create_table("batch", "a int UNIQUE, b text DEFAULT 'none', c float8")
+                    psql("INSERT INTO batch (a) VALUES (1000), (2000)")
+                    if batch:
+                        count = self.cursor.executemany(statement, rows).rowcount
+                    else:
+                        count = sum(self.cursor.execute(statement, row).rowcount for row in rows)
+                    results.append((count, psql("SELECT * FROM batch ORDER BY a, b, c")))
+                self.assertEqual(*results)
+
+    def test_edges(self):
+        create_table("batch", "a int")
+        insert = "INSERT INTO batch VALUES (:a)"
+        self.cursor.executemany(insert, [])  # Once, with a null.
+        self.cursor.executemany(insert, ((number,) for number in (1, 2)))
+        self.cursor.executemany(insert, [3, 4])
+        self.assertEqual(psql("SELECT string_agg(coalesce(a::text, 'null'), ' ' ORDER BY a NULLS FIRST) FROM batch"), "null 1 2 3 4")
+        columns = ", ".join("c%d int" % number for number in range(700))
+        create_table("wide", columns)
+        markers = ", ".join(":c%d" % number for number in range(700))
+        self.cursor.executemany("INSERT INTO wide VALUES (%s)" % markers, [tuple(range(700))] * 150)
+        self.assertEqual(psql("SELECT count(*), sum(c699) FROM wide"), "150|104850")
+
+
+class CallprocTest(DatabaseTest):
+    def test_routines(self):
+        psql("""
+            CREATE OR REPLACE FUNCTION add(a int, b int) RETURNS int LANGUAGE sql AS 'SELECT a + b';
+            CREATE OR REPLACE FUNCTION nothing() RETURNS int LANGUAGE sql AS 'SELECT 7';
+            CREATE OR REPLACE PROCEDURE twice(INOUT n int, note text) LANGUAGE plpgsql AS 'BEGIN n := n * 2; END';
+            CREATE OR REPLACE FUNCTION series(n int) RETURNS SETOF int LANGUAGE sql AS 'SELECT generate_series(1, n)';
+            CREATE SCHEMA IF NOT EXISTS "Odd one";
+            CREATE OR REPLACE FUNCTION "Odd one"."It's"(text) RETURNS text LANGUAGE sql AS 'SELECT $1 || ''!''';
+        """)
+        self.assertEqual(self.cursor.callproc("add", (2, 3)), (5, 2, 3))
+        self.assertEqual(self.cursor.callproc("add", {"a": 2, "b": 3}), (5, 2, 3))
+        self.assertEqual(self.cursor.callproc("nothing"), (7,))
+        self.assertEqual(self.cursor.callproc("twice", (21, "x")), (42, "x"))
+        self.assertEqual(self.cursor.callproc('"Odd one"."It\'s"', ("x",)), ("x!", "x"))
+        self.cursor.callproc("series", (3,))
+        self.assertEqual(self.cursor.fetchall(), [(1,), (2,), (3,)])
+        with self.assertRaisesRegex(postgresql.OperationalError, '^Stored procedure ".*"."missing" not found$'):
+            self.cursor.callproc("missing")
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,185 @@
+import threading
+import time
+import unittest
+
+import postgresql
+from database import DatabaseTest, close, connect, create_table, psql
+
+
+class FailureTest(DatabaseTest):
+    """After each failure the next statement has its own answer."""
+
+    def test_the_session_goes_on(self):
+        create_table("codes", "id int PRIMARY KEY")
+        psql("INSERT INTO codes VALUES (1)")
+        execute = lambda *arguments: lambda cursor: cursor.execute(*arguments)
+        failures = {
+            "syntax": execute("SELEC 1"),
+            "unknown table": execute("SELECT * FROM missing"),
+            "in the middle of the rows": execute("SELECT 1 / (5000 - i) FROM generate_series(1, 10000) i"),
+            "in the middle of long rows": execute(
+                "SELECT repeat('x', 9000), 1 / (500 - i) FROM generate_series(1, 1000) i"),
+            "no statement": execute(";"),
+            "too few values": execute("SELECT CAST(:a AS int)"),
+            "too many values": execute("SELECT CAST(:a AS int)", (1, 2)),
+            "unknown name": execute("SELECT CAST(:a AS int)", {"b": 1}),
+            "refused by the server": execute("SELECT CAST(:a AS int)", ("x",)),
+            "number too large": execute("SELECT CAST(:a AS int)", (1 << 40,)),
+            "second value refused": execute("SELECT CAST(:a AS text), CAST(:b AS int)", ("x" * 100000, 1 << 40)),
+            "no value of SQL": execute("SELECT CAST(:a AS text)", (object(),)),
+            "half a character": execute("SELECT CAST(:a AS text)", ("\ud800",)),
+            "NUL": execute("SELECT CAST(:a AS text)", ("a\0b",)),
+            "no date of Python": lambda cursor: cursor.execute(
+                "SELECT date 'infinity' FROM generate_series(1, 9)").fetchall(),
+            "loading": execute("COPY codes FROM STDIN"),
+            "duplicate": execute("INSERT INTO codes VALUES (1)"),
+            "duplicate with RETURNING": execute("INSERT INTO codes VALUES (1) RETURNING id"),
+            "in the middle of a batch": lambda cursor: cursor.executemany(
+                "INSERT INTO codes VALUES (:id)", [(number,) for number in range(250, -1, -1)]),
+            "value in the middle of a batch": lambda cursor: cursor.executemany(
+                "INSERT INTO codes VALUES (:id)", [(5,)] * 150 + [(1 << 40,)] + [(5,)] * 150),
+            "in the middle of a loop": lambda cursor: cursor.executemany(
+                "SELECT 1 / CAST(:n AS int)", [(1,), (0,), (1,)]),
+            "cancelled": self.cancel,
+            "unknown routine": lambda cursor: cursor.callproc("missing", (1,)),
+            "exception with notices": execute(
+                "DO $$ BEGIN FOR i IN 1..3000 LOOP RAISE NOTICE '%', repeat('n', 500); END LOOP; RAISE 'end'; END $$"),
+        }
+        for autocommit in True, False:
+            connection = self.connect(Autocommit=autocommit)
+            cursor = connection.cursor()
+            for name, fail in failures.items():
+                with self.subTest(name, autocommit=autocommit):
+                    with self.assertRaises((postgresql.Error, ValueError, OverflowError)):
+                        fail(cursor)
+                    connection.rollback()
+                    self.assertEqual(cursor.execute("SELECT 42").fetchall(), [(42,)])
+                    connection.rollback()
+        self.assertEqual(psql("SELECT id FROM codes"), "1")
+
+    def cancel(self, cursor):
+        process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
+        sleeping = "SELECT count(*) FROM pg_stat_activity WHERE pid = %d AND wait_event = 'PgSleep'" % process
+
+        def cancel_when_sleeping():
+            while psql(sleeping) == "0":
+                time.sleep(0.01)
+            psql("SELECT pg_cancel_backend(%d)" % process)
+
+        thread = threading.Thread(target=cancel_when_sleeping)
+        thread.start()
+        try:
+            cursor.execute("SELECT pg_sleep(20)")
+        finally:
+            thread.join()
+
+    def test_answers_beside_the_rows(self):
+        """Notices, notifications and changed settings between the messages of a result."""
+        for statement in (
+                "DO $$ BEGIN FOR i IN 1..3000 LOOP RAISE NOTICE '%', repeat('n', 500); END LOOP; END $$",
+                "LISTEN here", "NOTIFY here, 'message'", "SET datestyle = 'German'", "SET client_encoding = 'LATIN1'",
+                "SET standard_conforming_strings = off", "DISCARD ALL", "DEALLOCATE ALL", "-- nothing", "/* nothing */ ;"):
+            with self.subTest(statement):
+                try:
+                    self.cursor.execute(statement)
+                except postgresql.Error:
+                    self.assertIn("nothing", statement)
+                self.assertEqual(self.fetch("SELECT 42"), 42)
+
+    def test_values_at_the_borders_of_buffers(self):
+        for border in 8192, 65536, 1 << 20:
+            for length in range(border - 24, border + 3):
+                text, number = self.cursor.execute("SELECT repeat('x', :n), 42", (length,)).fetchone()
+                self.assertEqual((len(text), number), (length, 42))
+
+    def test_details_of_a_server_error(self):
+        psql("CREATE OR REPLACE FUNCTION complain() RETURNS void LANGUAGE plpgsql AS $$ BEGIN "
+             "RAISE 'the message' USING ERRCODE = 'P7777', DETAIL = 'the detail', HINT = 'the hint'; END $$")
+        with self.assertRaises(postgresql.PgOperationalError) as caught:
+            self.cursor.execute("SELECT complain()")
+        error = caught.exception
+        self.assertIn("the message", str(error))
+        self.assertEqual((error.error_code, error.severity, error.detail_msg, error.hint, error.position),
+                         ("P7777", "ERROR", "the detail", "the hint", 0))
+        self.assertIn("function complain()", error.call_stack)
+        self.assertEqual((error.file_name, error.procedure_name), ("pl_exec.c", "exec_stmt_raise"))
+        self.assertGreater(error.line_number, 0)
+
+        with self.assertRaises(postgresql.PgOperationalError) as caught:
+            self.cursor.execute("SELECT missing")
+        self.assertEqual((caught.exception.error_code, caught.exception.position), ("42703", 8))
+
+    def test_a_lost_session(self):
+        for autocommit in True, False:
+            with self.subTest(autocommit=autocommit):
+                connection = connect(Autocommit=autocommit)
+                self.addCleanup(close, connection)
+                cursor = connection.cursor()
+                process = cursor.execute("SELECT pg_backend_pid()").fetchone()[0]
+                psql("SELECT pg_terminate_backend(%d, 5000)" % process)
+                for use in (lambda: cursor.execute("SELECT 42"), lambda: cursor.execute("SELECT 42"),
+                            lambda: cursor.execute("CREATE TABLE never ()"),
+                            lambda: connection.cursor().executemany("SELECT :a::int", [(1,), (2,)])):
+                    with self.assertRaises(postgresql.Error):
+                        use()
+        self.assertEqual(self.connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
+
+
+class ChangedTableTest(DatabaseTest):
+    """A known statement runs again after its table has changed: it is right or it raises."""
+
+    def test_select(self):
+        changes = [("ALTER TABLE changing ADD c text DEFAULT 'new'", (5, 6, "new")),
+                   ("ALTER TABLE changing ALTER a TYPE float8", (5.0, 6, "new")),
+                   ("ALTER TABLE changing ALTER b TYPE text", (5.0, "6", "new")),
+                   ("ALTER TABLE changing ALTER b TYPE int[] USING ARRAY[6]", (5.0, "{6}", "new")),
+                   ("ALTER TABLE changing DROP c", (5.0, "{6}"))]
+        for own_session in True, False:
+            for autocommit in True, False:
+                with self.subTest(own_session=own_session, autocommit=autocommit):
+                    create_table("changing", "a int8, b int4")
+                    psql("INSERT INTO changing VALUES (5, 6)")
+                    self.connection.autocommit = autocommit
+                    try:
+                        for change, expected in changes:
+                            self.follow(change, own_session, expected)
+                    finally:
+                        self.connection.rollback()
+
+    def follow(self, change, own_session, expected):
+        select = "SELECT * FROM changing"
+        self.cursor.execute(select)
+        if own_session:
+            self.connection.cursor().execute(change)
+        else:
+            self.connection.commit()
+            psql(change)
+        try:
+            rows = self.cursor.execute(select).fetchall()
+        except postgresql.OperationalError as error:  # The driver has learnt the new type and asks for another try.
+            self.assertRegex(str(error), "has changed")
+            rows = self.cursor.execute(select).fetchall()
+        self.assertEqual(rows, [expected])
+        self.assertEqual([type(value) for value in rows[0]], [type(value) for value in expected])
+
+    def test_insert(self):
+        for kind in "float8", "text", "numeric", "int2", "date":
+            for many in False, True:
+                with self.subTest(kind, many=many):
+                    create_table("changing", "a int8")
+                    statement = "INSERT INTO changing VALUES (:a)"
+                    run = ((lambda: self.cursor.executemany(statement, [(5,), (5,)])) if many
+                           else lambda: self.cursor.execute(statement, (5,)))
+                    run()
+                    psql("TRUNCATE changing; ALTER TABLE changing ALTER a TYPE %s USING NULL" % kind)
+                    try:
+                        run()
+                        self.assertEqual(psql("SELECT DISTINCT a FROM changing"), "5")
+                    except postgresql.Error:
+                        self.assertEqual(psql("SELECT count(*) FROM changing"), "0")
+                        self.assertIn(kind, ("date", "text"))  # The server has no implicit way there.
+                    self.assertEqual(self.fetch("SELECT 42"), 42)
+
+
+if __name__ == "__main__":
+    unittest.main()

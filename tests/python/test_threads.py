@@ -1,0 +1,119 @@
+import signal
+import threading
+import unittest
+
+import postgresql
+from database import DatabaseTest, connect, create_table, psql, run_program
+
+PATIENCE = 60  # Seconds after which a thread counts as stuck.
+
+
+class ThreadTest(DatabaseTest):
+    def run_threads(self, *targets):
+        """Runs the functions side by side and returns their results."""
+        results = [None] * len(targets)
+
+        def run(index, target):
+            try:
+                results[index] = target()
+            except Exception as error:
+                results[index] = error
+
+        threads = [threading.Thread(target=run, args=item, daemon=True) for item in enumerate(targets)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join(PATIENCE)
+            self.assertFalse(thread.is_alive(), "a thread is stuck")
+        return results
+
+    def test_queries_run_side_by_side(self):
+        cursors = [self.connect().cursor() for _ in range(6)]
+        times = self.run_threads(*[lambda cursor=cursor: cursor.execute(
+            "SELECT clock_timestamp(), pg_sleep(0.5)::text, clock_timestamp()").fetchone() for cursor in cursors])
+        self.assertLess(max(begin for begin, _, _ in times), min(end for _, _, end in times))
+
+    def test_one_connection_for_all_threads(self):
+        def work(number):
+            cursor = self.connection.cursor()
+            for length in range(200):
+                row = cursor.execute("SELECT CAST(:n AS int), repeat('x', :length)", (number, length)).fetchone()
+                self.assertEqual(row, (number, "x" * length))
+            return number
+
+        self.assertEqual(self.run_threads(*[lambda n=n: work(n) for n in range(6)]), list(range(6)))
+
+    def test_waiting_for_the_row_of_another_thread(self):
+        create_table("accounts", "id int, balance int")
+        psql("INSERT INTO accounts VALUES (1, 0)")
+        statement = "UPDATE accounts SET balance = balance + 1 WHERE id = 1"
+        first, second = self.connect(Autocommit=False), self.connect()
+        first.cursor().execute(statement)
+
+        def commit_when_the_other_waits():
+            while psql("SELECT count(*) FROM pg_stat_activity WHERE wait_event_type = 'Lock'") == "0":
+                pass
+            first.commit()
+
+        self.assertEqual(self.run_threads(commit_when_the_other_waits, lambda: second.cursor().execute(statement).rowcount),
+                         [None, 1])
+        self.assertEqual(psql("SELECT balance FROM accounts"), "2")
+
+    def test_closing_under_a_running_query(self):
+        for _ in range(5):
+            connection = connect()
+            cursor = connection.cursor()
+
+            def close():
+                while psql("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'") == "0":
+                    pass
+                connection.close()
+
+            _, answer = self.run_threads(close, lambda: cursor.execute("SELECT pg_sleep(0.2)::text, 42").fetchall())
+            self.assertTrue(answer == [("", 42)] or isinstance(answer, postgresql.Error), answer)
+
+    def test_signals_during_a_wait(self):
+        calls = []
+        self.addCleanup(signal.signal, signal.SIGALRM, signal.signal(signal.SIGALRM, lambda *_: calls.append(1)))
+        self.addCleanup(signal.setitimer, signal.ITIMER_REAL, 0)
+        signal.setitimer(signal.ITIMER_REAL, 0.005, 0.005)
+        self.assertEqual(self.cursor.execute("SELECT pg_sleep(1)::text, 42").fetchall(), [("", 42)])
+        rows = self.cursor.execute("SELECT repeat('x', 1000) FROM generate_series(1, 50000)").fetchall()
+        connect().close()
+        signal.setitimer(signal.ITIMER_REAL, 0)
+        self.assertEqual(len(rows), 50000)
+        self.assertTrue(calls)
+
+
+class ProcessTest(unittest.TestCase):
+    def test_the_interpreter_ends_while_a_thread_waits(self):
+        run_program("""
+cursor = connect().cursor()
+threading.Thread(target=cursor.execute, args=("SELECT pg_sleep(1)",), daemon=True).start()
+time.sleep(0.3)
+""")
+
+    def test_open_connections_at_the_end(self):
+        run_program("""
+postgresql.connection_pool.enabled = True
+connections = [connect(Autocommit=False) for _ in range(3)]
+cursors = [connection.cursor().execute("SELECT 1") for connection in connections]
+connections.pop().close()
+connections.append(connections)  # A cycle that only the end of the interpreter breaks.
+""")
+
+    def test_a_forked_child_leaves_the_session_alone(self):
+        self.assertEqual(run_program("""
+connection = connect()
+cursor = connection.cursor().execute("SELECT 1")
+child = os.fork()
+if child == 0:
+    del cursor, connection
+    sys.exit()
+status = os.waitpid(child, 0)[1]
+print(status, cursor.execute("SELECT 42").fetchone())
+"""), "0 (42,)\n")
+
+
+if __name__ == "__main__":
+    unittest.main()

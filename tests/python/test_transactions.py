@@ -1,0 +1,130 @@
+import unittest
+
+import postgresql
+from database import DatabaseTest, connect, create_table, psql
+
+
+def stored():
+    """The rows that another session sees."""
+    return psql("SELECT coalesce(string_agg(id::text, ' ' ORDER BY id), '') FROM entries")
+
+
+class TransactionTest(DatabaseTest):
+    def setUp(self):
+        super().setUp()
+        create_table("entries", "id int PRIMARY KEY DEFERRABLE INITIALLY DEFERRED")
+
+    def insert(self, number):
+        self.cursor.execute("INSERT INTO entries VALUES (:id)", (number,))
+
+    def test_autocommit(self):
+        self.assertIs(self.connection.autocommit, True)
+        self.insert(1)
+        self.assertEqual(stored(), "1")
+        self.connection.rollback()
+        self.connection.commit()
+        self.assertEqual(stored(), "1")
+        self.cursor.execute("VACUUM entries")  # Refused inside a transaction.
+
+    def test_commit_and_rollback(self):
+        self.connection.autocommit = False
+        self.insert(1)
+        self.assertEqual(stored(), "")
+        self.connection.commit()
+        self.assertEqual(stored(), "1")
+        self.insert(2)  # The same text again begins a transaction, too.
+        self.connection.rollback()
+        self.assertEqual(stored(), "1")
+
+    def test_every_statement_begins_a_transaction(self):
+        psql("CREATE OR REPLACE FUNCTION enter(int) RETURNS int LANGUAGE sql AS 'INSERT INTO entries VALUES ($1) RETURNING id';"
+             "CREATE OR REPLACE PROCEDURE enter_too(id int) LANGUAGE sql AS 'INSERT INTO entries VALUES ($1)'")
+        self.connection.autocommit = False
+        statements = {
+            "SELECT": lambda: self.cursor.execute("SELECT enter(5)").fetchall(),
+            "WITH": lambda: self.cursor.execute("WITH w AS (INSERT INTO entries VALUES (5) RETURNING id) SELECT * FROM w"),
+            "RETURNING": lambda: self.cursor.execute("INSERT INTO entries VALUES (5) RETURNING id").fetchall(),
+            "one row": lambda: self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(5,)]),
+            "batch": lambda: self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(5,), (6,)]),
+            "loop": lambda: self.cursor.executemany("SELECT enter(:id)", [(5,), (6,)]),
+            "function": lambda: self.cursor.callproc("enter", (5,)),
+            "procedure": lambda: self.cursor.callproc("enter_too", (5,)),
+            "DO": lambda: self.cursor.execute("DO $$ BEGIN INSERT INTO entries VALUES (5); END $$"),
+            "DDL": lambda: self.cursor.execute("ALTER TABLE entries RENAME TO renamed"),
+        }
+        for name, run in statements.items():
+            for attempt in 1, 2:
+                with self.subTest(name, attempt=attempt):
+                    run()
+                    self.connection.rollback()
+                    self.assertEqual(stored(), "")
+
+    def test_switching_autocommit_on_commits(self):
+        self.connection.autocommit = False
+        self.insert(1)
+        self.connection.autocommit = True
+        self.assertEqual(stored(), "1")
+        with self.assertRaisesRegex(postgresql.ProgrammingError, "^invalid param type$"):
+            self.connection.autocommit = 1
+
+    def test_leaving_without_commit_rolls_back(self):
+        for leave in connect(Autocommit=False).close, None:
+            connection = leave.__self__ if leave else connect(Autocommit=False)
+            self.assertIs(connection.autocommit, False)
+            connection.cursor().execute("INSERT INTO entries VALUES (7)")
+            if leave:
+                leave()
+            del connection, leave
+            psql("BEGIN; LOCK TABLE entries; COMMIT")  # Waits until the server has ended the transaction.
+            self.assertEqual(stored(), "")
+
+    def test_transactions_by_statements(self):
+        self.cursor.execute("BEGIN")
+        self.insert(1)
+        self.assertEqual(stored(), "")
+        self.cursor.execute("ROLLBACK")
+        self.cursor.execute("BEGIN")
+        self.insert(2)
+        self.cursor.execute("COMMIT")
+        self.assertEqual(stored(), "2")
+
+    def test_a_commit_that_fails(self):
+        self.connection.autocommit = False
+        self.insert(1)
+        self.insert(1)
+        with self.assertRaises(postgresql.OperationalError) as caught:
+            self.connection.commit()
+        self.assertEqual(caught.exception.error_code, "23505")
+        self.insert(2)
+        self.connection.rollback()
+        self.assertEqual(stored(), "")
+        self.insert(3)
+        self.connection.commit()
+        self.assertEqual(stored(), "3")
+
+    def test_a_failed_statement(self):
+        self.connection.autocommit = False
+        with self.assertRaises(postgresql.OperationalError):
+            self.cursor.execute("SELECT 1/0")
+        self.insert(1)  # The failure was alone in its transaction.
+        with self.assertRaises(postgresql.OperationalError):
+            self.cursor.execute("SELECT 1/0")
+        with self.assertRaises(postgresql.OperationalError) as caught:
+            self.insert(2)
+        self.assertEqual(caught.exception.error_code, "25P02")
+        self.connection.rollback()
+        self.insert(3)
+        self.connection.commit()
+        self.assertEqual(stored(), "3")
+
+    def test_a_batch_is_stored_whole_or_not_at_all(self):
+        psql("ALTER TABLE entries ADD CHECK (id < 250)")
+        with self.assertRaises(postgresql.OperationalError):
+            self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(300)])
+        self.assertEqual(stored(), "")
+        self.insert(1)
+        self.assertEqual(stored(), "1")
+
+
+if __name__ == "__main__":
+    unittest.main()

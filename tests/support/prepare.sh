@@ -1,0 +1,43 @@
+# Shared by the commands of this project: installs what is missing and builds. Everything it says goes to stderr.
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
+python=/usr/bin/python3
+with_server=($python "$root/tests/support/server.py")
+build_packages=(ccache cmake g++ libfmt-dev libgtest-dev ninja-build openssl postgresql python3-dev)
+
+export CCACHE_NOHASHDIR=true  # The build folders differ only in their names and share what they compile.
+
+as_root() {
+    if ((EUID == 0)); then "$@"; else sudo "$@"; fi
+}
+
+# install_packages PACKAGE...: asks apt-get only when one of them is missing.
+install_packages() {
+    local installed
+    installed=$(dpkg-query -W -f '${db:Status-Status}\n' "$@" 2>/dev/null | grep -cx installed)
+    ((installed >= $#)) && return
+
+    # Debian starts a server of its own with the package. Nobody asked for one, so it is told not to.
+    local folder=/etc/postgresql-common/createcluster.d
+    as_root mkdir -p $folder
+    echo 'create_main_cluster = false' | as_root tee $folder/no-cluster.conf >/dev/null
+    as_root apt-get update -q >&2 &&
+        as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@" >&2
+    local status=$?
+    as_root rm $folder/no-cluster.conf
+    return $status
+}
+
+# build FOLDER TARGET CMAKE_ARGUMENT...: shows its progress the first time, then only what goes wrong.
+build() {
+    local folder=$1 target=$2
+    local done=$folder/built-$target
+    shift 2
+    if [[ -f $done && $(<"$done") == "$*" ]]; then
+        ninja --quiet -C "$folder" "$target" | grep -v 'no work to do' >&2
+        return "${PIPESTATUS[0]}"
+    fi
+    cmake -S "$root" -B "$folder" -G Ninja -DPython3_EXECUTABLE=$python "$@" >&2 &&
+        ninja -C "$folder" "$target" >&2 &&
+        echo "$*" >"$done"
+}

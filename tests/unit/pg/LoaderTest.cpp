@@ -1,0 +1,221 @@
+#include "pg/Loader.h"
+
+#include <cmath>
+#include <limits>
+
+#include "StatementSession.h"
+#include "pg/Parser.h"
+
+namespace {
+
+class LoaderTest : public StatementTest {
+protected:
+    static std::string FailureOf(const std::function<void()>& action) {
+        try {
+            action();
+            return "(none)";
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    }
+
+    static void Load(TVkLoader& loader, const std::vector<Values>& rows) {
+        loader.Prepare();
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            for (std::size_t column = 0; column < rows[row].size(); ++column) {
+                loader.PutColumnData(static_cast<int>(column), static_cast<std::int64_t>(row + 1), rows[row][column]);
+            }
+        }
+        loader.Finish();
+    }
+
+    void CheckValue(const std::string& type, const Variant& value, const std::string& literal) {
+        Run("CREATE TEMP TABLE loaded (v " + type + ")");
+        for (const bool asText : {false, true}) {
+            TPgSQLLoader loader(connection);
+            loader.TableName = "loaded";
+            loader.ForceTextCopy = asText;
+            loader.CreateColumnsFromTable();
+            Load(loader, {{value}, {Variant()}, {value}});
+            const auto expected = Run("SELECT (:v)::text::" + type + "::text", {literal});
+            EXPECT_EQ(Run("SELECT v::text FROM loaded"), expected + "-;" + expected) << type << " " << asText;
+            Run("TRUNCATE loaded");
+        }
+        Run("DROP TABLE loaded");
+    }
+};
+
+Bytes MakeBytes(std::string_view text) { return {AsBytes(text).begin(), AsBytes(text).end()}; }
+
+// The server makes the same values from literals, and both must be equal in its own text form.
+TEST_F(LoaderTest, ValuesArriveAsTheyAre) {
+    using namespace std::string_literals;
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    const TSQLTimeStamp moment{2024, 2, 29, 23, 59, 58, 123456}, date{1999, 12, 31}, time{0, 0, 0, 7, 8, 9, 10};
+    const struct {
+        std::string Type;
+        std::vector<std::pair<Variant, std::string>> Values;  // and literals
+    } cases[] = {
+        {"bool", {{true, "true"}, {"f", "false"}}},
+        {"int2", {{std::int32_t{-32768}, "-32768"}, {"7", "7"}}},
+        {"int4", {{std::int64_t{2147483647}, "2147483647"}}},
+        {"int8", {{std::numeric_limits<std::int64_t>::min(), "-9223372036854775808"}}},
+        {"oid", {{std::uint32_t{4294967295}, "4294967295"}}},
+        {"float4", {{1.1f, "1.1"}, {infinity, "Infinity"}}},
+        {"float8", {{0.1 + 0.2, "0.30000000000000004"}, {-infinity, "-Infinity"}, {std::nan(""), "NaN"}, {1.7e308, "1.7e308"}}},
+        {"numeric",
+         {{"-12345678901234567890123456789.0120", "-12345678901234567890123456789.0120"}, {0.1, "0.1"}, {"NaN", "NaN"}}},
+        {"numeric(6,2)", {{"1.005", "1.01"}}},
+        {"money", {{Currency{-123400}, "-12.34"}}},
+        {"text",
+         {{"", ""},
+          {"\\N", "\\N"},
+          {"\\.", "\\."},
+          {"tab\tline\nreturn\r\\t\b'quote' \"é\"", "tab\tline\nreturn\r\\t\b'quote' \"é\""}}},
+        {"varchar(3)", {{"äöü", "äöü"}}},
+        {"char(4)", {{"ab", "ab"}}},
+        {"name", {{"a name", "a name"}}},
+        {"\"char\"", {{"x", "x"}}},
+        {"bytea", {{MakeBytes("\0\xff\\\n'"s), "\\x00ff5c0a27"}, {"plain", "plain"}}},
+        {"date", {{date, "1999-12-31"}, {"0044-03-15 BC", "0044-03-15 BC"}, {"infinity", "infinity"}}},
+        {"time", {{time, "07:08:09.00001"}, {"24:00", "24:00"}}},
+        {"timetz", {{TSQLTimeStampOffset{time, -3, 30}, "07:08:09.00001-03:30"}}},
+        {"timestamp", {{moment, "2024-02-29 23:59:58.123456"}}},
+        {"timestamptz", {{TSQLTimeStampOffset{moment, 5, 30}, "2024-02-29 23:59:58.123456+05:30"}, {"-infinity", "-infinity"}}},
+        {"interval", {{"1 year ago", "-1 year"}, {"1 mon 2 days 03:04:05.678901", "1 mon 2 days 03:04:05.678901"}}},
+        {"uuid", {{"{00112233-4455-6677-8899-AABBCCDDEEFF}", "00112233-4455-6677-8899-aabbccddeeff"}}},
+        {"json", {{"{\"a\": [1, \"x\\ny\"]}", "{\"a\": [1, \"x\\ny\"]}"}}},
+        {"jsonb", {{"5", "5"}, {"{\"b\":\"\\\\\"}", "{\"b\":\"\\\\\"}"}}},
+        {"xml", {{"<a>é</a>", "<a>é</a>"}}},
+        {"bit(9)", {{"101010101", "101010101"}}},
+        {"varbit", {{"1", "1"}}},
+        {"point", {{"(1.5,-2)", "(1.5,-2)"}}},
+        {"int4[]", {{"{1,NULL,3}", "{1,NULL,3}"}}},
+        {"text[]", {{"{\"a b\",\"c\\\\d\",\"\\\"\"}", "{\"a b\",\"c\\\\d\",\"\\\"\"}"}}},
+        {"inet", {{"192.168.0.1/24", "192.168.0.1/24"}}},
+        {"loader_mood", {{"happy\t", "happy\t"}}},
+    };
+    Run("DROP TYPE IF EXISTS loader_mood");
+    Run("CREATE TYPE loader_mood AS ENUM ('happy\t')");
+    for (const std::string encoding : {"UTF8", "LATIN1"}) {
+        connection.SetCharset(encoding);
+        for (const auto& [type, values] : cases) {
+            for (const auto& [value, literal] : values) CheckValue(type, value, literal);
+        }
+    }
+    connection.SetCharset("SJIS");  // has bytes that look like a backslash
+    CheckValue("text", "ソ\\ソ\t表", "ソ\\ソ\t表");
+    connection.SetCharset("UTF8");
+    Run("DROP TYPE loader_mood");
+}
+
+// However a load ends too early: no row stays, and the session goes on.
+TEST_F(LoaderTest, AllOrNothing) {
+    Run("CREATE TEMP TABLE loaded (id int PRIMARY KEY, v text)");
+    const auto load = [&](const Variant& last, bool asText) {
+        TPgSQLLoader loader(connection);
+        loader.TableName = "loaded";
+        loader.ForceTextCopy = asText;
+        loader.CreateColumnsFromTable();
+        std::vector<Values> rows;
+        for (std::int32_t i = 0; i < 50000; ++i) rows.push_back({i, "some text"});
+        rows[30000][0] = last;
+        Load(loader, rows);
+    };
+    for (const bool asText : {false, true}) {
+        EXPECT_EQ(FailureOf([&] { load(std::int32_t{1}, asText); }),
+                  "duplicate key value violates unique constraint \"loaded_pkey\"");
+        EXPECT_NE(FailureOf([&] { load(std::int64_t{1} << 40, asText); }), "(none)");
+        EXPECT_NE(FailureOf([&] { load(Bytes(1), asText); }), "(none)");
+        EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
+    }
+
+    for (const int way : {0, 1, 2}) {
+        TPgSQLLoader loader(connection);
+        loader.TableName = "loaded";
+        loader.Columns = {{.Name = "id"}};
+        loader.Prepare();
+        for (std::int32_t row = 1; row <= 20000; ++row) loader.PutColumnData(0, row, row);
+        EXPECT_EQ(FailureOf([&] { connection.Ping(); }), "The connection is busy with another request");
+        if (way == 1) loader.Reset();
+        if (way == 2) {
+            connection.Disconnect();
+            connection.Connect();
+            EXPECT_EQ(FailureOf([&] { loader.Finish(); }), "The COPY has ended");
+            Run("CREATE TEMP TABLE loaded (id int PRIMARY KEY, v text)");
+        }
+        if (way > 0) {
+            EXPECT_EQ(FailureOf([&] { loader.Finish(); }), "There is no load to finish");
+        }
+    }
+    EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
+}
+
+TEST_F(LoaderTest, BelongsToTheTransaction) {
+    Run("CREATE TEMP TABLE loaded (id int)");
+    connection.AutoCommit = false;
+    TPgSQLLoader loader(connection);
+    loader.TableName = "loaded";
+    loader.Columns = {{.Name = "id"}};
+    Load(loader, {{std::int32_t{1}}, {std::int32_t{2}}});
+    EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "2;");
+    connection.GetInternalTransaction().Rollback();
+    EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
+}
+
+TEST_F(LoaderTest, Names) {
+    Run("CREATE TEMP TABLE \"An \"\"odd\"\" name\" (id int, \"order\" int, \"Id\" int, twice int GENERATED ALWAYS AS (id * 2) "
+        "STORED)");
+    TPgSQLLoader loader(connection);
+    EXPECT_EQ(FailureOf([&] { loader.Prepare(); }), "TableName must be defined");
+    loader.TableName = "\"An \"\"odd\"\" name\"";
+    loader.CreateColumnsFromTable();
+    Load(loader, {{std::int32_t{1}, std::int32_t{2}, std::int32_t{3}}});
+    loader.Columns = {{.Name = "ID"}, {.Name = "\"Id\""}};
+    Load(loader, {{std::int32_t{4}, std::int32_t{5}}});
+    loader.QuoteNames = true;
+    loader.Columns = {{.Name = "Id"}, {.Name = "order"}};
+    Load(loader, {{std::int32_t{6}, std::int32_t{7}}});
+    EXPECT_EQ(Run("SELECT * FROM \"An \"\"odd\"\" name\""), "1,2,3,2;4,-,5,8;-,7,6,-;");
+    EXPECT_EQ(loader.Columns.IndexOf("ORDER"), 1);
+    EXPECT_EQ(FailureOf([&] { loader.Columns.GetColumn("none"); }), "Invalid column name");
+}
+
+// The same rules for both ways to load.
+TEST_F(LoaderTest, OrderOfCells) {
+    Run("CREATE TEMP TABLE loaded (a int, b text)");
+    TPgSQLLoader copying(connection);
+    TVkSimpleLoader inserting(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
+    for (TVkLoader* loader : {static_cast<TVkLoader*>(&copying), static_cast<TVkLoader*>(&inserting)}) {
+        const auto put = [&](int column, std::int64_t row, const char* value) {
+            return FailureOf([&] { loader->PutColumnData(column, row, value); });
+        };
+        const std::string badRow = "Invalid row number", badColumn = "Invalid column number";
+        loader->TableName = "Loaded";
+        loader->CreateColumnsFromTable();
+        EXPECT_EQ(put(0, 1, "1"), "The PutColumnData method must be called from the OnPutData event only");
+        loader->Prepare();
+        EXPECT_EQ(put(0, 0, "0"), badRow);
+        EXPECT_EQ(put(0, 2, "0"), badRow);
+        EXPECT_EQ(put(2, 1, "0"), badColumn);
+        EXPECT_EQ(put(-1, 1, "0"), badColumn);
+        EXPECT_EQ(put(1, 1, "one"), "(none)");
+        EXPECT_EQ(put(0, 1, "1"), "(none)");
+        EXPECT_EQ(put(0, 3, "0"), badRow);
+        EXPECT_EQ(put(0, 2, "2"), "(none)");
+        EXPECT_EQ(put(0, 1, "0"), badRow);
+        loader->DiscardRow();
+        EXPECT_EQ(put(1, 2, "two"), "(none)");
+        loader->FlushRow();
+        EXPECT_EQ(put(1, 2, "again"), badRow);
+        loader->ClearValuesAfterRow = false;
+        EXPECT_EQ(put(0, 3, "3"), "(none)");
+        EXPECT_EQ(put(1, 4, "four"), "(none)");
+        loader->Finish();
+        EXPECT_EQ(loader->GetLoadedRows(), 4);
+        EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;");
+        Run("TRUNCATE loaded");
+    }
+}
+
+}  // namespace

@@ -1,0 +1,125 @@
+#include "access/SmartFetch.h"
+
+#include <numeric>
+#include <random>
+
+#include "pg/Parser.h"
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+class SmartFetchTest : public StatementTest {
+protected:
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        Run("CREATE TEMP TABLE books (id int, part text, title text, price numeric, PRIMARY KEY (id, part)); "
+            "CREATE TEMP TABLE shops (shop int PRIMARY KEY, book int, town text)");
+        Run("INSERT INTO books SELECT i / 2, CASE i % 2 WHEN 0 THEN 'a''\\' ELSE '' END, nullif(repeat('t', i % 40), ''), i / "
+            "7.0 "
+            "FROM generate_series(1, 203) i");
+        Run("INSERT INTO shops SELECT i, i % 50, 'town ' || i FROM generate_series(1, 120) i");
+    }
+
+    TSmartFetch Read(std::string_view sql, const Values& values = {}) {
+        auto query = std::make_unique<TPgSQLRecordSet>(connection);
+        query->GetCommand().SetSQL(sql);
+        SetValues(query->GetCommand(), values);
+        return TSmartFetch(std::move(query), PgSQLInfo);
+    }
+
+    static std::string Failure(const std::function<void()>& action) {
+        try {
+            action();
+            return "no error";
+        } catch (const ESmartFetchError& error) {
+            return error.what();
+        }
+    }
+};
+
+TEST_F(SmartFetchTest, GivesTheRowsOfAPlainFetch) {
+    const std::pair<const char*, Values> queries[] = {
+        {"SELECT * FROM books ORDER BY price DESC", {}},
+        {"SELECT price, title AS \"T\", part, id, id AS id, row_number() OVER (ORDER BY title, id) FROM books b WHERE id > :low "
+         "ORDER BY id, part",
+         {30}},
+        {"SELECT * FROM books LEFT JOIN shops ON book = id WHERE title IS NOT NULL AND part = :p ORDER BY shop LIMIT 60 OFFSET "
+         "3;",
+         {"a'\\"}},
+        {"SELECT * FROM books WHERE false", {}},
+        {"WITH w AS (SELECT 5 AS low) SELECT shop, upper(town) FROM shops WHERE shop > (SELECT low FROM w) AND town <> $$x$$ -- "
+         "all",
+         {}},
+    };
+    std::mt19937 random(3);
+    for (const auto& [sql, values] : queries) {
+        const auto expected = Run(sql, values);
+        for (const int fetchRows : {1, 7, 1000}) {
+            auto rows = Read(sql, values);
+            rows.FetchRows = fetchRows;
+            // The second time goes the same way.
+            for (int i = 0; i < 2; ++i) {
+                rows.Open();
+                std::vector<std::string> lines(static_cast<std::size_t>(rows.GetRecordCount()));
+                std::vector<int> order(lines.size());
+                std::iota(order.begin(), order.end(), 1);
+                std::ranges::shuffle(order, random);
+                for (const int number : order) {
+                    rows.SetRecordNo(number);
+                    auto& line = lines[static_cast<std::size_t>(number - 1)];
+                    for (const auto& field : rows.Fields()) {
+                        const auto value = rows.GetFieldAsVariant(*field, *rows.GetCurrentItem());
+                        line += (field->FieldNo > 1 ? "," : "") + (value.IsNull() ? "-" : value.ToText());
+                    }
+                }
+                std::string text;
+                for (const auto& line : lines) text += line + ";";
+                EXPECT_EQ(text, expected) << sql << fetchRows;
+                rows.Close();
+            }
+        }
+    }
+}
+
+TEST_F(SmartFetchTest, ReadsOnlyWhatIsAskedFor) {
+    auto rows = Read("SELECT * FROM books ORDER BY id, part");
+    rows.PrefetchedFields = "title; id";
+    rows.FetchRows = 10;
+    rows.Open();
+    Run("UPDATE books SET title = 'changed', price = 0");
+    Run("DELETE FROM books WHERE id = 3");
+    const auto value = [&](int number, const char* field) {
+        rows.SetRecordNo(number);
+        return rows.GetFieldAsVariant(rows.Fields().FieldByName(field), *rows.GetCurrentItem()).ToText();
+    };
+    EXPECT_EQ(value(2, "title"), "ttt");  // came with the keys
+    EXPECT_EQ(value(2, "price"), "0");
+    EXPECT_EQ(value(6, "title"), "ttttttt");
+    EXPECT_EQ(Failure([&] { value(6, "price"); }), "Record is not found");
+    EXPECT_EQ(value(8, "price"), "0");
+    Run("UPDATE books SET price = 1");
+    EXPECT_EQ(value(10, "price"), "0");  // a neighbour of the first one
+    EXPECT_EQ(value(30, "price"), "1");
+}
+
+TEST_F(SmartFetchTest, NeedsAKey) {
+    EXPECT_EQ(Failure([&] { Read("SELECT id, title FROM books").Open(); }), "Key fields not found");
+    auto rows = Read("SELECT price, title FROM books");
+    EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");
+    rows.KeyFields = "price";
+    EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");  // a float is not what the server has
+    connection.TypeOptions().PgNumericObjects = true;
+    rows.Open();
+    EXPECT_EQ(rows.GetRecordCount(), 203);
+
+    // Rows that share a key are noticed, not mixed up.
+    auto shops = Read("SELECT book, town FROM shops");
+    shops.KeyFields = "book";
+    shops.FetchRows = 5;
+    shops.Open();
+    EXPECT_EQ(Failure([&] { shops.CheckRecordFetched(*shops.GetNextRecord()); }), "Several records have the same key fields");
+    EXPECT_THROW(Read("DELETE FROM books"), Exception);
+}
+
+}  // namespace
