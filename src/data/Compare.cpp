@@ -1,6 +1,7 @@
 #include "data/Compare.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "runtime/Text.h"
@@ -46,6 +47,17 @@ int CompareBinary(std::string_view key, std::string_view value, TCompareOptions 
     if (options.Contains(coPartialCompare)) return value.find(key) != std::string_view::npos ? 0 : 1;
     if (!options.Contains(coPartialKey)) return Sign(key.compare(value));
     return value.size() < key.size() ? 1 : Sign(key.compare(value.substr(0, key.size())));
+}
+
+int CompareDateTimes(DateTime a, DateTime b) {
+    // Also before day 0 the fraction counts forward.
+    const auto timeOf = [](DateTime value) {
+        const double day = std::trunc(value.Days);
+        return std::isinf(day) ? day : day + std::fabs(value.Days - day);
+    };
+    constexpr double tolerance = 1.15e-08;
+    const double left = timeOf(a), right = timeOf(b);
+    return std::fabs(left - right) <= tolerance ? 0 : (left > right) - (left < right);
 }
 
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options) {

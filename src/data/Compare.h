@@ -20,6 +20,9 @@ using TCompareOptions = EnumSet<TCompareOption>;
 int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options);
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options);
 
+// In time, to the millisecond, which day counts do not hit exactly. Infinite ones come first and last.
+int CompareDateTimes(DateTime a, DateTime b);
+
 // Numbers by value, texts under the options, bytes by their number first. Other kinds that differ come in the order of VarType.
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options);
 

@@ -107,9 +107,7 @@ int CompareNumbers(const Cell& a, TDataType aType, const Cell& b, TDataType bTyp
         return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), {});
     }
     const double left = FloatOf(a, aType), right = FloatOf(b, bType);
-    // Day counts of the same millisecond may differ a little.
-    const bool isMoment = family == Family::Moment || other == Family::Moment;
-    if (isMoment && std::fabs(left - right) <= 1.15e-08) return 0;
+    if (family == Family::Moment || other == Family::Moment) return CompareDateTimes({left}, {right});
     // What is not a number comes last.
     if (std::isnan(left) || std::isnan(right)) return Order(std::isnan(left), std::isnan(right));
     return Order(left, right);
@@ -157,6 +155,7 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
             case Family::Boolean:
                 return Order(a.Integer != 0, b.Integer != 0);
             case Family::TimeStamp:
+                if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(a.Integer, b.Integer);
                 return Order(UtcOf(a, aType), UtcOf(b, bType));
             case Family::Bytes:
                 return CompareBytes(a, aType, b, options);

@@ -17,8 +17,6 @@ bool IsMoment(const Variant& value) {
     return value.Get<DateTime>() || value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>();
 }
 
-double MillisecondsOf(const Variant& value) { return JoinMSecs(SplitDateTime(value.ToDateTime())); }
-
 std::string TextOf(const Variant& value) {
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
@@ -37,7 +35,7 @@ std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
     if (a.IsNull() || b.IsNull()) {
         return a.IsNull() && b.IsNull() ? std::partial_ordering::equivalent : std::partial_ordering::unordered;
     }
-    if (IsMoment(a) || IsMoment(b)) return MillisecondsOf(a) <=> MillisecondsOf(b);
+    if (IsMoment(a) || IsMoment(b)) return CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
     if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
     if (a.IsText() && IsNumeric(b)) {
         if (const auto number = TryParseFloat<long double>(a.ToText())) return *number <=> b.ToExtended();

@@ -78,6 +78,7 @@ public:
     void SetIndexFieldNames(std::string_view names);
 
     // Filter: records that fail the expression or the function are not shown. Condition.h shows how expressions are written.
+    // Where records are shared, their owner alone sets the expression.
     void SetFilterText(std::string_view text, TFilterOptions options = {});
     void SetOnFilterRecord(std::function<bool(const Item&)> accepts);
     void FilterUpdated();  // asks again
@@ -146,8 +147,8 @@ private:
 
     // Puts records that have arrived into the order and through the filter. Nothing happens unless somebody has made a view.
     void Arrange() const;
-    std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text) const;
     void Settle();  // the same, with all records when they are sorted
+    std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text) const;
 
     Item& NeedCurrentItem() const;
     void CheckRecord(const RecBuf& record) const;

@@ -262,6 +262,7 @@ std::size_t RecordView::ShownIndex(std::size_t index) const {
     const auto next = std::find_if(all.begin() + static_cast<std::ptrdiff_t>(index), all.end(),
                                    [](const Item* item) { return !item->IsHidden; });
     if (next == all.end()) return shown.size();
+    if (*next == shown.back()) return shown.size() - 1;  // as after appending
     return static_cast<std::size_t>(std::ranges::find(shown, *next) - shown.begin());
 }
 
@@ -308,14 +309,15 @@ Item& RecordView::Insert(const Item& record, std::size_t index, TItemStatus stat
 
 void RecordView::Replace(Item& item, const Item& record, TItemStatus status) {
     const bool isAccepted = Accepts(record, status);
-    const std::size_t index = IndexOf(item);
     const bool isMoved = CompareRecords(record, item) != 0;
-    const std::size_t target = isMoved ? IndexFor(record) : index;
+    const std::size_t target = isMoved ? IndexFor(record) : 0;
     Records->CopyRecord(record, item);
     item.Status = status;
-    if (!isMoved) return SetHidden(index, !isAccepted);
-
-    const auto from = Records->AllItems.begin() + static_cast<std::ptrdiff_t>(index);
+    if (!isMoved) {
+        if (item.IsHidden == isAccepted) SetHidden(IndexOf(item), !isAccepted);
+        return;
+    }
+    const auto from = Records->AllItems.begin() + static_cast<std::ptrdiff_t>(IndexOf(item));
     const auto to = Records->AllItems.begin() + static_cast<std::ptrdiff_t>(target);
     if (from < to) {
         std::rotate(from, from + 1, to);
