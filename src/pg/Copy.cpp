@@ -55,8 +55,10 @@ void TPgSQLCopyIn::Write(std::span<const std::byte> data) {
 void TPgSQLCopyIn::CheckAnswers() {
     request_.inCopy_ = false;
     request_.ReadAnswers(false);
-    request_.inCopy_ = true;
-    if (!request_.failure_) return;
+    if (!request_.failure_) {
+        request_.inCopy_ = true;
+        return;
+    }
     request_.ReadAnswers(true);
     request_.Finish();
 }

@@ -46,6 +46,9 @@ public:
     TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
+    // The server's order of its own types.
+    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                  TCompareOptions options) const override;
 
     bool ReturnsRows() const override { return returnsRows_; }
     void BreakFetch() override { breakFetch_ = true; }
@@ -61,6 +64,10 @@ private:
     void InternalClose() override;
     bool Fetch() override;
     bool CanFetch() const override { return !portal_.empty(); }
+    void CheckIndexFieldNames() const override;
+    void InitSortColumn(TSortColumn& column) const override;
+    TCompareOptions GetSortOptions(const TSortColumn& column) const override;
+    bool NeedConvertEOL() const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     std::unique_ptr<RowReader> NewReader();

@@ -37,7 +37,7 @@ public:
         ValueBuilder Build;
         ValueBuilder BuildCast;  // from the value that a type cast has given
         ValueMaker Make;         // of the module's own value types
-        mutable MappedColumn* Cast;
+        MappedColumn* Cast;
         mutable PyRef Zone;               // the last value's time zone: mostly it is the next one's, too
         mutable std::int32_t Offset = 0;  // in seconds east
     };

@@ -116,6 +116,16 @@ class FetchTest(DatabaseTest):
         self.assertEqual(rows, [(i, i * 0.5, "row %d" % i, i % 2 == 0, i % 3 or None, start + datetime.timedelta(seconds=i))
                                 for i in range(1, 100001)])
 
+    def test_a_value_that_python_refuses(self):
+        """The rows around it can be fetched, also when most of them were built while the server was sending."""
+        self.cursor.execute("SELECT i, CASE i WHEN 30000 THEN date 'infinity' END FROM generate_series(1, 50000) i")
+        with self.assertRaises(ValueError):
+            self.cursor.fetchall()
+        self.assertEqual(self.cursor.fetchmany(29999), [(number, None) for number in range(1, 30000)])
+        with self.assertRaises(ValueError):
+            self.cursor.fetchone()
+        self.assertEqual(self.cursor.fetchall(), [(number, None) for number in range(30001, 50001)])
+
     def test_rows_outlive_everything(self):
         row = self.connect().cursor().execute("SELECT repeat('x', 100000), 12.5::numeric, point '(1,2)', bytea 'abc'").fetchone()
         self.assertEqual((row[0], str(row[1]), str(row[2]), row[3]), ("x" * 100000, "12.5", "(1,2)", b"abc"))

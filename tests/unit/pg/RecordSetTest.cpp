@@ -275,4 +275,60 @@ TEST(RowReaderTest, SurvivesDamagedRows) {
     EXPECT_LT(refused, 4000);
 }
 
+TEST_F(RecordSetTest, SortsLikeTheServer) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"numeric", "'10','9','-1.5','-1.50001','NaN','1e30','0'"},
+        {"int8", "'9007199254740993','9007199254740992','-1'"},
+        {"float8", "'NaN','-Infinity','1.5','-2'"},
+        {"date", "'2021-03-04','infinity','1850-01-01','0044-03-15 BC'"},
+        {"time", "'23:59','00:00:00.000001','24:00'"},
+        {"timestamp",
+         "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','-infinity','1850-01-01 06:00','1850-01-01 18:00'"},
+        {"timestamptz", "'2021-03-04 01:02+03','2021-03-04 01:02','1999-01-01 00:00-05'"},
+        {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30'"},
+        {"uuid", "'00112233-4455-6677-8899-aabbccddeeff','ffffffff-4455-6677-8899-aabbccddeeff'"},
+        {"bytea", "'\\x00ff','\\x00','\\xff'"},
+        {"boolean", "true,false"},
+        {"text", "'b','B','a','é'"},
+    };
+    for (const bool asObjects : {false, true}) {
+        auto& options = connection.TypeOptions();
+        options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = asObjects;
+        for (const auto& [type, values] : cases) {
+            const std::string source =
+                " FROM unnest(array[" + std::string(values) + ",null]::" + type + "[]) WITH ORDINALITY AS t (v, number)";
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT number, v" + source);
+            rows.SetIndexFieldNames("v BIN DESC");
+            rows.Execute();
+            std::string order;
+            while (const auto* record = rows.GetNextRecord()) {
+                order += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToText() + ';';
+            }
+            const char* collation = std::string_view(type) == "text" ? " COLLATE \"C\"" : "";
+            EXPECT_EQ(order, Run("SELECT number" + source + " ORDER BY v" + collation + " DESC")) << type << asObjects;
+        }
+    }
+}
+
+TEST_F(RecordSetTest, FiltersAndSortsBlocks) {
+    Run("BEGIN");
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    rows.UniDirectional = true;
+    rows.GetCommand().SetSQL("SELECT i, i::numeric / 4 AS n, date '2021-01-01' + i AS d FROM generate_series(1, 200) AS i");
+    rows.SetFilterText("n > 25 AND d < '2021-05-01'");
+    rows.Execute();
+    int count = 0;
+    while (rows.GetNextRecord()) ++count;
+    EXPECT_EQ(count, 19);  // 101 to 119
+    EXPECT_THROW(rows.SetIndexFieldNames("i DESC"), Exception);
+    rows.UniDirectional = false;
+    rows.SetIndexFieldNames("i DESC");
+    rows.Execute();
+    EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields()[0], *rows.GetNextRecord()).ToInt64(), 119);
+    EXPECT_EQ(rows.GetRecordCount(), 19);
+    Run("ROLLBACK");
+}
+
 }  // namespace
