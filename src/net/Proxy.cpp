@@ -20,7 +20,7 @@ constexpr std::size_t maxReplySize = 1024;
 
 [[noreturn]] void ThrowLastError(const TVkVio& vio) {
     std::string reason = vio.LastError();
-    throw SocketException(reason.empty() ? "Unknown socket error" : reason, vio.LastErrorCode());
+    throw SocketException(reason.empty() ? "The proxy has closed the connection" : reason, vio.LastErrorCode());
 }
 
 // Exactly that many bytes, however they are cut up on the way: what follows belongs to the target.
@@ -171,14 +171,16 @@ void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& pr
         throw ArgumentException("A host name or user agent must not contain line breaks");
     }
     std::string host = target.Host.find(':') == std::string::npos ? target.Host : "[" + target.Host + "]";
+    host += ":" + std::to_string(target.Port);
     std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
     ByteBuffer request;
     if (proxy.Username.empty()) {
-        request.Append(fmt::sprintf("CONNECT %s:%d HTTP/1.0%s\r\n\r\n", host, target.Port, agent));
+        request.Append(fmt::sprintf("CONNECT %s HTTP/1.0%s\r\n\r\n", host, agent));
     } else {
+        // Some proxies refuse a request of version 1.1 that has no Host.
         std::string login = TBase64::Encode(AsBytes(proxy.Username + ":" + proxy.Password));
         request.Append(
-            fmt::sprintf("CONNECT %s:%d HTTP/1.1%s\r\nProxy-Authorization: Basic %s\r\n\r\n", host, target.Port, agent, login));
+            fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: Basic %s\r\n\r\n", host, host, agent, login));
     }
     Send(vio, request);
     CheckHttpResponse(ReadHttpResponseHeader(vio));

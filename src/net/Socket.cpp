@@ -28,6 +28,10 @@ constexpr auto lookTime = 50us;
 constexpr std::size_t streamingSize = 256 * 1024;
 constexpr auto napTime = 200us;
 
+// A signal that arrives just before a wait begins does not interrupt it: so look again after this many milliseconds.
+constexpr int signalCheckTime = 1000;
+thread_local const std::function<void()>* signalCheck = nullptr;
+
 bool HasSeveralCores() {
     cpu_set_t cores;
     return sched_getaffinity(0, sizeof cores, &cores) != 0 || CPU_COUNT(&cores) > 1;
@@ -60,7 +64,9 @@ std::optional<SocketAddress> LookUp(const std::string& host, TIPVersion version,
 }  // namespace
 
 std::string DescribeSocketError(std::string what, int code) {
-    return what + fmt::sprintf(":\r\n%s.\r\nSocket Error Code: %d($%X)", std::system_category().message(code), code, code);
+    // EAGAIN only gets here when a wait was over.
+    const std::string reason = std::system_category().message(code == EAGAIN ? ETIMEDOUT : code);
+    return what + fmt::sprintf(":\r\n%s.\r\nSocket Error Code: %d($%X)", reason, code, code);
 }
 
 Deadline AfterSeconds(int seconds) { return Deadline(seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000); }
@@ -205,15 +211,20 @@ Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadl
     return transfer;
 }
 
+void SetSignalCheck(const std::function<void()>* check) { signalCheck = check; }
+
 short Socket::Wait(short events, const Deadline& deadline) const {
     pollfd watched{handle_, events, 0};
     for (;;) {
-        int ready = poll(&watched, 1, deadline.Left());
+        int time = deadline.Left();
+        if (signalCheck && (time < 0 || time > signalCheckTime)) time = signalCheckTime;
+        int ready = poll(&watched, 1, time);
         if (ready > 0) return watched.revents;
         if (ready == 0 && deadline.Left() == 0) return 0;
         if (ready < 0 && errno != EINTR) {
             int error = errno;
             throw SocketException(DescribeSocketError("Error on data waiting from the connection", error), error);
         }
+        if (signalCheck) (*signalCheck)();
     }
 }

@@ -136,6 +136,9 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
+    for (const auto type : statement.ParamTypes) {
+        statement.DeclaredTypes.push_back(SurvivesCasts(connection_.GetTypes().GetWireType(type)) ? type : 0);
+    }
 
     if (sqlType_ == qtSelect || sqlType_ == qtSelectProc) {
         for (const auto& column : statement.Columns) {
@@ -176,7 +179,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         }
         RunKnown(sql, result, [&](PgRequest& request, const KnownStatement& known) {
             ParamBinder binder(Params, parsed_, known, connection_, options.AllAsText);
-            request.Parse("", sql, known.ParamTypes);
+            request.Parse("", sql, known.DeclaredTypes);
             binder.Bind(request, options.Portal, options.Item);
             request.DescribePortal(options.Portal);
             request.Execute(options.Portal, options.RowLimit);

@@ -46,7 +46,7 @@ int TPgSQLCommand::GetListRows() const {
 
 void TPgSQLCommand::ParseRows(PgRequest& request, const KnownStatement& known, int rows) const {
     std::vector<std::uint32_t> types;
-    for (int row = 0; row < rows; ++row) types.insert(types.end(), known.ParamTypes.begin(), known.ParamTypes.end());
+    for (int row = 0; row < rows; ++row) types.insert(types.end(), known.DeclaredTypes.begin(), known.DeclaredTypes.end());
     request.Parse("", rows == 1 ? sql_ : RepeatValues(rows), types);
 }
 

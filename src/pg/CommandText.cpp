@@ -213,11 +213,13 @@ private:
 // Writes the text for the server, and keeps the list of its parameters.
 class MarkerWriter {
 public:
-    MarkerWriter(ParsedSql& sql, bool mergeByName) : sql_(sql), mergeByName_(mergeByName) {}
+    MarkerWriter(ParsedSql& sql, bool mergeByName, bool hasValues)
+        : sql_(sql), mergeByName_(mergeByName), hasValues_(hasValues) {}
 
     void Copy(std::string_view text) { sql_.Text += text; }
     std::size_t OutputPos() const { return sql_.Text.size(); }
     void MarkDollarQuotes() { sql_.HasDollarQuotes = true; }
+    bool TakesMarkers(bool inDollarBlock) const { return hasValues_ || !inDollarBlock; }
 
     std::string NextQuestionName() { return "p" + std::to_string(++questions_); }
 
@@ -253,6 +255,7 @@ private:
 
     ParsedSql& sql_;
     const bool mergeByName_;
+    const bool hasValues_;
     int questions_ = 0;
     std::unordered_map<std::string, int> indexes_;  // by lower-case name
     std::vector<int> boundNumbers_;                 // of each parameter; 0 until it is met outside a dollar block
@@ -371,6 +374,7 @@ private:
 
     // Blanks keep the "$n" apart from a word or digit that touched the marker.
     void AddMarker(std::string name, std::size_t start, std::size_t end) {
+        if (!out_.TakesMarkers(dollarDepth_ > 0)) return;
         CopyUntil(start);
         if (start > 0 && ContinuesWord(text_[start - 1])) out_.Copy(" ");
         out_.Add(std::move(name), dollarDepth_ > 0);
@@ -396,10 +400,10 @@ private:
 
 }  // namespace
 
-ParsedSql ParseSql(std::string_view text, bool mergeByName) {
+ParsedSql ParseSql(std::string_view text, bool mergeByName, bool hasValues) {
     ParsedSql sql;
     sql.Text.reserve(text.size() + text.size() / 4);
-    MarkerWriter out(sql, mergeByName);
+    MarkerWriter out(sql, mergeByName, hasValues);
     StatementReader statement;
     TextReader(text, out).Read(&statement);
     statement.Finish(sql);

@@ -35,8 +35,9 @@ struct ParsedSql {
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
 // With mergeByName markers of one name share a parameter, whatever their letter case.
+// Without values there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?.
 // What does not make sense is left to the server; only a control character outside quotes raises.
-ParsedSql ParseSql(std::string_view text, bool mergeByName = true);
+ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true);
 
 // Statements that change data, or may: they can run as a batch.
 bool IsDML(TParsedSQLType type);

@@ -136,13 +136,13 @@ LoginOptions TPgSQLConnection::MakeLogin() const {
             .Database = Database,
             .ApplicationName = ApplicationName,
             .MessagesCharset = MessagesCharset,
-            .SSLMode = SSLMode};
+            .SSLMode = SSLMode,
+            .ProtocolVersion = protocolVersion_};
 }
 
 void TPgSQLConnection::Connect() {
     if (connected_ && !protocol_.IsBroken() && !IsInherited()) return;
     Disconnect();
-    if (protocolVersion_ == TProtocolVersion::pv20) throw NotSupportedException("Protocol 2.0 is not supported");
     try {
         protocol_.RedshiftMode = RedshiftMode;
         protocol_.Connect(MakeTransportPlan(), MakeLogin());

@@ -384,6 +384,24 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     }
 }
 
+bool SurvivesCasts(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidFloat4:
+        case oidFloat8:
+        case oidNumeric:
+        case oidMoney:
+        case oidDate:
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+        case oidBpChar:
+            return false;
+        default:
+            return true;
+    }
+}
+
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
     if (value.IsNull()) return false;
     if (binary) {

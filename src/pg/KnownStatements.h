@@ -12,6 +12,7 @@
 // What the server said about a text.
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;
+    std::vector<std::uint32_t> DeclaredTypes;  // the same, as the server is told; 0 leaves the type to it
     TPgSQLItemDescs Columns;                  // empty when it returns no rows
     std::vector<std::int16_t> ResultFormats;  // one for each column, or one for all: 0 text, 1 binary
     bool FitsAnyColumns = true;               // the formats are right however many columns there are
@@ -22,7 +23,8 @@ struct KnownStatement {
 // The statements that ran before on a connection: their next run saves the round trip that asks for their types.
 //
 // A table may change meanwhile. So whoever uses an entry names its parameter types to the server, which then casts the
-// values or refuses them, and reads the rows by the description that comes with them.
+// values or refuses them, and reads the rows by the description that comes with them. Types whose casts can lose a part of
+// a value without an error are not named: such values travel as text, for whatever type the server finds now.
 class KnownStatements {
 public:
     // Valid until the next call of any other function.

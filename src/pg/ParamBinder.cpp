@@ -25,6 +25,9 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, int item, in
     item_ = item;
     const auto count = params_.size() * static_cast<std::size_t>(rows);
     formats_.resize(count);
-    for (std::size_t i = 0; i < count; ++i) formats_[i] = CanWriteBinary(types_[i % types_.size()], Value(i));
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto type = types_[i % types_.size()];
+        formats_[i] = SurvivesCasts(type) && CanWriteBinary(type, Value(i));
+    }
     request.Bind(portal, "", formats_, count, write_, resultFormats_);
 }

@@ -8,6 +8,7 @@
 
 #include "python/EarlyRows.h"
 #include "python/ErrorHandler.h"
+#include "python/Interrupt.h"
 #include "python/PythonType.h"
 #include "runtime/Text.h"
 
@@ -30,15 +31,16 @@ void TPythonPostgreSQLCursor::Reset() {
     RowNumber = 0;
 }
 
-void TPythonPostgreSQLCursor::Parse(std::string_view text) {
-    if (statement_ && text_ == text) return;
-    statement_ = std::make_shared<const ParsedSql>(ParseSql(text));
+void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
+    if (statement_ && text_ == text && hasValues_ == hasValues) return;
+    statement_ = std::make_shared<const ParsedSql>(ParseSql(text, true, hasValues));
     text_ = text;
+    hasValues_ = hasValues;
 }
 
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
-    Parse(text);
+    Parse(text, parameters != nullptr);
     const auto statement = statement_;  // Reading the values may run any Python code.
     ParamValues values = BindParams(statement->Params, parameters, many, InputSizes.Get());
     const int iterations = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
@@ -81,7 +83,8 @@ void TPythonPostgreSQLCursor::Run(const std::function<void(TPgSQLCommand&)>& pre
     std::shared_ptr<RecordStorage> storage;
     std::vector<MappedColumn> casts;
     std::int64_t rowsAffected, lastRowId;
-    Connection->Run([&](TPgSQLConnection& session, WithoutPython& unlocked) {
+    const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
+        const Interruptible interruptible(session, unlocked);
         session.AutoCommit = autocommit;
         prepare(records_.GetCommand());
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
@@ -98,7 +101,13 @@ void TPythonPostgreSQLCursor::Run(const std::function<void(TPgSQLCommand&)>& pre
         for (const auto& field : storage->Fields) {
             casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
         }
-    });
+    };
+    try {
+        Connection->Run(run);
+    } catch (const EPgError&) {
+        Check(PyErr_CheckSignals());  // KeyboardInterrupt, when that is what has ended the statement
+        throw;
+    }
     if (storage) Rows = early && early->IsOf(storage) ? early : std::make_shared<RowBuilder>(storage, std::move(casts));
     RowCount = Rows ? Rows->Count() : rowsAffected;
     RowNumber = 0;

@@ -52,11 +52,12 @@ public:
 
 private:
     void Reset();
-    void Parse(std::string_view text);
+    void Parse(std::string_view text, bool hasValues);
     // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
     void Run(const std::function<void(TPgSQLCommand&)>& prepare, int iterations);
 
     std::string text_;                            // the last statement
+    bool hasValues_ = false;                      // came with it
     std::shared_ptr<const ParsedSql> statement_;  // the same, read
 
     // These belong to the connection's mutex.

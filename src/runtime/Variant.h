@@ -42,6 +42,9 @@ enum class VarType : std::uint16_t {
     Object = 0x400D
 };
 
+template <class T, class Kinds> inline constexpr bool IsKindOf = false;
+template <class T, class... Kinds> inline constexpr bool IsKindOf<T, std::variant<Kinds...>> = (std::is_same_v<T, Kinds> || ...);
+
 // One value of any kind: a property, a parameter, a field. Empty (never set) and Null are kept apart, but both read as null.
 // Conversions are checked: a number that does not fit raises ERangeError, a kind that makes no sense EVariantError.
 class Variant {
@@ -56,7 +59,10 @@ public:
     Variant() = default;
     // T is exactly one of the types above, so that the kind never changes silently,
     // or string_view, const char*, TBcd, or a Ref to any shared object.
-    template <class T> Variant(T value) : held_(Wrap(std::move(value))) {}
+    template <class T>
+    requires(IsKindOf<T, Held> || std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*> ||
+             std::is_same_v<T, TBcd> || std::is_convertible_v<T, Ref<TSharedObject>>) Variant(T value)
+        : held_(Wrap(std::move(value))) {}
 
     VarType Type() const;
     bool IsNull() const { return held_.index() < 2; }

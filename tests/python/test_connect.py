@@ -72,18 +72,18 @@ class LoginTest(unittest.TestCase):
         if os.path.exists("/proc/net/if_inet6") and open("/proc/net/if_inet6").read():
             networks += [("::1", "ivIPv6"), ("::1", "ivIPBoth")]
         for server, version in networks:
-            for role in "trust_login", "password_login", "md5_login", "scram_login":
+            for role in "login_trust", "login_password", "login_md5", "login_scram":
                 with self.subTest(server=server, role=role):
                     login = dict(Server=server, IPVersion=version, UserId=role)
                     self.assertEqual(query(self.login(Password=LOGIN_PASSWORD, **login), "SELECT current_user"), role)
-                    if role != "trust_login":
+                    if role != "login_trust":
                         for wrong in "login passwore", "":
                             with self.assertRaises(postgresql.OperationalError) as caught:
                                 self.login(Password=wrong, **login)
                             self.assertNotIn("passwore", str(caught.exception))
 
     def test_a_refused_login_says_why(self):
-        for wrong, code in ((dict(UserId="md5_login"), "28P01"), (dict(Database="no such database"), "3D000")):
+        for wrong, code in ((dict(UserId="login_md5"), "28P01"), (dict(Database="no such database"), "3D000")):
             with self.subTest(**wrong), self.assertRaises(postgresql.PgOperationalError) as caught:
                 self.login(**wrong)
             self.assertEqual((caught.exception.error_code, caught.exception.severity), (code, "FATAL"))
@@ -125,9 +125,9 @@ class LoginTest(unittest.TestCase):
         for wish in (dict(SSLMode="smRequire"), dict(SSLMode="smVerifyCA"), dict(SSLMode="smVerifyFull"),
                      dict(UseSSL=True), dict(UseSSL=True, SSLMode="smDisable")):
             with self.subTest(**wish):
-                # clear_login is refused on an encrypted connection, so it gets in only when the wish is ignored.
+                # login_clear is refused on an encrypted connection, so it gets in only when the wish is ignored.
                 with self.assertRaises(postgresql.OperationalError):
-                    self.login(UserId="clear_login", Password=LOGIN_PASSWORD, **wish)
+                    self.login(UserId="login_clear", Password=LOGIN_PASSWORD, **wish)
 
     def test_a_closed_session_leaves_the_server(self):
         endings = {"close()": lambda connection: connection.close(), "dropped": lambda connection: None}
@@ -148,12 +148,12 @@ class LoginTest(unittest.TestCase):
 class ParameterTest(unittest.TestCase):
     def setUp(self):
         self.text = "Port=%(PGPORT)s;Database=%(PGDATABASE)s" % os.environ
-        self.login = {"Server": os.environ["PGHOST"], "UserId": "scram_login", "Password": LOGIN_PASSWORD}
+        self.login = {"Server": os.environ["PGHOST"], "UserId": "login_scram", "Password": LOGIN_PASSWORD}
 
     def check(self, *arguments, **parameters):
         connection = postgresql.connect(*arguments, **parameters)
         self.addCleanup(close, connection)
-        self.assertEqual(query(connection, "SELECT current_user"), "scram_login")
+        self.assertEqual(query(connection, "SELECT current_user"), "login_scram")
         return connection
 
     def test_names_of_the_login(self):
@@ -218,9 +218,9 @@ class ParameterTest(unittest.TestCase):
 
     def test_connectstring(self):
         server, port = os.environ["PGHOST"], os.environ["PGPORT"]
-        connection = self.check("Server=%s;Port=%s" % (server, port), Database="postgres", user="scram_login",
+        connection = self.check("Server=%s;Port=%s" % (server, port), Database="postgres", user="login_scram",
                                 PWD=LOGIN_PASSWORD)
-        self.assertEqual(connection.connectstring, "Server=%s;Port=%s;Database=postgres;user=scram_login;PWD=%s"
+        self.assertEqual(connection.connectstring, "Server=%s;Port=%s;Database=postgres;user=login_scram;PWD=%s"
                          % (server, port, LOGIN_PASSWORD))
 
     def test_no_secret_in_any_text(self):
@@ -231,7 +231,7 @@ class ParameterTest(unittest.TestCase):
         self.assertNotIn("Hu5h", repr(connection))
         self.assertNotIn(LOGIN_PASSWORD, repr(connection))
         for name in names + ["Password", "PWD"]:
-            login = {"Server": self.login["Server"], "UserId": "scram_login", name: secret}
+            login = {"Server": self.login["Server"], "UserId": "login_scram", name: secret}
             for mistake in {}, {"Nonsense": 1}, {"SSLMode": "x"}, {"Port": 1}:
                 with self.subTest(name, mistake=mistake), self.assertRaises(postgresql.Error) as caught:
                     postgresql.connect(self.text, **login, **mistake)

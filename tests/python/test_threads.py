@@ -1,5 +1,7 @@
+import os
 import signal
 import threading
+import time
 import unittest
 
 import postgresql
@@ -83,6 +85,19 @@ class ThreadTest(DatabaseTest):
         signal.setitimer(signal.ITIMER_REAL, 0)
         self.assertEqual(len(rows), 50000)
         self.assertTrue(calls)
+
+
+    def test_ctrl_c_ends_the_statement(self):
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            interrupt = threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT))
+            interrupt.start()
+            start = time.monotonic()
+            with self.assertRaises(KeyboardInterrupt):
+                self.cursor.execute("SELECT pg_sleep(20)")
+            self.assertLess(time.monotonic() - start, 10)
+            self.connection.rollback()
+            self.assertEqual(self.fetch("SELECT 42"), 42)
 
 
 class ProcessTest(unittest.TestCase):

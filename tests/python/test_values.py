@@ -150,7 +150,7 @@ class ValueTest(DatabaseTest):
                 written, value = self.literal(kind, text)
                 self.assertEqual(self.fetch("SELECT CAST(:value AS %s)::text" % kind, (value,)), written)
                 create_table("returned", "id serial, value " + kind)
-                self.cursor.executemany("INSERT INTO returned (value) VALUES (:value) -- " + kind,
+                self.cursor.executemany("INSERT INTO returned (value) VALUES (:value)",
                                         [(value,), (None,), (value,)])
                 self.assertEqual(self.cursor.execute("SELECT value::text FROM returned ORDER BY id").fetchall(),
                                  [(written,), (None,), (written,)])
@@ -247,7 +247,7 @@ class TimeTest(DatabaseTest):
             with self.subTest(kind):
                 self.assertEqual(self.fetch("SELECT CAST(:value AS %s)::text" % kind, (value,)), expected)
                 create_table("instants", "value " + kind)
-                self.cursor.executemany("INSERT INTO instants VALUES (:value) -- " + kind, [(value,), (value,)])
+                self.cursor.executemany("INSERT INTO instants VALUES (:value)", [(value,), (value,)])
                 self.assertEqual(psql("SELECT DISTINCT value FROM instants"), expected)
 
     def test_any_offset(self):

@@ -3,6 +3,7 @@
 
 Prints the port first, then one line of hex for each `recv`.
   send:HEX        sends these bytes at once
+  trickle:HEX     sends them one by one
   drip:COUNT      sends COUNT bytes (0, 1, 2... modulo 251) in pieces of growing size
   recv:COUNT      receives exactly that many bytes and prints them
   answer:COUNT    receives COUNT bytes and sends each piece back before it reads on
@@ -24,6 +25,12 @@ def receive(connection, count):
             break
         data += piece
     return data
+
+
+def trickle(connection, data):
+    for byte in data:
+        connection.sendall(bytes([byte]))
+        time.sleep(0.0002)
 
 
 def drip(connection, count):
@@ -67,6 +74,8 @@ def main(actions):
         name, _, value = action.partition(":")
         if name == "send":
             connection.sendall(bytes.fromhex(value))
+        elif name == "trickle":
+            trickle(connection, bytes.fromhex(value))
         elif name == "drip":
             drip(connection, int(value))
         elif name == "recv":

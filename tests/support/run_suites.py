@@ -1,34 +1,36 @@
 """Runs test suites side by side, each beside a server of its own, and adds up their numbers.
 
-    run_suites.py [--only PATTERN] [--ctest FOLDER]... [--python PROGRAM FOLDER]...
+    run_suites.py [--only PATTERN] [--cpp FOLDER]... [--python PROGRAM FOLDER]...
 
 FOLDER is the build folder whose C++ tests run, or whose module the Python tests load.
 """
 import argparse
+import glob
 import os
 import re
 import subprocess
 import sys
 import time
-import xml.etree.ElementTree as ElementTree
 from concurrent.futures import ThreadPoolExecutor
 
 SUPPORT = os.path.dirname(os.path.abspath(__file__))
+PATIENCE = 1200  # Seconds after which a suite counts as stuck.
+DULL = re.compile(r"\.\.\. ok$|^\[( RUN  |   OK |-------)")
 
 
 class Suite:
     def __init__(self, name, folder, command):
-        self.name = name
-        self.command = [sys.executable, os.path.join(SUPPORT, "server.py")] + command
-        self.log = os.path.join(folder, "test-%s.log" % name.split()[0].lower())
+        self.name = "%s (%s)" % (name, os.path.basename(folder))
+        self.command = ["timeout", str(PATIENCE), sys.executable, os.path.join(SUPPORT, "server.py")] + command
+        self.log = os.path.join(folder, "test-%s.log" % name.split()[0])
 
     def run(self):
         started = time.monotonic()
         with open(self.log, "wb") as log:
-            self.status = subprocess.run(self.command, stdin=subprocess.DEVNULL, stdout=log, stderr=log).returncode
+            status = subprocess.run(self.command, stdin=subprocess.DEVNULL, stdout=log, stderr=log).returncode
         self.seconds = time.monotonic() - started
-        self.passed, self.failed, self.skipped = self.read_numbers() or (0, 0, 0)
-        if self.status and not self.failed:
+        self.passed, self.failed, self.skipped = self.read_numbers(self.read_log())
+        if status and not self.failed:
             self.failed = 1  # The suite itself broke down.
         return self
 
@@ -37,24 +39,14 @@ class Suite:
             return log.read()
 
 
-class CtestSuite(Suite):
-    def __init__(self, folder, pattern):
-        self.report = os.path.join(folder, "ctest.xml")
-        super().__init__("C++ (%s)" % os.path.basename(folder), folder, [
-            "ctest", "--test-dir", folder, "--parallel", str(os.cpu_count()), "--timeout", "300",
-            "--output-on-failure", "--output-junit", self.report] + (["-R", re.escape(pattern)] if pattern else []))
+class CppSuite(Suite):
+    def __init__(self, program, pattern):
+        super().__init__(os.path.basename(program), os.path.dirname(program),
+                         [program] + (["--gtest_filter=*%s*" % pattern] if pattern else []))
 
-    def run(self):
-        if os.path.exists(self.report):
-            os.remove(self.report)
-        return super().run()
-
-    def read_numbers(self):
-        if not os.path.exists(self.report):
-            return None
-        root = ElementTree.parse(self.report).getroot()
-        total, failed, skipped, disabled = (int(root.get(key)) for key in ("tests", "failures", "skipped", "disabled"))
-        return total - failed - skipped - disabled, failed, skipped + disabled
+    def read_numbers(self, log):
+        return [int((re.findall(r"^\[  %s *\] (\d+) tests?[.,]" % result, log, re.MULTILINE) or [0])[-1])
+                for result in ("PASSED", "FAILED", "SKIPPED")]
 
 
 class PythonSuite(Suite):
@@ -66,22 +58,23 @@ class PythonSuite(Suite):
                          for name in ("libasan.so", "libstdc++.so")]
             settings += ["LD_PRELOAD=" + " ".join(libraries), "ASAN_OPTIONS=detect_leaks=0", "PYTHONMALLOC=malloc"]
         version = subprocess.check_output([program, "-c", "import platform; print(platform.python_version())"], text=True)
-        super().__init__("Python %s (%s)" % (version.strip(), os.path.basename(folder)), folder,
+        super().__init__("python " + version.strip(), folder,
                          ["env"] + settings + [program, os.path.join(SUPPORT, "run_python_tests.py")]
                          + ([pattern] if pattern else []))
 
-    def read_numbers(self):
-        numbers = re.findall(r"^(\d+) passed, (\d+) failed, (\d+) skipped$", self.read_log(), re.MULTILINE)
-        return tuple(map(int, numbers[-1])) if numbers else None
+    def read_numbers(self, log):
+        numbers = re.findall(r"^(\d+) passed, (\d+) failed, (\d+) skipped$", log, re.MULTILINE)
+        return [int(number) for number in numbers[-1]] if numbers else (0, 0, 0)
 
 
 def main():
     arguments = argparse.ArgumentParser()
     arguments.add_argument("--only")
-    arguments.add_argument("--ctest", action="append", default=[])
+    arguments.add_argument("--cpp", action="append", default=[])
     arguments.add_argument("--python", action="append", default=[], nargs=2)
     arguments = arguments.parse_args()
-    suites = [CtestSuite(folder, arguments.only) for folder in arguments.ctest]
+    suites = [CppSuite(program, arguments.only)
+              for folder in arguments.cpp for program in sorted(glob.glob(os.path.join(folder, "*_tests")))]
     suites += [PythonSuite(program, folder, arguments.only) for program, folder in arguments.python]
 
     with ThreadPoolExecutor(len(suites)) as pool:
@@ -92,7 +85,7 @@ def main():
     for suite in suites:
         if suite.failed:
             print("\n==== %s: the end of %s\n" % (suite.name, suite.log))
-            print("\n".join(suite.read_log().splitlines()[-200:]))
+            print("\n".join([line for line in suite.read_log().splitlines() if not DULL.search(line)][-200:]))
     passed, failed, skipped = (sum(getattr(suite, key) for suite in suites) for key in ("passed", "failed", "skipped"))
     if not passed + failed:
         print("\nNo test matches.")

@@ -22,14 +22,16 @@ import time
 BUILD = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "build")
 
 LOGIN_PASSWORD = "login password"
-LOGINS = ("trust_login", "password_login", "md5_login", "scram_login", "tls_login", "clear_login")
+LOGINS = ("login_trust", "trust_login", "login_password", "login_md5", "login_scram", "login_tls", "login_clear")
 
 ACCESS = """
-hostssl   all clear_login    all reject
-hostnossl all tls_login      all reject
+hostssl   all login_clear    all reject
+hostnossl all login_tls      all reject
+host      all login_trust    all trust
 host      all trust_login    all trust
-host      all password_login all password
-host      all md5_login      all md5
+host      all login_password all password
+host      all login_md5      all md5
+host      all login_scram    all scram-sha-256
 host      all all            all scram-sha-256
 """
 
@@ -50,7 +52,7 @@ log_timezone = 'UTC'
 
 ROLES = "".join("CREATE ROLE %s LOGIN PASSWORD '%s';\n" % (name, LOGIN_PASSWORD) for name in LOGINS) + """
 SET password_encryption = 'md5';
-ALTER ROLE md5_login PASSWORD '%s';
+ALTER ROLE login_md5 PASSWORD '%s';
 """ % LOGIN_PASSWORD
 
 

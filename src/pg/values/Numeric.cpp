@@ -136,6 +136,16 @@ std::string TPgNumeric::GetAsString() const {
     return text;
 }
 
+std::string TPgNumeric::GetServerText() const {
+    auto text = GetAsString();
+    if (!IsFinite() || GetIsNull() || Scale <= 0) return text;
+    const auto point = text.find('.');
+    const std::size_t places = point == std::string::npos ? 0 : text.size() - point - 1;
+    if (places == 0) text += '.';
+    if (places < static_cast<std::size_t>(Scale)) text.append(static_cast<std::size_t>(Scale) - places, '0');
+    return text;
+}
+
 double TPgNumeric::GetAsFloat() const {
     if (Sign == NaN) return std::numeric_limits<double>::quiet_NaN();
     if (Sign == PositiveInfinity) return std::numeric_limits<double>::infinity();

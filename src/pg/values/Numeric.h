@@ -39,6 +39,7 @@ public:
     // "NaN", "Infinity", "-Infinity", or a decimal number, also with an exponent. Written without zeros at the end.
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
+    std::string GetServerText() const override;  // with the zeros of its scale
 
     double GetAsFloat() const;
     void SetAsFloat(double value);         // 15 digits, 18 for whole numbers

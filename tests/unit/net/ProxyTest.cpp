@@ -99,6 +99,10 @@ TEST(Proxy, SpeaksToTheByte) {
     const std::string hello = Hex("hello");
     const TProxyOptions v4{.Username = "me", .SocksVersion = svSocks4}, v5{.SocksVersion = svSocks5, .ResolveDNS = false}, http;
     const std::string connect = Hex("CONNECT db.test:5432 HTTP/1.0\r\nUser-Agent: tester\r\n\r\n");
+    const TProxyOptions login{.Username = "me", .Password = "secret"};
+    const std::string connectWithLogin =
+        Hex("CONNECT db.test:5432 HTTP/1.1\r\nHost: db.test:5432\r\nUser-Agent: tester\r\n"
+            "Proxy-Authorization: Basic bWU6c2VjcmV0\r\n\r\n");
     const std::string connectSize = "recv:" + std::to_string(connect.size() / 2);
     const std::string request5 =
         "05010003"
@@ -113,11 +117,9 @@ TEST(Proxy, SpeaksToTheByte) {
               hello},
          {"050100", request5}},
         {v5,
-         {"recv:3", "send:05", "sleep:0.02", "send:00", "recv:14", "send:0500", "sleep:0.02",
-          "send:0003"
-          "0261",
-          "sleep:0.02",
-          "send:62"
+         {"recv:3", "trickle:0500", "recv:14",
+          "trickle:05000003"
+          "026162"
           "0000" +
               hello},
          {"050100", request5}},
@@ -125,8 +127,11 @@ TEST(Proxy, SpeaksToTheByte) {
         {v5, {"recv:3", "send:05ff"}, {}, "Socks access denided"},
         {v5, {"recv:3", "send:0500", "recv:14", "send:05050001000000000000"}, {}, "Socks access denided [5]"},
         {v5, {"recv:3", "send:0500", "recv:14", "send:05000002000000000000"}, {}, "Unknown Socks address type [2]"},
-        {v5, {"recv:3"}, {}, "Unknown socket error"},
-        {http, {connectSize, "send:" + Hex("HTTP/1.1 200 OK\r\nA: b\r\n\r"), "sleep:0.02", "send:" + Hex("\nhello")}, {connect}},
+        {v5, {"recv:3"}, {}, "The proxy has closed the connection"},
+        {http, {connectSize, "trickle:" + Hex("HTTP/1.1 200 OK\r\nA: b\r\n\r\nhello")}, {connect}},
+        {login,
+         {"recv:" + std::to_string(connectWithLogin.size() / 2), "send:" + Hex("HTTP/1.1 200 OK\r\n\r\nhello")},
+         {connectWithLogin}},
         {http, {connectSize, "send:" + Hex("HTTP/1.0 200\r\n\r\nhello")}, {}},
         {http, {connectSize, "send:" + Hex("HTTP/1.1 403 No\r\nA: b\r\n\r\n")}, {}, "HTTP error: 403 No\r\nA: b"},
         {http, {connectSize, "send:" + Hex("SSH-2.0-server of another kind\r\n\r\n")}, {}, "Unknown HTTP version: SSH-2.0-s"},

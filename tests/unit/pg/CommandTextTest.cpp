@@ -70,6 +70,10 @@ TEST(CommandText, FindsMarkersInDollarBlocks) {
     const ParsedSql plain = ParseSql("SELECT $$:$$, :x");
     EXPECT_TRUE(plain.HasDollarQuotes && !plain.HasDollarMarkers);
     EXPECT_EQ(plain.Text, "SELECT $$:$$, $1");
+
+    const ParsedSql body = ParseSql("SELECT $a$x[a:b] ? $b$:z$b$ \\?$a$, :y", true, false);
+    EXPECT_EQ(body.Text, "SELECT $a$x[a:b] ? $b$:z$b$ ?$a$, $1");
+    EXPECT_EQ(Join(body.Params), "y");
 }
 
 TEST(CommandText, TellsTheKindOfStatement) {

@@ -1,10 +1,12 @@
 #include "pg/Loader.h"
 
 #include <cmath>
+#include <future>
 #include <limits>
 
 #include "StatementSession.h"
 #include "pg/Parser.h"
+#include "unit/net/Peer.h"
 
 namespace {
 
@@ -216,6 +218,38 @@ TEST_F(LoaderTest, OrderOfCells) {
         EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;");
         Run("TRUNCATE loaded");
     }
+}
+
+// The server says that a load has failed, and only later that it is ready. That must not pass for the next answer.
+TEST(CopyInTest, ErrorComesInParts) {
+    const auto message = [](char code, std::string_view body) {
+        ByteBuffer out;
+        {
+            TPgSQLNet::OpenMessage open(out, code);
+            out.Append(body);
+        }
+        return BytesToHex(out.Data());
+    };
+    const auto send = [](const std::string& hex) { return "send:" + hex; };
+    using namespace std::string_literals;
+    Peer peer({"recv:25", send(message('R', "\0\0\0\0"s) + message('Z', "I")), "recv:10",
+               send(message('G', "\0\0\0"s) + message('E', "SERROR\0Mno\0\0"s)), "recv:65541", "sleep:0.1",
+               send(message('Z', "I")), "recv:11", send(message('C', "BEGIN\0"s) + message('Z', "T"))});
+    const auto reading = std::async(std::launch::async, [&] {  // what the peer prints, which would block it
+        for (int line = 0; line < 4; ++line) peer.ReadLine();
+    });
+    auto plan = std::make_shared<TransportPlan>();
+    plan->Host = "127.0.0.1";
+    plan->Port = peer.Port;
+    plan->Timeout = 5;
+    TPgSQLProtocol session;
+    session.Connect(plan, {.User = "", .Database = ""});
+    {
+        TPgSQLCopyIn copy(session, "COPY");
+        EXPECT_THROW(copy.Write(Bytes(65536)), EPgError);
+    }
+    QueryText(session, "BEGIN");
+    EXPECT_EQ(session.TransactionStatus(), 'T');
 }
 
 }  // namespace
