@@ -115,13 +115,9 @@ double TVkVector::GetElement(int index) const {
 
 void TVkVector::SetElement(int index, double value) {
     CheckIndex(index);
-    SetItem(static_cast<std::uint32_t>(index), value);
-}
-
-void TVkVector::SetItem(std::uint32_t index, double value) {
-    const Item item{index, RoundTo(elementType_, value)};
-    const auto place = std::ranges::lower_bound(items_, index, {}, &Item::Index);
-    if (place != items_.end() && place->Index == index) {
+    const Item item{static_cast<std::uint32_t>(index), RoundTo(elementType_, value)};
+    const auto place = std::ranges::lower_bound(items_, item.Index, {}, &Item::Index);
+    if (place != items_.end() && place->Index == item.Index) {
         *place = item;
     } else {
         items_.insert(place, item);
@@ -176,6 +172,14 @@ void TVkVector::ReadText(std::string_view text) {
         if (IsSparse() && value.find(':') != std::string_view::npos) {
             index = static_cast<std::uint32_t>(ParseInt32(FetchToken(value, ":")));
         }
-        SetItem(index, ParseDouble(value));
+        items_.push_back({index, RoundTo(elementType_, ParseDouble(value))});
     }
+    if (IsSparse()) SortItems();
+}
+
+// Of several items with one index the last counts.
+void TVkVector::SortItems() {
+    std::ranges::stable_sort(items_, {}, &Item::Index);
+    const auto end = std::unique(items_.rbegin(), items_.rend(), [](const Item& a, const Item& b) { return a.Index == b.Index; });
+    items_.erase(items_.begin(), end.base());
 }

@@ -56,7 +56,7 @@ private:
     static constexpr int AllDecimals = -1;  // those it takes to read back equal
 
     std::string ToText(int scale) const;
-    void SetItem(std::uint32_t index, double value);
+    void SortItems();
     void CheckIndex(int index) const;
     void CheckDimension(int dimension) const;
 

@@ -28,8 +28,8 @@ constexpr auto lookTime = 50us;
 constexpr std::size_t streamingSize = 256 * 1024;
 constexpr auto napTime = 200us;
 
-// A signal that arrives just before a wait begins does not interrupt it: so look again after this many milliseconds.
-constexpr int signalCheckTime = 1000;
+// A signal that arrives just before a wait begins does not interrupt it: so no sleep is longer than this, in milliseconds.
+constexpr int sleepTime = 1000;
 thread_local const std::function<void()>* signalCheck = nullptr;
 
 bool HasSeveralCores() {
@@ -153,8 +153,9 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
     return question->address;
 }
 
-Socket::Socket(int handle) : handle_(handle), looksBeforeSleeping_(HasSeveralCores()) {
-    fcntl(handle, F_SETFL, fcntl(handle, F_GETFL) | O_NONBLOCK);
+Socket::Socket(int handle) : handle_(handle), hasSeveralCores_(HasSeveralCores()) {
+    const timeval time{.tv_sec = sleepTime / 1000};
+    setsockopt(handle, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
 }
 
 Socket::~Socket() { close(handle_); }
@@ -167,9 +168,14 @@ void Socket::SetOption(int level, int name, int value) const { setsockopt(handle
 
 int Socket::Connect(const SocketAddress& address, const Deadline& deadline, std::stop_token stop) const {
     std::stop_callback wake(stop, [this] { Shutdown(); });
-    if (connect(handle_, address.Data(), address.Size()) != 0) {
+    const int flags = fcntl(handle_, F_GETFL);
+    fcntl(handle_, F_SETFL, flags | O_NONBLOCK);
+    const int result = connect(handle_, address.Data(), address.Size());
+    const int reason = errno;
+    fcntl(handle_, F_SETFL, flags);
+    if (result != 0) {
         // An interrupted connect goes on by itself, like one that would block.
-        if (errno != EINPROGRESS && errno != EINTR) return errno;
+        if (reason != EINPROGRESS && reason != EINTR) return reason;
         if (!Wait(POLLOUT, deadline)) return EAGAIN;
     }
     if (stop.stop_requested()) return ECANCELED;
@@ -180,7 +186,7 @@ int Socket::Connect(const SocketAddress& address, const Deadline& deadline, std:
 
 Transfer Socket::TryRead(std::span<std::byte> to) const {
     ssize_t count;
-    do count = recv(handle_, to.data(), to.size(), 0);
+    do count = recv(handle_, to.data(), to.size(), MSG_DONTWAIT);
     while (count < 0 && errno == EINTR);
     if (count < 0) return {0, errno};
     return {static_cast<std::size_t>(count), 0};
@@ -188,26 +194,48 @@ Transfer Socket::TryRead(std::span<std::byte> to) const {
 
 Transfer Socket::TryWrite(std::span<const std::byte> from) const {
     ssize_t count;
-    do count = send(handle_, from.data(), from.size(), MSG_NOSIGNAL);
+    do count = send(handle_, from.data(), from.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     while (count < 0 && errno == EINTR);
     if (count < 0) return {0, errno};
     return {static_cast<std::size_t>(count), 0};
 }
 
-Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) const {
+Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) {
+    if (answered == 0 && hasSeveralCores_) return ReadFirst(to, deadline);
     Transfer transfer = TryRead(to);
-    if (transfer.Error != EAGAIN) return transfer;
-    if (answered > streamingSize) {
+    if (transfer.Error == EAGAIN && answered > streamingSize) {
         std::this_thread::sleep_for(napTime);
         transfer = TryRead(to);
-    } else if (looksBeforeSleeping_) {
-        auto end = std::chrono::steady_clock::now() + lookTime;
-        do {
-            sched_yield();
-            transfer = TryRead(to);
-        } while (transfer.Error == EAGAIN && std::chrono::steady_clock::now() < end);
     }
-    while (transfer.Error == EAGAIN && Wait(POLLIN, deadline)) transfer = TryRead(to);
+    return transfer.Error == EAGAIN ? SleepAndRead(to, deadline) : transfer;
+}
+
+// Sleeps in the read itself where it can: that is one call of the system less than waiting first.
+Transfer Socket::SleepAndRead(std::span<std::byte> to, const Deadline& deadline) const {
+    for (;;) {
+        if (const int left = deadline.Left(); left >= 0 && left < sleepTime) {
+            if (!Wait(POLLIN, deadline)) return {0, EAGAIN};
+            if (const Transfer transfer = TryRead(to); transfer.Error != EAGAIN) return transfer;
+            continue;
+        }
+        const auto count = recv(handle_, to.data(), to.size(), 0);
+        if (count >= 0) return {static_cast<std::size_t>(count), 0};
+        if (errno != EAGAIN && errno != EINTR) return {0, errno};
+        if (signalCheck) (*signalCheck)();
+    }
+}
+
+// The start of an answer: all of it, when it is a short one.
+Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
+    const auto start = std::chrono::steady_clock::now();
+    Transfer transfer{0, EAGAIN};
+    if (answerWait_.Looks()) {
+        do {
+            transfer = TryRead(to);
+        } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
+    }
+    if (transfer.Error == EAGAIN) transfer = SleepAndRead(to, deadline);
+    answerWait_.Add(std::chrono::steady_clock::now() - start);
     return transfer;
 }
 
@@ -217,7 +245,7 @@ short Socket::Wait(short events, const Deadline& deadline) const {
     pollfd watched{handle_, events, 0};
     for (;;) {
         int time = deadline.Left();
-        if (signalCheck && (time < 0 || time > signalCheckTime)) time = signalCheckTime;
+        if (signalCheck && (time < 0 || time > sleepTime)) time = sleepTime;
         int ready = poll(&watched, 1, time);
         if (ready > 0) return watched.revents;
         if (ready == 0 && deadline.Left() == 0) return 0;

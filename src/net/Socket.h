@@ -10,6 +10,7 @@
 #include <stop_token>
 #include <string>
 
+#include "net/AnswerWait.h"
 #include "net/ConnectionOptions.h"
 #include "runtime/Sync.h"
 
@@ -54,7 +55,7 @@ struct Transfer {
 // The function lives until another one takes its place.
 void SetSignalCheck(const std::function<void()>* check);
 
-// Owns the handle of a non-blocking stream socket. Signals never end a wait early.
+// Owns the handle of a stream socket. Signals never end a wait early.
 class Socket {
 public:
     explicit Socket(int handle);
@@ -72,12 +73,16 @@ public:
     Transfer TryRead(std::span<std::byte> to) const;  // never waits
     Transfer TryWrite(std::span<const std::byte> from) const;
     // Waits for at least one byte. `answered` is what has arrived of the current answer: it decides how to wait.
-    Transfer Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) const;
+    Transfer Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline);
     // The poll events that came true; 0 when time is over.
     short Wait(short events, const Deadline& deadline) const;
 
 private:
+    Transfer ReadFirst(std::span<std::byte> to, const Deadline& deadline);
+    Transfer SleepAndRead(std::span<std::byte> to, const Deadline& deadline) const;
+
     const int handle_;
     const ForkMark forkMark_;
-    const bool looksBeforeSleeping_;
+    const bool hasSeveralCores_;
+    AnswerWait answerWait_;
 };

@@ -37,7 +37,7 @@ public:
     Reading(const Reading&) = delete;
     Reading& operator=(const Reading&) = delete;
 
-    const Socket* operator->() const { return socket_.get(); }
+    Socket* operator->() const { return socket_.get(); }
     bool HasEarly() const { return hasEarly_; }  // nothing is added while this object exists
 
 private:

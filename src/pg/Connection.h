@@ -55,6 +55,7 @@ public:
     void Ping() override;
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
+    void ResetSession();  // as it was after Connect: the server forgets settings, locks, temporary tables...
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();

@@ -1,7 +1,5 @@
 #include "pg/ConnectionPool.h"
 
-#include "pg/SimpleQuery.h"
-
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
     const auto exact = [](const TPgSQLConnection& c) {
         return std::tuple(c.GetProtocolVersion(), c.SSLMode, c.RedshiftMode, c.TypeOptions().UseUnicode,
@@ -24,24 +22,6 @@ bool TPgConnectionParameters::LooksOpen(TPgSQLConnection& connection) const noex
     }
 }
 
-namespace {
-
-// The server has forgotten what Connect told it, but the connection would not say the same again.
-void RepeatSettings(TPgSQLConnection& connection) {
-    const std::string schema = connection.GetSchema(), charset = connection.GetCharset();
-    if (!schema.empty()) {
-        connection.SetSchema("");
-        connection.SetSchema(schema);
-    }
-    const std::string_view wanted = charset.empty() ? "UTF8" : std::string_view(charset);
-    if (!EqualsNoCase(connection.GetProtocol().GetParameterStatus("client_encoding"), wanted)) {
-        connection.SetCharset(charset.empty() ? "UTF8" : "");
-        connection.SetCharset(charset);
-    }
-}
-
-}  // namespace
-
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
 void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     connection.OnError = nullptr;
@@ -62,9 +42,7 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     protocol.SetTimeout(connection.ConnectionTimeout);
     // Servers of other kinds do not know the command.
     if (protocol.IsRedshift || connection.TypeOptions().WireCompatibleMode) return protocol.SendClosesNow();
-    QueryText(protocol, "DISCARD ALL");
-    connection.GetKnownStatements() = {};
-    RepeatSettings(connection);
+    connection.ResetSession();
 }
 
 TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(

@@ -66,7 +66,7 @@ std::int64_t TextBool(std::string_view value, const DecodeContext&) { return val
 double BinaryFloat8(std::string_view value, const DecodeContext&) { return LoadWhole<double>(value); }
 double TextFloat(std::string_view value, const DecodeContext&) { return ParseWhole<double>(value); }
 
-// The double that prints like the server's float4: 1.1, not 1.10000002384.
+// The double with the shortest text that names the float: 1.1, not 1.10000002384.
 double BinaryFloat4(std::string_view value, const DecodeContext&) {
     constexpr std::array Powers = {1., 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
     constexpr double exactWhole = 1 << 24;
@@ -411,10 +411,11 @@ template <TDataType Type> std::string_view TextShape(std::string_view value, con
     return KeepBytes(wire, context);
 }
 
-// Geometries: as text, whatever format they came in
+// Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them
 
 std::string_view GeometryText(const TPgGisBaseGeom& geometry, const DecodeContext& context) {
-    return context.Memory.Copy(WriteWkt(geometry));
+    constexpr int allDigits = 0;
+    return context.Memory.Copy(WriteWkt(geometry, allDigits));
 }
 std::string_view BinaryGeometry(std::string_view value, const DecodeContext& context) {
     return GeometryText(ReadEwkb(AsBytes(value)), context);

@@ -38,12 +38,17 @@ KnownStatement KnownStatements::Forget(std::string_view sql) {
 
 void KnownStatements::MeaningChanged() {
     Clear();
-    changedInTransaction_ = true;
+    changedInTransaction_ = changedInSession_ = true;
 }
 
 void KnownStatements::TransactionEnded() {
     if (changedInTransaction_) Clear();
     changedInTransaction_ = false;
+}
+
+void KnownStatements::SessionReset() {
+    if (changedInSession_) Clear();
+    changedInTransaction_ = changedInSession_ = false;
 }
 
 void KnownStatements::Clear() {

@@ -36,6 +36,8 @@ public:
     void MeaningChanged();
     // A transaction has ended, or part of it was rolled back: what it changed may be undone.
     void TransactionEnded();
+    // The session is as it was at its start.
+    void SessionReset();
 
 private:
     struct TextHash {
@@ -48,4 +50,5 @@ private:
     std::unordered_map<std::string, KnownStatement, TextHash, std::equal_to<>> statements_;
     std::size_t size_ = 0;  // of all texts
     bool changedInTransaction_ = false;
+    bool changedInSession_ = false;
 };

@@ -8,6 +8,7 @@
 #include "pg/DataTypeMap.h"
 #include "pg/TypeCodes.h"
 #include "runtime/Bytes.h"
+#include "runtime/Text.h"
 
 using enum TConvertStatus;
 
@@ -249,5 +250,8 @@ std::string MappedColumn::ValueText(const Cell& cell) {
 }
 
 void MappedColumn::Fail(const Cell& cell, TConvertStatus status) {
-    throw EDataMappingError("Field: " + name_ + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), ValueText(cell)));
+    constexpr std::size_t maxShown = 200;
+    std::string value = ValueText(cell);
+    if (value.size() > maxShown) value = std::string(CutText(value, maxShown)) + "...";
+    throw EDataMappingError("Field: " + name_ + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), value));
 }

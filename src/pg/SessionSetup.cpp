@@ -61,6 +61,12 @@ void TPgSQLConnection::SetUpSession() {
     if (!schema_.empty()) SetSearchPath(schema_);
 }
 
+void TPgSQLConnection::ResetSession() {
+    QueryText(GetProtocol(), "DISCARD ALL");
+    knownStatements_.SessionReset();
+    SetUpSession();
+}
+
 // The protocol follows by itself, also when a statement changes the encoding.
 // One that is not known here would garble texts: then the server converts to UTF-8.
 std::string_view TPgSQLConnection::GetWantedEncoding() const {
@@ -78,7 +84,10 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
     if (TypeOptions().WireCompatibleMode) {
         schema_.clear();
     } else if (names != schema_) {
-        if (connected_) SetSearchPath(names.empty() ? "public" : names);
+        if (connected_) {
+            SetSearchPath(names.empty() ? "public" : names);
+            knownStatements_.MeaningChanged();
+        }
         schema_ = names;
     }
 }
@@ -89,7 +98,6 @@ void TPgSQLConnection::SetSearchPath(std::string_view names) {
         list.append(list.empty() ? "" : ",").append(PgSQLInfo.QuoteIfNeeded(name));
     }
     SetConfig("search_path", list);
-    knownStatements_.MeaningChanged();
 }
 
 void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) {

@@ -49,11 +49,6 @@ ValueMaker FindValueMaker(TDataType type) {
     return found == std::end(types) ? nullptr : found->Make;
 }
 
-TDataType SpecificTypeToDataType(PyTypeObject* type) {
-    const ValueType* found = FindType(type);
-    return found ? found->DataType : dtUnknown;
-}
-
 Variant SpecificToVariant(PyObject* value) {
     const ValueType* found = FindType(Py_TYPE(value));
     if (!found) throw Exception("unsupported value type");

@@ -13,8 +13,5 @@
 using ValueMaker = PyObject* (*)(std::string_view slice);
 ValueMaker FindValueMaker(TDataType type);  // nullptr for types without a class here
 
-// The storage type of a class's values; dtUnknown for other classes.
-TDataType SpecificTypeToDataType(PyTypeObject* type);
-
 // What is bound for such a value. It reads back equal.
 Variant SpecificToVariant(PyObject* value);

@@ -42,8 +42,9 @@ enum class VarType : std::uint16_t {
     Object = 0x400D
 };
 
-template <class T, class Kinds> inline constexpr bool IsKindOf = false;
-template <class T, class... Kinds> inline constexpr bool IsKindOf<T, std::variant<Kinds...>> = (std::is_same_v<T, Kinds> || ...);
+// One of the types of a std::variant.
+template <class T, class Variants>
+concept AlternativeOf = std::constructible_from<Variants, std::in_place_type_t<T>, T>;
 
 // One value of any kind: a property, a parameter, a field. Empty (never set) and Null are kept apart, but both read as null.
 // Conversions are checked: a number that does not fit raises ERangeError, a kind that makes no sense EVariantError.
@@ -57,12 +58,13 @@ public:
                               TSQLTimeStampOffset, Array, Ref<TSharedObject>>;
 
     Variant() = default;
-    // T is exactly one of the types above, so that the kind never changes silently,
-    // or string_view, const char*, TBcd, or a Ref to any shared object.
-    template <class T>
-    requires(IsKindOf<T, Held> || std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*> ||
-             std::is_same_v<T, TBcd> || std::is_convertible_v<T, Ref<TSharedObject>>) Variant(T value)
-        : held_(Wrap(std::move(value))) {}
+    // Exactly one of the types above, so that the kind never changes silently...
+    template <AlternativeOf<Held> T> Variant(T value) : held_(std::in_place_type<T>, std::move(value)) {}
+    // ...or another form of one of them.
+    Variant(std::same_as<std::string_view> auto text) : Variant(std::string(text)) {}
+    Variant(std::same_as<const char*> auto text) : Variant(std::string(text)) {}
+    Variant(std::same_as<TBcd> auto value) : Variant(std::make_shared<const TBcd>(value)) {}
+    template <std::derived_from<TSharedObject> T> Variant(Ref<T> object) : held_(Ref<TSharedObject>(std::move(object))) {}
 
     VarType Type() const;
     bool IsNull() const { return held_.index() < 2; }
@@ -83,21 +85,9 @@ public:
 private:
     friend std::partial_ordering Compare(const Variant& a, const Variant& b);
 
-    template <class T> static Held Wrap(T value) {
-        if constexpr (std::is_same_v<T, std::string_view> || std::is_same_v<T, const char*>) {
-            return Held(std::in_place_type<std::string>, value);
-        } else if constexpr (std::is_same_v<T, TBcd>) {
-            return Held(std::in_place_type<std::shared_ptr<const TBcd>>, std::make_shared<const TBcd>(value));
-        } else if constexpr (std::is_convertible_v<T, Ref<TSharedObject>>) {
-            return Held(std::in_place_type<Ref<TSharedObject>>, std::move(value));
-        } else {
-            return Held(std::in_place_type<T>, std::move(value));
-        }
-    }
-
     Held held_;
 };
 
 bool operator==(const Variant& a, const Variant& b);  // Null equals Null and nothing else
-std::partial_ordering Compare(const Variant& a,
-                              const Variant& b);  // numbers by value, equal kinds in their own order; else unordered
+// Numbers by value, equal kinds in their own order; else unordered.
+std::partial_ordering Compare(const Variant& a, const Variant& b);

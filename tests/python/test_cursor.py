@@ -34,6 +34,13 @@ class ParameterTest(DatabaseTest):
             with self.subTest(parameters), self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % message):
                 self.cursor.execute(statement, *parameters)
 
+    def test_a_body_without_values(self):
+        body = "CREATE FUNCTION pg_temp.part(a int[], n int) RETURNS int[] LANGUAGE sql AS $$ SELECT a[n :n] WHERE '{\"k\": 1}' ? 'k' $$"
+        self.cursor.execute(body)
+        self.assertEqual(self.fetch("SELECT pg_temp.part('{5,6}', 2)::text"), "{6}")
+        with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of parameter values$"):
+            self.cursor.execute(body, (1,))
+
     def test_a_value_is_never_read_as_sql(self):
         psql("DROP TABLE IF EXISTS victim; CREATE TABLE victim ()")
         for value in ("'; DROP TABLE victim; --", "$$; DROP TABLE victim; --", "\\'; DROP TABLE victim; --"):

@@ -127,6 +127,7 @@ class PoolTest(DatabaseTest):
                 (True, "SET client_encoding = LATIN1", "SHOW client_encoding", "UTF8"),
                 (True, "SET datestyle = German", "SELECT date '2024-02-01'::text", "2024-02-01"),
                 (True, "CREATE TEMP TABLE pool_temporary (id int)", "SELECT to_regclass('pool_temporary')::text", None),
+                (True, "CREATE TEMP TABLE pool_table AS SELECT text 'x' AS id", "SELECT sum(length(id::text)) FROM pool_table", None),
                 (True, "LISTEN pool_channel", count + "pg_listening_channels()", 0),
                 (True, "SELECT pg_advisory_lock(1)::text", count + "pg_locks WHERE locktype = 'advisory'", 0),
                 (True, "DECLARE c CURSOR WITH HOLD FOR SELECT 1", count + "pg_cursors WHERE name = 'c'", 0)):
@@ -135,6 +136,7 @@ class PoolTest(DatabaseTest):
                 connection.autocommit = begin
                 connection.addtypecast(["to_regclass", "count", "current_user"], bytes)
                 connection.cursor().execute(action)
+                connection.cursor().execute(question)
                 before = connection.id
                 connection.close()
                 again = self.connect()

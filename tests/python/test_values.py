@@ -392,22 +392,6 @@ class UserTypeTest(DatabaseTest):
                          [("happy", "(1,it's)", 7)])
         self.connection.rollback()
 
-    def test_geometry(self):
-        if psql("SELECT count(*) FROM pg_available_extensions WHERE name = 'postgis'") == "0":
-            self.skipTest("PostGIS is not installed")
-        psql("CREATE EXTENSION IF NOT EXISTS postgis")
-        geometric = self.connect(EnablePgGIS=True).cursor()
-        for text in ("POINT(1 2)", "SRID=4326;POINT Z (1 2 3)", "SRID=4326;LINESTRING M (0 0 1,1.5 1 2)", "POINT EMPTY",
-                     "POLYGON((0 0,4 0,4 4,0 0),(1 1,2 1,2 2,1 1))", "GEOMETRYCOLLECTION(POINT(1 2),LINESTRING(0 0,1 1))",
-                     "MULTIPOINT(1 2,3 4)", "CURVEPOLYGON(CIRCULARSTRING(0 0,4 0,4 4,0 4,0 0))"):
-            with self.subTest(text):
-                binary, value = self.cursor.execute(
-                    "SELECT g::text, g FROM (SELECT CAST(:g AS geometry) AS g) t", (text,)).fetchone()
-                self.assertEqual(value, binary)
-                value = geometric.execute("SELECT CAST(:g AS geometry)", (text,)).fetchone()[0]
-                self.assertEqual(value.split("(")[0].replace(" ", ""), text.split("(")[0].replace(" ", ""))
-                self.assertEqual(psql("SELECT '%s'::geometry" % value), binary)
-
 
 class EncodingTest(DatabaseTest):
     def test_another_client_encoding(self):

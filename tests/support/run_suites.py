@@ -15,7 +15,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 SUPPORT = os.path.dirname(os.path.abspath(__file__))
 PATIENCE = 1200  # Seconds after which a suite counts as stuck.
-DULL = re.compile(r"\.\.\. ok$|^\[( RUN  |   OK |-------)")
+DULL = re.compile(r"\.\.\. ok$|^\[( +OK| RUN|-+) |^$")
 
 
 class Suite:

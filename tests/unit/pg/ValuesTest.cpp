@@ -71,6 +71,10 @@ TEST(Numeric, Conversions) {
     EXPECT_EQ(BcdToText(TPgNumeric("-12345.6789").GetAsBCD()), "-12345.6789");
     EXPECT_EQ(BcdToText(TPgNumeric("0." + std::string(100, '3')).GetAsBCD()), "0." + std::string(63, '3'));
     EXPECT_EQ(ErrorOf([] { TPgNumeric(std::string(65, '9')).GetAsBCD(); }), "Cannot convert type");
+    TBcd decimal;
+    ASSERT_TRUE(TryTextToBcd("-0.50", decimal));
+    value.SetAsBCD(decimal);
+    EXPECT_EQ(value.GetAsString(), "-0.5");
     EXPECT_EQ(TPgNumeric("1e-400").GetAsFloat(), 0);
     EXPECT_THROW(TPgNumeric("1e400").GetAsFloat(), ERangeError);
 }
@@ -119,6 +123,18 @@ TEST(TimeStamps, TextsOfPeople) {
     EXPECT_EQ(ErrorOf([] { TPgTime().SetAsString("12:"); }), "Invalid TIME string");
 }
 
+TEST(TimeStamps, Order) {
+    constexpr std::string_view ascending[] = {"-infinity", "0044-03-15 BC", "2000-01-01", "2000-01-01 00:00:01", "infinity"};
+    for (std::size_t i = 0; i < std::size(ascending); ++i) {
+        for (std::size_t j = 0; j < std::size(ascending); ++j) {
+            TPgTimeStamp a, b;
+            a.SetAsString(ascending[i]);
+            b.SetAsString(ascending[j]);
+            EXPECT_EQ(Compare(a, b), i <=> j) << ascending[i] << ' ' << ascending[j];
+        }
+    }
+}
+
 TEST(TimeStamps, ZoneNames) {
     // Names of every part of the table; a wrong order would hide some.
     for (const auto& [name, offset] : {std::pair{"asia/tokyo", 32400},
@@ -161,6 +177,9 @@ TEST(Interval, Texts) {
         EXPECT_EQ(value.GetAsString(), back);
     }
     EXPECT_EQ(TPgInterval(0, 0, 0.9999999).GetAsString(), "00:00:01");
+    EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 99, 0)) > 0);
+    EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
+    EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(1, 2, 3)) == 0);
     for (std::string_view text : {"1-2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
