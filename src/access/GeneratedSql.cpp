@@ -25,13 +25,6 @@ void TGeneratedSql::SetTo(TVkCommand& command) const {
     }
 }
 
-bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other) {
-    const auto &a = one.Cells()[field.FieldNo - 1], &b = other.Cells()[field.FieldNo - 1];
-    if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
-    if (a.Kind != b.Kind) return false;
-    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
-}
-
 // Markers need no quotes: a name with other characters gives way to the number of the field.
 std::string GetMarkerName(const TFieldDesc& field) {
     const auto isPlain = [](unsigned char c) { return std::isalnum(c) || c == '_'; };

@@ -19,9 +19,6 @@ struct TGeneratedSql {
     void SetTo(TVkCommand& command) const;
 };
 
-// To the last bit.
-bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other);
-
 std::string GetMarkerName(const TFieldDesc& field);
 
 // "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields. Raises "Key fields not found" when

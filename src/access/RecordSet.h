@@ -39,13 +39,4 @@ public:
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.
     virtual bool HasExactValue(const TFieldDesc& field) const = 0;
-
-    // A null that is given, not missing: an INSERT writes it, where it leaves other nulls to the default of the column.
-    static void SetChanged(const TFieldDesc& field, RecBuf& record) {
-        auto& cell = record.Cells()[field.FieldNo - 1];
-        if (cell.IsNull) cell.Kind = CellKind::Inline;
-    }
-    static bool GetChanged(const TFieldDesc& field, const Item& record) {
-        return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
-    }
 };

@@ -104,7 +104,9 @@ void TSmartFetch::ReadGroup(const std::vector<std::size_t>& group) const {
 
 void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group) const {
     const auto isRow = [&](std::size_t index) {
-        const auto hasValue = [&](const auto* field) { return HasSameValue(*field, *items_[index], row); };
+        const auto hasValue = [&](const auto* field) {
+            return records_->CompareRecordFields(*items_[index], row, *field, {TCompareOption::coOrdinalCompare}) == 0;
+        };
         return !isFetched_[index] && std::ranges::all_of(keyFields_, hasValue);
     };
     const auto found = std::ranges::find_if(group, isRow);

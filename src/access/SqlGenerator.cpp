@@ -6,6 +6,13 @@ namespace {
 
 void AddToList(std::string& list, std::string_view item) { list.append(list.empty() ? "" : ", ").append(item); }
 
+bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other) {
+    const auto &a = one.Cells()[field.FieldNo - 1], &b = other.Cells()[field.FieldNo - 1];
+    if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
+    if (a.Kind != b.Kind) return false;
+    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer && a.Length == b.Length;
+}
+
 }  // namespace
 
 void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
@@ -60,8 +67,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     for (const auto* field : table.DataFields) {
         auto value = GetInsertExpression(*field);
         if (value.empty()) {
-            const bool isGiven = !TData::GetNull(*field, record) || TVkRecordSet::GetChanged(*field, record);
-            if (modifiedFieldsOnly && !isGiven) continue;
+            if (modifiedFieldsOnly && !TData::IsGiven(*field, record)) continue;
             value = AddMarker(sql, *field, record);
         }
         AddToList(columns, GetColumnName(*field));

@@ -33,7 +33,7 @@ public:
     const TUpdatingTable& GetUpdatingTable();
 
     // Without a table there is no statement, and no UPDATE without a change.
-    // With modifiedFieldsOnly an INSERT leaves nulls to the defaults of their columns, unless the record says SetChanged.
+    // With modifiedFieldsOnly an INSERT leaves fields that were not given to the defaults of their columns.
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);

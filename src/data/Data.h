@@ -39,6 +39,10 @@ public:
     // The same for a value of the codes in DataTypes.h, wherever it is. Raises "Cannot convert type" for others.
     static Variant GetDataAsVariant(const Cell& cell, TDataType type);
     static bool GetNull(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsNull; }
+    // Has a value, or a null that was put there.
+    static bool IsGiven(const TFieldDesc& field, const Item& record) {
+        return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
+    }
 
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.

@@ -201,6 +201,7 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
     const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
     if (isNull) {
         record.Records().SetObject(cell, nullptr);
+        cell.Kind = CellKind::Inline;  // given, not missing
     } else {
         PutDataFromVariant(field, record, value, noRounding);
     }

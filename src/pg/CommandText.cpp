@@ -415,6 +415,7 @@ bool IsDML(TParsedSQLType type) {
         case qtInsert:
         case qtUpdate:
         case qtDelete:
+        case qtMerge:
         case qtInsertReturning:
         case qtUpdateReturning:
         case qtDeleteReturning:

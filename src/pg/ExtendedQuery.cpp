@@ -67,6 +67,7 @@ PgRequest::PgRequest(TPgSQLProtocol& protocol, ResultHandler& handler)
 }
 
 PgRequest::~PgRequest() {
+    if (protocol_.started_ == this) protocol_.SettleStarted();
     if (done_) return;
     try {
         if (sent_) GiveUp();
@@ -187,10 +188,27 @@ void PgRequest::Sync() {
 }
 
 void PgRequest::Run() {
+    if (protocol_.started_ == this) protocol_.SettleStarted();
+    if (!done_) {
+        Sync();
+        Send();
+        ReadAnswers(true);
+    }
+    Finish();
+}
+
+void PgRequest::Start() {
     Sync();
     Send();
-    ReadAnswers(true);
-    Finish();
+    protocol_.busy_ = false;
+    protocol_.started_ = this;
+}
+
+// Reads the answers of a request that was started. Run only tells how it went.
+void PgRequest::Settle() {
+    if (!protocol_.forkMark_.Inherited()) ReadAnswers(true);
+    if (answered_ < groups_.size()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
+    done_ = true;
 }
 
 void PgRequest::Send() {

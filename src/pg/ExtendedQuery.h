@@ -70,6 +70,8 @@ public:
     // A function of the server by its OID, all values binary.
     void CallFunction(std::uint32_t function, std::size_t argumentCount, const ParameterWriter& write);
 
+    // Sends what Run would send, and leaves the session to others: the answers are read by Run, or before the next request.
+    void Start();
     void Run();
 
     // How many Binds the server has accepted, also after a failure. As long as it is 0 no statement has run.
@@ -77,6 +79,7 @@ public:
 
 private:
     friend class TPgSQLCopyIn;
+    friend class TPgSQLProtocol;
 
     template <class Write> void Add(char code, Write&& write);
     void AddNamed(char code, char kind, std::string_view name);
@@ -84,6 +87,7 @@ private:
     void Send();
     void SendPart();
     void GiveUp();
+    void Settle();
 
     void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
     void ReadAnswer();

@@ -13,9 +13,9 @@
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;
     std::vector<std::uint32_t> DeclaredTypes;  // the same, as the server is told; 0 leaves the type to it
-    TPgSQLItemDescs Columns;                  // empty when it returns no rows
-    std::vector<std::int16_t> ResultFormats;  // one for each column, or one for all: 0 text, 1 binary
-    bool FitsAnyColumns = true;               // the formats are right however many columns there are
+    TPgSQLItemDescs Columns;                   // empty when it returns no rows
+    std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary
+    bool FitsAnyColumns = true;                // the formats are right however many columns there are
 
     bool HasSameTypes(const KnownStatement& other) const;
 };

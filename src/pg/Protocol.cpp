@@ -42,6 +42,7 @@ void TPgSQLProtocol::Terminate() noexcept {
     }
     broken_ = true;
     busy_ = false;
+    SettleStarted();
     net_.SetVio(nullptr);
 }
 
@@ -50,7 +51,17 @@ void TPgSQLProtocol::Break() noexcept {
     if (net_.Vio()) net_.Vio()->Close();
 }
 
-void TPgSQLProtocol::CheckUsable() const {
+void TPgSQLProtocol::SettleStarted() {
+    if (auto* request = std::exchange(started_, nullptr)) request->Settle();
+}
+
+char TPgSQLProtocol::TransactionStatus() {
+    SettleStarted();
+    return transactionStatus_;
+}
+
+void TPgSQLProtocol::CheckUsable() {
+    SettleStarted();
     if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     if (busy_) throw InvalidOperationException("The connection is busy with another request");
 }

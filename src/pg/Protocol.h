@@ -92,7 +92,7 @@ public:
     // What the server reported last; names without case. Empty when it never did.
     const std::string& GetParameterStatus(std::string_view name) const;
     std::int32_t GetProcessID() const { return processId_; }
-    char TransactionStatus() const { return transactionStatus_; }  // 'I' idle, 'T' in a transaction, 'E' in a failed one
+    char TransactionStatus();  // 'I' idle, 'T' in a transaction, 'E' in a failed one
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 
     void SetTimeout(int seconds);  // for each wait for the server; 0: without limit
@@ -144,14 +144,16 @@ private:
     void ReadParameterStatus(WireReader body);
     void ReadNotification(WireReader body);
     bool ReadWhileListening();
-    void CheckUsable() const;
+    void CheckUsable();
+    void SettleStarted();
     void Break() noexcept;  // the session is lost: close the connection and refuse everything from now on
     void DeliverNotices();
 
     TPgSQLNet net_;
     ForkMark forkMark_;  // a child process leaves the session to its parent
     bool broken_ = true;
-    bool busy_ = false;  // with a PgRequest
+    bool busy_ = false;             // with a PgRequest
+    PgRequest* started_ = nullptr;  // its answers are on their way
     char transactionStatus_ = 'I';
     std::int32_t processId_ = 0;
     Bytes secretKey_;

@@ -8,13 +8,7 @@ using enum TCursorState;
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
-TPgSQLRecordSet::~TPgSQLRecordSet() {
-    try {
-        ClosePortal();
-    } catch (const std::exception&) {
-        // The session is gone, and the portal with it.
-    }
-}
+TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     return std::make_unique<RowReader>(command_.GetConnection(), FieldOptions, storage_, breakFetch_);
@@ -75,10 +69,10 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     command_.Run(*reader, options);
     returnsRows_ = reader->HasRows;
     rowsAffected_ += command_.GetRowsAffected();
-    if (!inBlocks) return;
+    if (!reader->IsSuspended) return;
+    stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
     reader_ = std::move(reader);
-    portal_ = std::move(options.Portal);
-    if (!reader_->IsSuspended) ClosePortal();
+    StartReadAhead();
 }
 
 void TPgSQLRecordSet::InternalOpen() {
@@ -92,15 +86,27 @@ void TPgSQLRecordSet::InternalClose() {
 }
 
 void TPgSQLRecordSet::ClosePortal() {
+    stream_.reset();
     reader_.reset();
-    if (portal_.empty()) return;
-    command_.GetConnection().GetProtocol().ClosePortalLater(std::exchange(portal_, {}));
 }
 
 // Reading in blocks
 
+void TPgSQLRecordSet::StartReadAhead() {
+    const int count = ReadAheadCount == 0 ? std::min(FetchRows, 50) : ReadAheadCount;
+    if (count > 0) stream_->StartReading(count);
+}
+
+void TPgSQLRecordSet::HandleFetchError() {
+    try {
+        throw;
+    } catch (const EPgError& error) {
+        command_.GetConnection().ProcessPgError(error);
+    }
+}
+
 bool TPgSQLRecordSet::Fetch() {
-    if (portal_.empty()) return false;
+    if (!stream_) return false;
     auto& protocol = command_.GetConnection().GetProtocol();
     const auto lock = protocol.Lock();
     if (UniDirectional && storage_.use_count() == 1) {
@@ -110,20 +116,19 @@ bool TPgSQLRecordSet::Fetch() {
     }
     const auto before = storage_->Items.size();
     try {
-        reader_->IsSuspended = false;
-        {
-            PgRequest request(protocol, *reader_);
-            request.Execute(portal_, FetchRows);
-            request.Run();
+        protocol.SetTimeout(command_.CommandTimeout);
+        stream_->ReadRows(FetchRows, *reader_);
+        if (stream_->HasData()) {
+            StartReadAhead();
+        } else {
+            ClosePortal();
         }
-        reader_->Finish();
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
     } catch (...) {
         storage_->Items.resize(before);  // what was there stays readable
         ClosePortal();
-        throw;
+        HandleFetchError();
     }
-    if (!reader_->IsSuspended) ClosePortal();
     return storage_->Items.size() > before;
 }
 

@@ -3,12 +3,14 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
 #include "pg/Command.h"
+#include "pg/ReadAhead.h"
 #include "pg/RowReader.h"
 #include "pg/Types.h"
 
@@ -27,6 +29,10 @@ public:
     ~TPgSQLRecordSet() override;
 
     PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
+
+    // With FetchAll off: how many rows the server sends while the program works on those before. 0 is as many as it reads at a
+    // time, at most 50; below 0 none.
+    int ReadAheadCount = 0;
 
     TPgSQLCommand& GetCommand() override { return command_; }
 
@@ -63,7 +69,7 @@ private:
     void InternalOpen() override;
     void InternalClose() override;
     bool Fetch() override;
-    bool CanFetch() const override { return !portal_.empty(); }
+    bool CanFetch() const override { return stream_.has_value(); }
     void CheckIndexFieldNames() const override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override;
@@ -72,12 +78,14 @@ private:
 
     std::unique_ptr<RowReader> NewReader();
     void RunOne(int item, bool isOnly);
+    void StartReadAhead();
+    [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::set<std::uint32_t> GetFieldTables() const;
 
     TPgSQLCommand command_;
-    std::unique_ptr<RowReader> reader_;  // of the open portal
-    std::string portal_;                 // of a result that is read in blocks; empty when no more rows wait
+    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::unique_ptr<RowReader> reader_;       // that reads them
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

@@ -12,8 +12,7 @@ class TPgSQLProtocol;
 // BEGIN or a failed COMMIT change it too.
 class TPgSQLTransaction final : public TVkTransaction {
 public:
-    TPgSQLTransaction(TPgSQLConnection& connection, const TPgSQLProtocol& protocol)
-        : connection_(connection), protocol_(protocol) {}
+    TPgSQLTransaction(TPgSQLConnection& connection, TPgSQLProtocol& protocol) : connection_(connection), protocol_(protocol) {}
 
     // Also when BEGIN still waits, and when the session was lost before the end of its transaction.
     bool GetInTransaction() const override;
@@ -40,6 +39,6 @@ private:
     void RunForSavepoint(std::string_view command, std::string_view name);
 
     TPgSQLConnection& connection_;
-    const TPgSQLProtocol& protocol_;
+    TPgSQLProtocol& protocol_;
     std::string waitingBegin_;  // stays set after it was sent, until the server is seen in a transaction
 };

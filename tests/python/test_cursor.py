@@ -255,6 +255,14 @@ class ExecutemanyTest(DatabaseTest):
                     results.append((count, psql("SELECT * FROM batch ORDER BY a, b, c")))
                 self.assertEqual(*results)
 
+    def test_all_or_nothing(self):
+        create_table("batch", "a int UNIQUE")
+        for statement in ("INSERT INTO batch VALUES (:a)", "INSERT INTO batch SELECT :a::int",
+                          "MERGE INTO batch USING (SELECT :a::int a) s ON false WHEN NOT MATCHED THEN INSERT VALUES (s.a)"):
+            with self.subTest(statement), self.assertRaises(postgresql.OperationalError):
+                self.cursor.executemany(statement, [*range(300), 0])
+            self.assertEqual(psql("SELECT count(*) FROM batch"), "0")
+
     def test_edges(self):
         create_table("batch", "a int")
         insert = "INSERT INTO batch VALUES (:a)"

@@ -20,7 +20,7 @@ def main():
     loader = unittest.TestLoader()
     if len(sys.argv) > 1:
         loader.testNamePatterns = ["*%s*" % sys.argv[1]]
-    result = unittest.TextTestRunner(verbosity=2, resultclass=CountingResult).run(loader.discover(TESTS))
+    result = unittest.TextTestRunner(verbosity=2, descriptions=False, resultclass=CountingResult).run(loader.discover(TESTS))
 
     broken = [test for test, _ in result.failures + result.errors] + result.unexpectedSuccesses
     failed = {getattr(test, "test_case", test).id() for test in broken}  # Sub-tests count as the test they are in.

@@ -109,6 +109,81 @@ TEST_F(RecordSetTest, OtherStatementsRunBetweenBlocks) {
     EXPECT_EQ(Failure("ALTER TABLE numbers ADD b int"), "no error: 0");
 }
 
+TEST_F(RecordSetTest, ReadsAheadAnyNumberOfRows) {
+    Run("BEGIN");
+    for (const int ahead : {-1, 0, 1, 10, 25, 40, 1000}) {
+        for (const int total : {25, 26, 50, 203}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = false;
+            rows.UniDirectional = true;
+            rows.ReadAheadCount = ahead;
+            rows.GetCommand().SetSQL("SELECT i, repeat('x', i * 700) FROM generate_series(1, :total) i");
+            SetValues(rows.GetCommand(), {total});
+            rows.Execute();
+            int number = 0;
+            while (const auto* record = rows.GetNextRecord()) {
+                ++number;
+                EXPECT_LE(rows.GetRecordCount(), 25);
+                EXPECT_EQ(record->Cells()[0].Integer, number);
+                EXPECT_EQ(record->Cells()[1].Length, static_cast<std::uint32_t>(number) * 700);
+            }
+            EXPECT_EQ(number, total) << ahead;
+        }
+    }
+    Run("ROLLBACK");
+}
+
+TEST_F(RecordSetTest, TheServerWorksOnTheNextRowsMeanwhile) {
+    Run("BEGIN");
+    const auto readSlowRows = [&](int ahead) {
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.FetchRows = 1;
+        rows.ReadAheadCount = ahead;
+        rows.GetCommand().SetSQL("SELECT pg_sleep(0.1)::text FROM generate_series(1, 5)");
+        const auto start = std::chrono::steady_clock::now();
+        rows.Execute();
+        while (rows.GetNextRecord()) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return std::chrono::steady_clock::now() - start;
+    };
+    EXPECT_LT(readSlowRows(0) + std::chrono::milliseconds(200), readSlowRows(-1));
+    Run("ROLLBACK");
+}
+
+TEST_F(RecordSetTest, ErrorInRowsReadAheadIsRaisedThere) {
+    connection.GetInternalTransaction().StartTransaction();
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    rows.GetCommand().SetSQL("SELECT 1 / (30 - i) FROM generate_series(1, 100) i");
+    rows.Execute();
+    for (int i = 0; i < 25; ++i) ASSERT_TRUE(rows.GetNextRecord());
+    // The transaction has failed already, and nobody may think that it was committed.
+    EXPECT_THROW(connection.GetInternalTransaction().Commit(), EPgError);
+    try {
+        rows.GetNextRecord();
+        ADD_FAILURE() << "no error";
+    } catch (const EPgError& error) {
+        EXPECT_STREQ(error.what(), "division by zero");
+    }
+    EXPECT_EQ(rows.GetRecordCount(), 25);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
+TEST_F(RecordSetTest, RowsReadAheadBelongToTheirSession) {
+    TPgSQLConnection session;
+    Open(session);
+    TPgSQLRecordSet rows(session);
+    rows.FetchAll = false;
+    rows.GetCommand().SetSQL("SELECT i FROM generate_series(1, 100) i");
+    Run(session, "BEGIN");
+    rows.Execute();
+    session.Disconnect();
+    session.Connect();
+    for (int i = 0; i < 25; ++i) ASSERT_TRUE(rows.GetNextRecord());
+    EXPECT_THROW(rows.GetNextRecord(), EPgError);
+    EXPECT_EQ(Run(session, "SELECT 1"), "1;");
+}
+
 // The server sends the first half of these rows and then thinks.
 constexpr auto RowsWithPause =
     "SELECT i FROM generate_series(1, 4000) i UNION ALL SELECT 0 FROM pg_sleep(0.3) "

@@ -228,7 +228,7 @@ TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     EXPECT_EQ(touched, "3,1,1,2;");
     EXPECT_EQ(Run("SELECT * FROM filled"), "1,1,d,2,3;");
 
-    TVkRecordSet::SetChanged(records.Fields().FieldByName("d"), record);
+    Put(records, record, "d", Variant::NullValue());
     records.AppendRecord(record);
     EXPECT_EQ(Run("SELECT d FROM filled WHERE id = 2"), "-;");
 
