@@ -113,13 +113,7 @@ std::string QuoteText(std::string_view value) {
     const bool special = value.find("/*") != value.npos || std::any_of(value.begin(), value.end(), [](unsigned char c) {
                              return c == ';' || c == '=' || c == '"' || c < 0x20;
                          });
-    if (!special) return std::string(value);
-    std::string quoted = "\"";
-    for (char c : value) {
-        if (c == '"') quoted += c;
-        quoted += c;
-    }
-    return quoted + '"';
+    return special ? Enclose(value, '"') : std::string(value);
 }
 
 bool TConnectionStringParam::MatchesName(std::string_view name) const {
@@ -197,11 +191,21 @@ void TConnectionStringBuilder::ApplyPairs(NameValues pairs) {
     }
     for (const auto& [name, value] : pairs) {
         if (ProcessUnknownParam && ProcessUnknownParam(name, value)) continue;
-        throw EConnectionStringError("Connection parameter name is unknown: " + name);
+        throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
+    }
+}
+
+// "host=here password=..." is one pair, and its value would end up in messages that nobody expects to hold a password.
+void TConnectionStringBuilder::CheckSeparators(std::string_view value) const {
+    for (auto end = value.find('='); end != value.npos; end = value.find('=', end + 1)) {
+        const std::string_view before = Trim(value.substr(0, end));
+        const TConnectionStringParam* param = ParamByName(before.substr(before.find_last_of(" \t\r\n") + 1));
+        if (param && param->Secret) throw EConnectionStringError("Connection parameters must be separated by semicolons");
     }
 }
 
 void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param, std::string_view text) {
+    if (!param.Secret) CheckSeparators(text);
     try {
         set_(param.Id, TextToValue(param, text));
     } catch (const EConnectionStringError&) {

@@ -68,6 +68,7 @@ public:
 
 private:
     void ApplyPairs(NameValues pairs);
+    void CheckSeparators(std::string_view value) const;
     void SetParamText(const TConnectionStringParam& param, std::string_view text);
     void WriteParam(std::string& text, const TConnectionStringParam& param) const;
 

@@ -219,7 +219,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptStored(Bytes data, bool mayBePadded
     if (length > encrypted.size() - HeadSize) throw EInvalidEncData("Encrypted data is corrupt");
 
     const auto value = encrypted.subspan(HeadSize, length);
-    if (!std::ranges::equal(GetDigest(value), all.last(digestSize))) {
+    if (ConstantTimeCompare(GetDigest(value), all.last(digestSize)) != 0) {
         if (InvalidHashAction == ihFail) throw EInvalidHash("Encrypted data is corrupt - Invalid hash");
         if (InvalidHashAction == ihSkipData) return {ddtError, {}};
     }

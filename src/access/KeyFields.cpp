@@ -8,16 +8,6 @@
 
 namespace {
 
-// Takes the first name of a list. A ";" between quotes belongs to the name.
-std::string_view FetchName(std::string_view& names) {
-    bool isQuoted = false;
-    std::size_t end = 0;
-    for (; end < names.size() && (isQuoted || names[end] != ';'); ++end) isQuoted ^= names[end] == '"';
-    const auto name = names.substr(0, end);
-    names.remove_prefix(std::min(end + 1, names.size()));
-    return Trim(name);
-}
-
 int FindTable(const TVkTablesInfo& tables, const std::string& name) {
     if (name.empty()) return 0;
     auto found = std::ranges::find(tables, name, &TVkTableInfo::TableName);
@@ -35,7 +25,7 @@ bool Contains(const TFieldList& fields, const TFieldDesc& field) {
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
     TFieldList list;
     while (!names.empty()) {
-        const auto name = FetchName(names);
+        const auto name = Trim(FetchName(names, ';'));
         if (!name.empty()) list.push_back(&fields.FieldByName(info.NormalizeName(name, false, true)));
     }
     return list;

@@ -6,7 +6,8 @@
 
 namespace {
 
-bool HasPrecision(TDataType type) { return (type >= 7 && type <= 16) || (type >= 18 && type <= 20); }
+// Numbers, apart from dtExtended.
+bool HasPrecision(TDataType type) { return (type >= dtInt8 && type <= dtFloat) || (type >= dtCurrency && type <= dtFMTBCD); }
 
 TVkLoaderColumn MakeColumn(const TFieldDesc& field) {
     TVkLoaderColumn column{field.ActualName, field.ActualFieldNo, field.DataType, field.SubDataType};

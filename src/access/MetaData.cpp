@@ -1,7 +1,5 @@
 #include "access/MetaData.h"
 
-#include <algorithm>
-
 #include "runtime/Error.h"
 
 // The table

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <type_traits>
 
 #include "runtime/Error.h"
@@ -122,13 +121,7 @@ template <class Table, class Owner> bool GetPropFrom(const Table& table, const O
     return false;
 }
 
-// The failure of an operation such as "TVkConnection.SetProp" that was handed something it does not know.
-[[noreturn]] inline void RaiseInternalError(std::string_view operation, std::string_view subject, std::string_view value) {
-    std::string text = "Internal error in ";
-    text.append(operation).append(".\r\nInvalid ").append(subject).append(": ").append(value);
-    throw Exception(text);
-}
-
-[[noreturn]] inline void RaiseInvalidProp(std::string_view operation, Prop id) {
-    RaiseInternalError(operation, "Prop", std::to_string(static_cast<int>(id)));
+// The failure of an operation such as "TVkConnection.SetProp" that was handed a number it does not know.
+[[noreturn]] inline void RaiseInvalidProp(const std::string& operation, Prop id) {
+    throw Exception("Internal error in " + operation + ".\r\nInvalid Prop: " + std::to_string(static_cast<int>(id)));
 }

@@ -2,31 +2,14 @@
 
 #include "runtime/Text.h"
 
-namespace {
-
-std::string Enclose(std::string_view text, char quote) {
-    std::string result;
-    result.reserve(text.size() + 2);
-    result += quote;
-    for (char c : text) {
-        if (c == quote) result += quote;
-        result += c;
-    }
-    result += quote;
-    return result;
-}
-
-// Takes the first part of a qualified name, and the dot behind it. Dots between quotes do not count.
-std::string_view FetchPart(std::string_view& name) {
+std::string_view FetchName(std::string_view& names, char delimiter) {
     bool quoted = false;
     std::size_t end = 0;
-    while (end < name.size() && (quoted || name[end] != '.')) quoted ^= name[end++] == '"';
-    const std::string_view part = name.substr(0, end);
-    name.remove_prefix(std::min(end + 1, name.size()));
-    return part;
+    while (end < names.size() && (quoted || names[end] != delimiter)) quoted ^= names[end++] == '"';
+    const std::string_view name = names.substr(0, end);
+    names.remove_prefix(std::min(end + 1, names.size()));
+    return name;
 }
-
-}  // namespace
 
 bool TSQLInfo::IsQuoted(std::string_view name) const {
     if (name.size() < 2 || name.front() != '"' || name.back() != '"') return false;
@@ -64,7 +47,7 @@ bool TSQLInfo::QuotesNeeded(std::string_view raw) const {
 std::string TSQLInfo::NormalizeName(std::string_view name, bool quoteNames, bool unquote) const {
     std::string result;
     for (;;) {
-        const std::string_view part = FetchPart(name);
+        const std::string_view part = FetchName(name, '.');
         result += NormalizePart(part, quoteNames, unquote);
         if (name.empty()) return result;
         result += '.';
@@ -88,7 +71,7 @@ TObjectNameParts TSQLInfo::SplitObjectName(std::string_view name) const {
     while (!name.empty()) {
         parts.Catalog = std::move(parts.Schema);
         parts.Schema = std::move(parts.Name);
-        parts.Name = FetchPart(name);
+        parts.Name = FetchName(name, '.');
     }
     return parts;
 }

@@ -5,6 +5,9 @@
 
 #include "access/SqlLexer.h"
 
+// Takes the first of several names from the front, and the delimiter behind it. Delimiters between double quotes do not count.
+std::string_view FetchName(std::string_view& names, char delimiter);
+
 // What a server makes of the letters of an unquoted name.
 enum class TIdentCase { icUpper, icLower, icMixed };
 

@@ -2,8 +2,6 @@
 
 #include <bit>
 
-#include "crypto/ByteUtils.h"
-
 namespace {
 
 // Multiplication in the field of AES.
@@ -145,10 +143,9 @@ constexpr auto Fallen = [] {
 
 void TCipher_Rijndael::SetupKey(std::span<const std::byte> key) {
     ExpandKey(key, keys_);
-    Block hashKey{};
+    Secret<Block> hashKey;
     EncryptBlocks(hashKey);
     InitGHash(hashKey);
-    Wipe(hashKey);
 }
 
 void TCipher_Rijndael::EncryptBlocks(std::span<std::byte> blocks) {

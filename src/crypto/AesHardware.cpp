@@ -4,8 +4,6 @@
 
 #include <immintrin.h>
 
-#include <algorithm>
-
 #define AES_CODE __attribute__((target("aes,pclmul,sse4.1")))
 #define AES_INLINE AES_CODE __attribute__((always_inline)) inline
 

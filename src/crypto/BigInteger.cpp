@@ -84,8 +84,7 @@ TBigInteger::TBigInteger(std::string_view text, int radix) {
     if (isNegative) text.remove_prefix(1);
     if (text.empty() && !isNegative) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     for (const char character : text) {
-        const std::size_t digit =
-            Digits.find(character >= 'a' && character <= 'z' ? static_cast<char>(character - 32) : character);
+        const std::size_t digit = Digits.find(UpperAscii(character));
         if (digit >= static_cast<std::size_t>(radix)) throw EQsError(TQsErrorCode::seInvalidInputArgs);
         MultiplyAdd(magnitude_, static_cast<Limb>(radix), digit);
     }

@@ -27,11 +27,6 @@ void Mix(std::uint64_t& a, std::uint64_t& b, std::uint64_t& c, std::uint64_t& d,
 
 }  // namespace
 
-THash_Blake2b::~THash_Blake2b() {
-    Wipe(std::as_writable_bytes(std::span(state_)));
-    Wipe(buffer_);
-}
-
 void THash_Blake2b::Restart(std::size_t keySize) {
     state_ = InitialValues;
     state_[0] ^= 0x01010000 ^ keySize << 8 ^ size_;

@@ -133,10 +133,9 @@ void TCipher_Chacha20Poly1305::XorKeyStream(std::span<std::byte> data) {
 
 void TCipher_Chacha20Poly1305::BeginMessage() {
     counter_ = 0;
-    std::array<std::byte, BlockSize> first{};
+    Secret<std::array<std::byte, BlockSize>> first;
     XorKeyStream(first);
     poly_.Start(std::span(first).first<32>());
-    Wipe(first);
     if (!PlainPoly1305) poly_.Absorb(aad_, Poly1305::LastBlock::FillWithZeros);
 }
 

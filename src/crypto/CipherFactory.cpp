@@ -25,7 +25,7 @@ using enum TCipherMode;
 template <class Cipher> std::unique_ptr<TSymmetricAlgorithm> Make() { return std::make_unique<Cipher>(); }
 template <class Hash> std::unique_ptr<THashAlgorithm> MakeHash() { return std::make_unique<Hash>(); }
 
-// The first member of every row is its key: the tables are searched from the front.
+// The tables are searched from the front: of several rows for one algorithm, the first has the name that is written.
 
 struct CipherRow {
     TQsSymmetricAlgorithm Algorithm;

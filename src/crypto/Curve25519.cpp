@@ -122,12 +122,11 @@ Number HashToScalar(std::initializer_list<std::span<const std::byte>> parts) {
 // What a seed stands for: the scalar behind the public key, and the bytes that make nonces.
 struct ExpandedSeed {
     explicit ExpandedSeed(T32BytesView seed) {
-        std::array<std::byte, 64> digest;
+        Secret<std::array<std::byte, 64>> digest;
         THash_SHA2_512().ComputeHash(seed, digest);
         Scalar = Load(digest);
         Clamp(Scalar);
         std::copy_n(digest.begin() + 32, 32, Prefix.begin());
-        Wipe(digest);
     }
     T32Bytes PublicKey() const { return Encode(SumOfMultiples<Edwards::Point>(Edwards(), {{BaseMultiples, Scalar}})); }
 

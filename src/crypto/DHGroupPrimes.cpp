@@ -1,7 +1,5 @@
 #include "crypto/DHGroupPrimes.h"
 
-#include <array>
-
 #include "runtime/QsError.h"
 
 // All these primes have 64 ones at both ends and the first digits of a famous number in between, so that anybody can see

@@ -85,7 +85,7 @@ private:
     void TakeBlock();
     void Compress(const std::uint8_t* block);
 
-    std::array<std::uint8_t, 16> state_{}, checksum_{}, buffer_{};
+    Secret<std::array<std::uint8_t, 16>> state_, checksum_, buffer_;
     std::size_t used_ = 0;
 };
 
@@ -121,9 +121,6 @@ private:
 class THash_Blake2b final : public CopyableHash<THash_Blake2b> {
 public:
     THash_Blake2b() { Restart(0); }
-    THash_Blake2b(const THash_Blake2b&) = default;
-    THash_Blake2b& operator=(const THash_Blake2b&) = default;
-    ~THash_Blake2b() override;
 
     // 1 to 64 bytes, 64 from the start. Begins a new message: a short digest is not the beginning of a longer one.
     void SetHashSize(std::size_t size);
@@ -144,8 +141,8 @@ private:
     void Restart(std::size_t keySize);
     void Compress(const std::byte* block, bool last);
 
-    std::array<std::uint64_t, 8> state_;
-    std::array<std::byte, BlockLength> buffer_;
+    Secret<std::array<std::uint64_t, 8>> state_;
+    Secret<std::array<std::byte, BlockLength>> buffer_;
     std::size_t size_ = MaxHashSize;
     std::size_t used_;
     std::uint64_t count_;  // bytes of the blocks compressed so far

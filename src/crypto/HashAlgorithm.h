@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "runtime/Bytes.h"
+#include "crypto/ByteUtils.h"
 
 // A running message digest. A new object is ready to use, and holds secrets safely: it is wiped at its end.
 //   THash_SHA2_256().ComputeHash(data)                     one message at once
@@ -14,7 +14,7 @@ class THashAlgorithm {
 public:
     static constexpr std::size_t MaxHashSize = 64;
 
-    virtual ~THashAlgorithm() { Wipe(hash_); }
+    virtual ~THashAlgorithm() = default;
 
     virtual std::size_t HashSize() const = 0;   // bytes of the digest
     virtual std::size_t BlockSize() const = 0;  // bytes the algorithm takes at a time
@@ -45,7 +45,7 @@ protected:
     virtual void HashFinal(std::byte* digest) = 0;  // writes HashSize() bytes
 
 private:
-    std::array<std::byte, MaxHashSize> hash_{};
+    Secret<std::array<std::byte, MaxHashSize>> hash_;
     std::size_t hashSize_ = 0;
 };
 

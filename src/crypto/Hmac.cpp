@@ -36,9 +36,8 @@ void THMAC::Assign(const THashAlgorithm& from) {
 }
 
 void THMAC::HashFinal(std::byte* digest) {
-    std::array<std::byte, MaxHashSize> innerDigest;
+    Secret<std::array<std::byte, MaxHashSize>> innerDigest;
     auto end = std::ranges::copy(hash_->TransformFinalBlock(), innerDigest.begin()).out;
     hash_->Assign(*outer_);
     std::ranges::copy(hash_->TransformFinalBlock({innerDigest.begin(), end}), digest);
-    Wipe(innerDigest);
 }

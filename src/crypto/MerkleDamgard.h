@@ -25,12 +25,6 @@ public:
     MerkleDamgard() = default;
     // Goes on after `count` bytes, a whole number of blocks, that led to the given state.
     MerkleDamgard(const State& state, std::uint64_t count) : state_(state), count_(count) {}
-    MerkleDamgard(const MerkleDamgard&) = default;
-    MerkleDamgard& operator=(const MerkleDamgard&) = default;
-    ~MerkleDamgard() override {
-        Wipe(std::as_writable_bytes(std::span(state_)));
-        Wipe(buffer_);
-    }
 
     std::size_t HashSize() const final { return DigestLength; }
     std::size_t BlockSize() const final { return BlockLength; }
@@ -103,7 +97,7 @@ private:
         }
     }
 
-    State state_ = Traits::Initial;
+    Secret<State> state_ = Traits::Initial;
     std::uint64_t count_ = 0;
-    std::array<std::byte, BlockLength> buffer_{};
+    Secret<std::array<std::byte, BlockLength>> buffer_;
 };

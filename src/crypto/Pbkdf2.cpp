@@ -24,10 +24,6 @@ public:
         Traits::Compress(outer_, block_.data(), 1);
         Hash::PadLastBlock(block_.data(), Hash::DigestLength, Hash::BlockLength + Hash::DigestLength);
     }
-    ~Deriver() {
-        for (State* state : {&inner_, &outer_, &sum_}) Wipe(std::as_writable_bytes(std::span(*state)));
-        Wipe(block_);
-    }
 
     // Part `number` of the key, DigestLength bytes.
     void Derive(std::span<const std::byte> salt, std::uint32_t number, unsigned iterations, std::byte* to) {
@@ -60,10 +56,10 @@ private:
         std::ranges::copy(hash.TransformFinalBlock(message), block_.begin());
     }
 
-    State inner_ = Traits::Initial;
-    State outer_ = Traits::Initial;
-    State sum_{};
-    std::array<std::byte, Hash::BlockLength> block_{};
+    Secret<State> inner_ = Traits::Initial;
+    Secret<State> outer_ = Traits::Initial;
+    Secret<State> sum_;
+    Secret<std::array<std::byte, Hash::BlockLength>> block_;
 };
 
 template <class Traits>

@@ -2,13 +2,7 @@
 
 #include <fmt/printf.h>
 
-#include "crypto/ByteUtils.h"
 #include "runtime/QsError.h"
-
-TSymmetricAlgorithm::~TSymmetricAlgorithm() {
-    Wipe(iv_);
-    Wipe(register_);
-}
 
 void TSymmetricAlgorithm::SetMode(TCipherMode mode) {
     if (mode == TCipherMode::cmGCM && !info_.HasGcm)
@@ -134,8 +128,9 @@ void TSymmetricAlgorithm::XorLastPiece(std::span<std::byte> data) {
 }
 
 void TSymmetricAlgorithm::XorKeyStream(std::span<std::byte> data) {
+    if (data.empty()) return;
     const std::size_t size = info_.BlockSize;
-    std::array<std::byte, 8 * MaxBlockSize> keyStream;
+    Secret<std::array<std::byte, 8 * MaxBlockSize>> keyStream;
     while (!data.empty()) {
         auto piece = data.first(std::min(data.size(), keyStream.size()));
         std::size_t filled = 0;

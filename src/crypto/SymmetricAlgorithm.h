@@ -31,7 +31,7 @@ public:
 
     TSymmetricAlgorithm(const TSymmetricAlgorithm&) = delete;
     TSymmetricAlgorithm& operator=(const TSymmetricAlgorithm&) = delete;
-    virtual ~TSymmetricAlgorithm();
+    virtual ~TSymmetricAlgorithm() = default;
 
     const TCipherInfo& Info() const { return info_; }
     TCipherMode GetMode() const { return mode_; }
@@ -78,8 +78,8 @@ protected:
     void MarkKeySet() { hasKey_ = true; }
     void NextCounter();
 
-    std::array<std::byte, MaxBlockSize> iv_{};        // as set; the nonce of cmGCM
-    std::array<std::byte, MaxBlockSize> register_{};  // previous ciphertext block of cmCBC, counter of cmCTR and cmGCM
+    Secret<std::array<std::byte, MaxBlockSize>> iv_;        // as set; the nonce of cmGCM
+    Secret<std::array<std::byte, MaxBlockSize>> register_;  // previous ciphertext block of cmCBC, counter of cmCTR and cmGCM
     std::array<std::byte, TagSize> tag_{};
     Bytes aad_;
 

@@ -72,8 +72,8 @@ protected:
     // True when these were the records of another set, which stays open.
     virtual bool ReleaseSharedData() { return false; }
 
-    // A fresh storage for the next result. Whoever reads the old one keeps it alive.
-    virtual void InitData() { storage_ = std::make_shared<RecordStorage>(); }
+    // For the next result.
+    virtual void InitData() { Renew(storage_); }
 
     // Whether texts are read with CR LF where they hold LF.
     virtual bool NeedConvertEOL() const { return false; }

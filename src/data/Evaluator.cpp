@@ -148,15 +148,25 @@ Variant WithFunction(const TExpressionNode& operand, Variant value) {
     return ApplyFunction(operand.LeftOperand->NodeType, value, operand.RightOperand);
 }
 
-void FoldCase(Variant& value) {
+// Of a value, or of each in a list.
+void ChangeText(Variant& value, std::string (*change)(std::string_view)) {
     if (value.IsText()) {
-        value = UpperText(value.ToText());
+        value = change(value.ToText());
     } else if (const auto* items = value.Get<Variant::Array>()) {
-        auto folded = std::make_shared<std::vector<Variant>>(**items);
-        for (auto& item : *folded) FoldCase(item);
-        value = folded;
+        auto changed = std::make_shared<std::vector<Variant>>(**items);
+        for (auto& item : *changed) ChangeText(item, change);
+        value = changed;
     }
 }
+
+// Braces and letter case do not tell GUIDs apart.
+std::string BareGuid(std::string_view text) {
+    if (text.starts_with('{')) text.remove_prefix(1);
+    if (text.ends_with('}')) text.remove_suffix(1);
+    return LowerAscii(text);
+}
+
+bool IsGuidField(const TExpressionNode& operand) { return operand.NodeType == ntField && operand.FieldDesc->DataType == dtGuid; }
 
 bool IsDateField(const TExpressionNode& operand) {
     return operand.NodeType == ntField && operand.FieldDesc->DataType >= dtDate && operand.FieldDesc->DataType <= dtDateTime;
@@ -273,9 +283,13 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
 
     if (IsDateField(left) && operands.Right.IsText()) operands.Right = operands.Right.ToDateTime();
     if (IsDateField(right) && operands.Left.IsText()) operands.Left = operands.Left.ToDateTime();
+    if (IsGuidField(left) || IsGuidField(right)) {
+        ChangeText(operands.Left, BareGuid);
+        ChangeText(operands.Right, BareGuid);
+    }
     if (options_.IgnoreCase) {
-        FoldCase(operands.Left);
-        FoldCase(operands.Right);
+        ChangeText(operands.Left, UpperText);
+        ChangeText(operands.Right, UpperText);
     }
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));

@@ -126,3 +126,8 @@ void RecordStorage::ReleaseObjects(Item& item) {
         }
     }
 }
+
+void Renew(std::shared_ptr<RecordStorage>& storage) {
+    const bool isFresh = storage->Fields.Count() == 0 && storage->Items.empty() && storage.use_count() == 1;
+    if (!isFresh) storage = std::make_shared<RecordStorage>();
+}

@@ -139,3 +139,6 @@ public:
     void CopyRecord(const Item& from, Item& to);
     void ReleaseObjects(Item& item);  // with those of its rollbacks
 };
+
+// Puts a fresh storage in its place, for the next result. Whoever reads the old one keeps it alive.
+void Renew(std::shared_ptr<RecordStorage>& storage);

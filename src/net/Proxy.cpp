@@ -56,8 +56,8 @@ void AppendShortText(ByteBuffer& buffer, const std::string& text) {
 SocketAddress ResolveTarget(const std::string& host, TIPVersion version) {
     int error = 0;
     auto address = ResolveHost(host, version, error);
-    if (address) return *address;
-    throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
+    if (!address) RaiseUnknownHost(host, error);
+    return *address;
 }
 
 void AppendSocks5Address(ByteBuffer& buffer, const std::string& host, int port, const std::optional<SocketAddress>& address) {

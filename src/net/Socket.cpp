@@ -69,6 +69,12 @@ std::string DescribeSocketError(std::string what, int code) {
     return what + fmt::sprintf(":\r\n%s.\r\nSocket Error Code: %d($%X)", reason, code, code);
 }
 
+void RaiseSocketError(std::string what, int code) { throw SocketException(DescribeSocketError(std::move(what), code), code); }
+
+void RaiseUnknownHost(const std::string& host, int code) {
+    throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, code, code), code);
+}
+
 Deadline AfterSeconds(int seconds) { return Deadline(seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000); }
 
 std::optional<SocketAddress> SocketAddress::FromLiteral(const std::string& text, TIPVersion version) {
@@ -249,10 +255,7 @@ short Socket::Wait(short events, const Deadline& deadline) const {
         int ready = poll(&watched, 1, time);
         if (ready > 0) return watched.revents;
         if (ready == 0 && deadline.Left() == 0) return 0;
-        if (ready < 0 && errno != EINTR) {
-            int error = errno;
-            throw SocketException(DescribeSocketError("Error on data waiting from the connection", error), error);
-        }
+        if (ready < 0 && errno != EINTR) RaiseSocketError("Error on data waiting from the connection", errno);
         if (signalCheck) (*signalCheck)();
     }
 }

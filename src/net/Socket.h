@@ -16,6 +16,8 @@
 
 // "<what>:\r\n<the system's message>.\r\nSocket Error Code: <code>"
 std::string DescribeSocketError(std::string what, int code);
+[[noreturn]] void RaiseSocketError(std::string what, int code);
+[[noreturn]] void RaiseUnknownHost(const std::string& host, int code);
 
 Deadline AfterSeconds(int seconds);  // 0 and less: without limit
 

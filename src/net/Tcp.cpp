@@ -15,7 +15,7 @@ namespace {
 [[noreturn]] void FailToReach(const std::string& host, const char* action, int error) {
     if (error == ECANCELED) throw SocketException("Socket was aborted", 0);
     if (error == EAGAIN) throw SocketException(fmt::sprintf("%s '%s': Connection timed out", action, host), 0);
-    throw SocketException(DescribeSocketError(fmt::sprintf("%s '%s'", action, host), error), error);
+    RaiseSocketError(fmt::sprintf("%s '%s'", action, host), error);
 }
 
 constexpr auto connecting = "Cannot connect to server on host";
@@ -71,7 +71,7 @@ SocketAddress TVkVioTcp::Resolve(const ProxyAddress& to, const Deadline& deadlin
     auto address = ResolveHost(to.Host, ipVersion_, error, deadline, stop);
     if (!address) {
         if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
-        throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", to.Host, error, error), error);
+        RaiseUnknownHost(to.Host, error);
     }
     address->SetPort(to.Port);
     return *address;
@@ -79,7 +79,7 @@ SocketAddress TVkVioTcp::Resolve(const ProxyAddress& to, const Deadline& deadlin
 
 std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
     int handle = socket(family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP);
-    if (handle < 0) throw SocketException(DescribeSocketError("Cannot create TCP/IP socket", errno), errno);
+    if (handle < 0) RaiseSocketError("Cannot create TCP/IP socket", errno);
     auto made = std::make_shared<Socket>(handle);
     made->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
     return made;
@@ -178,7 +178,8 @@ std::unique_ptr<TVkVioTcp> TVkVioTcp::Accept() {
 SocketAddress TVkVioTcp::LocalAddress() const {
     auto address = SocketAddress::LocalOf(Required()->Handle());
     if (!address) {
-        throw SocketException(fmt::sprintf("Socket error.\r\nSocket Error Code = %d($%X)", errno, errno), errno);
+        const int error = errno;
+        throw SocketException(fmt::sprintf("Socket error.\r\nSocket Error Code = %d($%X)", error, error), error);
     }
     return *address;
 }

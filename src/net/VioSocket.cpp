@@ -89,7 +89,8 @@ int TVkVioSocket::GetSocketOption(int level, int name) {
     int value = 0;
     socklen_t size = sizeof value;
     if (getsockopt(Required()->Handle(), level, name, &value, &size) != 0) {
-        Fail(DescribeSocketError("Error on retrieving socket options", errno), errno);
+        const int error = errno;
+        Fail(DescribeSocketError("Error on retrieving socket options", error), error);
     }
     return value;
 }

@@ -106,8 +106,8 @@ bool TPgSQLCommand::IsSimple() const {
            sqlType_ == qtCreate || sqlType_ == qtDrop;
 }
 
-std::string TPgSQLCommand::GetSQLWithValues(int item) const {
-    if (!parsed_.HasDollarMarkers) return sql_;
+// For markers in dollar blocks, where the server sees no parameters.
+std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : parsed_.Markers) {
@@ -137,7 +137,9 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
     for (const auto type : statement.ParamTypes) {
-        statement.DeclaredTypes.push_back(SurvivesCasts(connection_.GetTypes().GetWireType(type)) ? type : 0);
+        const auto wireType = connection_.GetTypes().GetWireType(type);
+        statement.WireTypes.push_back(wireType);
+        statement.DeclaredTypes.push_back(SurvivesCasts(wireType) ? type : 0);
     }
 
     if (sqlType_ == qtSelect || sqlType_ == qtSelectProc) {
@@ -172,13 +174,14 @@ void TPgSQLCommand::Unprepare() {
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     Guarded(result, [&] {
-        const auto sql = GetSQLWithValues(options.Item);
+        const auto withValues = parsed_.HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : std::string();
+        const auto& sql = parsed_.HasDollarMarkers ? withValues : sql_;
         if (IsSimple()) {
             RunRequest(result, [&](PgRequest& request) { request.Query(sql); });
             return;
         }
         RunKnown(sql, result, [&](PgRequest& request, const KnownStatement& known) {
-            ParamBinder binder(Params, parsed_, known, connection_, options.AllAsText);
+            ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
             request.Parse("", sql, known.DeclaredTypes);
             binder.Bind(request, options.Portal, options.Item);
             request.DescribePortal(options.Portal);
@@ -189,7 +192,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 }
 
 // What every run begins and ends with.
-void TPgSQLCommand::Guarded(CommandResult& result, const std::function<void()>& run) {
+void TPgSQLCommand::Guarded(CommandResult& result, FunctionRef<void()> run) {
     CheckText();
     auto& protocol = connection_.GetProtocol();
     const auto lock = protocol.Lock();
@@ -216,7 +219,7 @@ void TPgSQLCommand::Guarded(CommandResult& result, const std::function<void()>& 
     finish(csExecuted, sqlType_ == qtCopyOut ? 0 : result.RowsAffected);
 }
 
-void TPgSQLCommand::RunRequest(CommandResult& result, const std::function<void(PgRequest&)>& add) {
+void TPgSQLCommand::RunRequest(CommandResult& result, FunctionRef<void(PgRequest&)> add) {
     {
         PgRequest request(connection_.GetProtocol(), result);
         try {
@@ -232,7 +235,7 @@ void TPgSQLCommand::RunRequest(CommandResult& result, const std::function<void(P
     result.Finish();
 }
 
-void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, const Send& send) {
+void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, Send send) {
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
     const char status = protocol.TransactionStatus();

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -10,6 +9,7 @@
 #include "access/Command.h"
 #include "pg/CommandText.h"
 #include "pg/ExtendedQuery.h"
+#include "runtime/FunctionRef.h"
 
 class TPgSQLConnection;
 struct KnownStatement;
@@ -97,10 +97,10 @@ private:
     std::string RepeatValues(int rows) const;
 
     // Adds the messages of a statement to a request.
-    using Send = std::function<void(PgRequest& request, const KnownStatement& known)>;
-    void Guarded(CommandResult& result, const std::function<void()>& run);
-    void RunKnown(const std::string& sql, CommandResult& result, const Send& send);
-    void RunRequest(CommandResult& result, const std::function<void(PgRequest&)>& add);
+    using Send = FunctionRef<void(PgRequest& request, const KnownStatement& known)>;
+    void Guarded(CommandResult& result, FunctionRef<void()> run);
+    void RunKnown(const std::string& sql, CommandResult& result, Send send);
+    void RunRequest(CommandResult& result, FunctionRef<void(PgRequest&)> add);
     const KnownStatement& Describe(const std::string& sql);
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
@@ -109,7 +109,7 @@ private:
 
     void CheckText() const;
     bool IsSimple() const;
-    std::string GetSQLWithValues(int item) const;
+    std::string WriteValuesIntoSQL(int item) const;
 
     TPgSQLConnection& connection_;
     ParsedSql parsed_;

@@ -22,7 +22,7 @@ void TPgSQLCommand::RunBatch(CommandResult& result, int iterations, int offset, 
     }
     Guarded(result, [&] {
         RunKnown(sql_, result, [&](PgRequest& request, const KnownStatement& known) {
-            ParamBinder binder(Params, parsed_, known, connection_, allAsText);
+            ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), allAsText);
             int parsedRows = 0;
             for (int done = 0; done < iterations; done += parsedRows) {
                 const int rows = std::min(GetListRows(), iterations - done);

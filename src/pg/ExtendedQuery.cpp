@@ -28,9 +28,8 @@ void WriteParameter(ByteBuffer& out, std::size_t index, const ParameterWriter& w
 }
 
 TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
-    TPgSQLItemDescs fields;
-    for (int count = body.ReadInt16(); count > 0; --count) {
-        auto& field = fields.emplace_back();
+    TPgSQLItemDescs fields(body.ReadWord());
+    for (auto& field : fields) {
         field.Name = net.Decode(body.ReadCString());
         field.TableOID = body.ReadUInt32();
         field.TableColumn = body.ReadInt16();
@@ -43,8 +42,8 @@ TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
 }
 
 std::vector<std::uint32_t> ReadParameterDescription(WireReader body) {
-    std::vector<std::uint32_t> types;
-    for (int count = body.ReadWord(); count > 0; --count) types.push_back(body.ReadUInt32());
+    std::vector<std::uint32_t> types(body.ReadWord());
+    for (auto& type : types) type = body.ReadUInt32();
     return types;
 }
 
@@ -261,7 +260,6 @@ void PgRequest::ReadAnswers(bool all) {
 // What this function raises ends the session.
 void PgRequest::ReadAnswer() {
     const auto message = net_.ReadMessage();
-    if (protocol_.HandleUnasked(message)) return;
     const WireReader body(message.Body);
     switch (message.Code) {
         case 'D':
@@ -328,6 +326,7 @@ void PgRequest::ReadAnswer() {
         case 'c':  // and ends
             break;
         default:
+            if (protocol_.HandleUnasked(message)) break;
             throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
     }
 }

@@ -12,6 +12,7 @@
 // What the server said about a text.
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;
+    std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
     std::vector<std::uint32_t> DeclaredTypes;  // the same, as the server is told; 0 leaves the type to it
     TPgSQLItemDescs Columns;                   // empty when it returns no rows
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary

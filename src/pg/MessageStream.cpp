@@ -147,8 +147,7 @@ bool TPgSQLNet::WouldWait() {
     return false;
 }
 
-void TPgSQLNet::Require(std::size_t size) {
-    if (Available() >= size) return;
+void TPgSQLNet::Fill(std::size_t size) {
     if (position_ != 0) {
         std::memmove(buffer_.get(), buffer_.get() + position_, Available());
         end_ -= position_;

@@ -82,7 +82,10 @@ private:
     std::size_t Available() const { return end_ - position_; }
     bool HasMessage() const;
     bool IsInBuffer(const std::byte* at) const { return at >= buffer_.get() && at < buffer_.get() + end_; }
-    void Require(std::size_t size);  // that many bytes in the buffer
+    void Require(std::size_t size) {  // that many bytes in the buffer
+        if (Available() < size) Fill(size);
+    }
+    void Fill(std::size_t size);
     ServerMessage ReadLongMessage(std::size_t size);
     ServerMessage ReadBareError();
     std::size_t Receive(std::span<std::byte> to);

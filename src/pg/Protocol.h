@@ -15,6 +15,7 @@
 #include "runtime/Sync.h"
 #include "runtime/Text.h"
 
+class PgRequest;
 struct TransportPlan;
 
 enum class TSSLMode : std::uint8_t { smDisable, smRequire, smPrefer, smAllow, smVerifyCA, smVerifyFull };

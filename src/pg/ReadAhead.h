@@ -6,7 +6,7 @@
 #include "pg/ExtendedQuery.h"
 
 // The rows of an open portal, read in blocks. While the program works with one block the server already sends the next.
-class TPgSQLReadStream final : private ResultHandler {
+class TPgSQLReadStream final : public ResultHandler {
 public:
     TPgSQLReadStream(TPgSQLProtocol& protocol, std::string portal) : protocol_(protocol), portal_(std::move(portal)) {}
     ~TPgSQLReadStream();  // closes the portal

@@ -46,9 +46,10 @@ void RowReader::OnFields(TPgSQLItemDescs fields) {
 }
 
 void RowReader::Describe(const TPgSQLItemDescs& columns) {
-    storage_ = std::make_shared<RecordStorage>();
+    Renew(storage_);
     told_ = 0;
     decoders_.clear();
+    decoders_.reserve(columns.size());
     newTypeFields_.clear();
     keepsRows_ = false;
     for (const auto& column : columns) {

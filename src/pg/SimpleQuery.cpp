@@ -58,7 +58,7 @@ std::string GetFetchSQL(std::string_view cursor, bool fetchAll, int rows) {
 CommandTag ParseCommandTag(std::string_view tag) {
     CommandTag result;
     result.CommandName = FetchToken(tag, " ");
-    const auto is = [&](std::string_view name) { return EqualsNoCase(result.CommandName, name); };
+    const auto is = [&](std::string_view name) { return result.CommandName == name; };
     if (is("INSERT")) result.LastInsertOID = TryParseDecimal<std::int64_t>(FetchToken(tag, " ")).value_or(0);
     if (is("INSERT") || is("UPDATE") || is("DELETE") || is("MERGE") || is("SELECT") || is("COPY")) {
         result.RowsAffected = TryParseDecimal<std::int64_t>(tag).value_or(0);

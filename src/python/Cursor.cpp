@@ -76,7 +76,7 @@ void ExecuteInTransaction(TPgSQLRecordSet& records, TPgSQLConnection& session, i
 
 }  // namespace
 
-void TPythonPostgreSQLCursor::Run(const std::function<void(TPgSQLCommand&)>& prepare, int iterations) {
+void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations) {
     const bool autocommit = Connection->Autocommit;
     const bool wantsTuples = RowType == rtTuple;
     std::shared_ptr<RowBuilder> early;
@@ -181,7 +181,14 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     });
 }
 
+// The program may have made the cursor an attribute of its connection.
+int Traverse(PyObject* self, visitproc visit, void* arg) {
+    Py_VISIT(Of(self).Connection);
+    return 0;
+}
+
 void Dealloc(PyObject* self) {
+    PyObject_GC_UnTrack(self);
     {
         const SavedPythonError pending;
         ForgetDescription(Of(self));
@@ -450,12 +457,13 @@ PyTypeObject CursorType = {
     .tp_basicsize = sizeof(CursorObject),
     .tp_dealloc = Dealloc,
     .tp_repr = Repr,
-    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
     .tp_doc =
         "The `cursor` class represents a database cursor, which is used to manage\r\n"
         "the context of fetch operations. This class provides methods for executing SQL\r\n"
         "statements and operating rowsets. Cursors are created using the `cursor()`\r\n"
         "connection method.",
+    .tp_traverse = Traverse,
     .tp_iter = PyObject_SelfIter,
     .tp_iternext = IterNext,
     .tp_methods = methods,

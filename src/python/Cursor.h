@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -12,6 +11,7 @@
 #include "python/CursorBind.h"
 #include "python/PyRef.h"
 #include "python/RowBuilder.h"
+#include "runtime/FunctionRef.h"
 
 enum class TPythonCursorState : std::uint8_t {
     psNew,
@@ -54,7 +54,7 @@ private:
     void Reset();
     void Parse(std::string_view text, bool hasValues);
     // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
-    void Run(const std::function<void(TPgSQLCommand&)>& prepare, int iterations);
+    void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations);
 
     std::string text_;                            // the last statement
     bool hasValues_ = false;                      // came with it

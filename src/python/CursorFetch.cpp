@@ -64,9 +64,9 @@ PyObject* Next(PyObject* self, PyObject*) {
 
 PyObject* FetchMany(PyObject* self, PyObject* args) {
     return Guard([&] {
-        const auto cursor = GetCursorToFetch(self);
         int size = 0;
-        if (!PyArg_ParseTuple(args, "|i", &size)) throw PythonError{};
+        if (!PyArg_ParseTuple(args, "|i", &size)) throw PythonError{};  // may run any Python code
+        const auto cursor = GetCursorToFetch(self);
         if (size == 0) {
             int& arraySize = reinterpret_cast<CursorObject*>(self)->ArraySize;
             arraySize = std::max(arraySize, 1);
@@ -85,11 +85,11 @@ PyObject* FetchAll(PyObject* self, PyObject*) {
 
 PyObject* Scroll(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        const auto cursor = GetCursorToFetch(self);
         static const char* names[] = {"value", "mode", nullptr};
         int value;
         const char* mode = "relative";
         if (!PyArg_ParseTupleAndKeywords(args, keywords, "i|s", const_cast<char**>(names), &value, &mode)) throw PythonError{};
+        const auto cursor = GetCursorToFetch(self);
         const bool isAbsolute = EqualsNoCase(mode, "absolute");
         if (!isAbsolute && !EqualsNoCase(mode, "relative")) throw DbApiError("ProgrammingError", "invalid scroll mode");
 

@@ -6,6 +6,7 @@
 
 #include "data/DataTypes.h"
 #include "data/MapRules.h"
+#include "python/Boundary.h"
 #include "python/PyRef.h"
 
 // What a Python value is to the driver.
@@ -54,12 +55,13 @@ public:
     // Calls function(PyObject* key, PyObject* item) for each item in order. The key is nullptr except for those of a dict.
     template <class F> void ForEach(F&& function) const {
         if (kind_ == TPythonType::ptDict) {
-            Py_ssize_t position = 0;
+            Py_ssize_t position = 0, rest = count_;
             PyObject *key, *item;
-            while (PyDict_Next(items_.Get(), &position, &key, &item)) {
+            while (PyDict_Next(items_.Get(), &position, &key, &item) && --rest >= 0) {
                 const PyRef keepKey = PyRef::Borrow(key), keepItem = PyRef::Borrow(item);
                 function(key, item);
             }
+            if (rest != 0) RaisePython(PyExc_RuntimeError, "dictionary changed during iteration");
             return;
         }
         for (Py_ssize_t i = 0; i < count_; ++i) function(static_cast<PyObject*>(nullptr), GetItem(i).Get());

@@ -199,8 +199,6 @@ int GetUtcOffsetSecondsAt(const DateTimeFields& localTime) {
 
 namespace {
 
-char LowerChar(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
-
 bool StartsWithNoCase(std::string_view text, std::string_view prefix) {
     return EqualsNoCase(text.substr(0, prefix.size()), prefix);
 }
@@ -217,7 +215,7 @@ std::size_t HalfDayToken(std::string_view pattern) {
 bool HalfDayFollows(std::string_view pattern) {
     char quote = 0;
     for (std::size_t i = 0; i < pattern.size(); ++i) {
-        const char c = LowerChar(pattern[i]);
+        const char c = LowerAscii(pattern[i]);
         if (quote) {
             if (c == quote) quote = 0;
         } else if (c == '"' || c == '\'') {
@@ -270,7 +268,7 @@ void PatternWriter::Write(std::string_view pattern, bool nested) {
     char lastLetter = 0;
     bool halfDays = false;
     while (!pattern.empty()) {
-        const char c = LowerChar(pattern.front());
+        const char c = LowerAscii(pattern.front());
         std::size_t count = 1;
         if (c == '"' || c == '\'') {
             const std::string_view quoted = pattern.substr(1, pattern.find(c, 1) - 1);
@@ -289,7 +287,7 @@ void PatternWriter::Write(std::string_view pattern, bool nested) {
             out_ += pattern.front();
             lastLetter = c;
         } else {
-            while (count < pattern.size() && LowerChar(pattern[count]) == c) ++count;
+            while (count < pattern.size() && LowerAscii(pattern[count]) == c) ++count;
             if (c == 'h') halfDays = halfDays || HalfDayFollows(pattern.substr(count));
             WriteRun(c, static_cast<int>(std::min<std::size_t>(count, 6)), lastLetter == 'h', halfDays, nested);
             lastLetter = c;
@@ -371,7 +369,7 @@ int CurrentYear() {
 
 DateOrder OrderOf(std::string_view shortDateFormat) {
     for (char c : shortDateFormat) {
-        switch (LowerChar(c)) {
+        switch (LowerAscii(c)) {
             case 'd':
                 return DateOrder::DayMonthYear;
             case 'y':

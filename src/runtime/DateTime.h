@@ -12,8 +12,8 @@ struct DateTimeFields {
     bool operator==(const DateTimeFields&) const = default;
 };
 
-// Days on ONE scale: day 1 is 0001-01-01, as in dtDate and in Python's toordinal(). Gregorian in both directions, any year the
-// server has.
+// Days on ONE scale: day 1 is 0001-01-01, as in dtDate and in Python's toordinal(). Gregorian in both directions, for any year
+// that the server has.
 std::int32_t DayNumber(int year, int month, int day);                                      // the fields must be a real date
 DateTimeFields DateOfDay(std::int32_t dayNumber);                                          // time fields 0
 int DaysInMonth(int year, int month);                                                      // 0 when month is not 1 to 12
@@ -55,10 +55,8 @@ DateTimeFields DecodeDateTime(DateTime value);
 TTimeStamp SplitDateTime(DateTime value);    // ROUNDS to ms, halves away from zero; quotient truncated, remainder without sign
 TTimeStamp SplitMSecs(double milliseconds);  // TRUNCATES a dtDateTime exchange value: day x 86400000 + ms
 double JoinMSecs(TTimeStamp value);
-DateTime TimeStampToDateTime(
-    TTimeStamp value);  // Date < 1 or Time < 0: EConvertError "'%d.%d' is not a valid timestamp" (Date, Time)
+DateTime TimeStampToDateTime(TTimeStamp value);       // a date below 1 or a time below 0: EConvertError
 DateTime AddToDateTime(DateTime value, double days);  // keeps the forward-counting fraction: -1.25 + 0.5 is -1.75
-inline constexpr DateTime MinDateTime{-693593.99999999}, MaxDateTime{2958465.99999999};
 
 int GetUtcOffsetSeconds();  // east positive; ONE value for the process, read on first use: the local offset
 int GetUtcOffsetSecondsAt(const DateTimeFields& localTime);  // the offset on that date, summer time included: for naive values
@@ -97,6 +95,6 @@ struct DateTimeSyntax {
     std::optional<int> (*ZoneByName)(std::string_view name) = nullptr;  // seconds east
 };
 // They take from the front of `text` what they read. On false, `text` stands where reading stopped and `out` keeps what was read.
-bool ScanDate(std::string_view& text, const DateTimeSyntax& syntax,
-              DateTimeFields& out);  // a middle part that is no number: EConvertError
+// A middle part of a date that is no number raises EConvertError.
+bool ScanDate(std::string_view& text, const DateTimeSyntax& syntax, DateTimeFields& out);
 bool ScanTime(std::string_view& text, const DateTimeSyntax& syntax, DateTimeFields& out, std::optional<int>& zoneSeconds);

@@ -2,7 +2,6 @@
 
 #include <iconv.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <map>
 #include <memory>
@@ -100,10 +99,6 @@ std::string_view FirstCharacter(std::string_view text) {
     std::size_t size = 1;
     while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size;
     return text.substr(0, size);
-}
-
-bool IsAscii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -24,11 +25,10 @@ constinit const LexemTable BaseKeywords = baseKeywords;
 constinit const LexerConfig BaseLexer{.Symbols = baseSymbols, .Keywords = baseKeywords, .Classes = MakeCharClasses("\"'")};
 
 const LexemEntry* LexemTable::Find(std::string_view text) const {
-    const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
     for (std::size_t slot = Slot(text); slots_[slot] != 0; slot = (slot + 1) % slots_.size()) {
         const LexemEntry& entry = entries_[slots_[slot] - 1];
         if (std::equal(text.begin(), text.end(), entry.Text.begin(), entry.Text.end(),
-                       [&](char a, char b) { return upper(a) == b; })) {
+                       [&](char a, char b) { return UpperAscii(a) == b; })) {
             return &entry;
         }
     }

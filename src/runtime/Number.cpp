@@ -80,6 +80,28 @@ template <std::floating_point T> T OutOfRangeValue(std::string_view text) {
     throw EConvertError(std::string("\"").append(text).append("\" ").append(problem));
 }
 
+// Writes the number d.ddd * 10^exponent, given by its digits, and returns the end.
+char* WriteDigits(char* to, const char* first, const char* last, int exponent) {
+    if (exponent < -5 || exponent > 14) {
+        *to++ = *first++;
+        if (first < last) *to++ = '.';
+        to = std::copy(first, last, to);
+        *to++ = 'E';
+        return std::to_chars(to, to + 8, exponent).ptr;
+    }
+    if (exponent < 0) {
+        *to++ = '0';
+        *to++ = '.';
+        return std::copy(first, last, std::fill_n(to, -exponent - 1, '0'));
+    }
+    const auto count = last - first;
+    const auto whole = exponent + 1;
+    if (count <= whole) return std::fill_n(std::copy(first, last, to), whole - count, '0');
+    to = std::copy_n(first, whole, to);
+    *to++ = '.';
+    return std::copy(first + whole, last, to);
+}
+
 }  // namespace
 
 std::optional<std::int64_t> TryParseInt64(std::string_view text) {
@@ -163,33 +185,10 @@ template <std::floating_point T> std::string FloatToText(T value, int digits) {
     if (text[1] == '.') *++first = text[0];
     char* last = exponentAt;
     while (last - first > 1 && last[-1] == '0') --last;
-    const int count = static_cast<int>(last - first);
 
-    char result[48];
-    char* to = result;
-    if (std::signbit(value)) *to++ = '-';
-    if (exponent < -5 || exponent > 14) {
-        *to++ = *first++;
-        if (first < last) *to++ = '.';
-        to = std::copy(first, last, to);
-        *to++ = 'E';
-        to = std::to_chars(to, std::end(result), exponent).ptr;
-    } else if (exponent < 0) {
-        *to++ = '0';
-        *to++ = '.';
-        to = std::fill_n(to, -exponent - 1, '0');
-        to = std::copy(first, last, to);
-    } else {
-        const int whole = exponent + 1;
-        to = std::copy_n(first, std::min(whole, count), to);
-        if (count > whole) {
-            *to++ = '.';
-            to = std::copy(first + whole, last, to);
-        } else {
-            to = std::fill_n(to, whole - count, '0');
-        }
-    }
-    return std::string(result, to);
+    char result[48] = "-";
+    char* const unsignedPart = result + std::signbit(value);
+    return std::string(result, WriteDigits(unsignedPart, first, last, exponent));
 }
 template std::string FloatToText<float>(float, int);
 template std::string FloatToText<double>(double, int);

@@ -42,8 +42,8 @@ template <std::integral T> std::optional<T> TryParseDecimal(std::string_view tex
 }
 
 // The one text form of floats: plain from 0.00001 up to 15 digits before the point, else 1E15, 1.5E-6; no trailing zeros.
-// digits 0: the fewest that read back equal, for everything sent to the server. NaN, Infinity, -Infinity as the server spells
-// them.
+// digits 0: the fewest that read back equal, for everything sent to the server.
+// NaN, Infinity and -Infinity are spelt as the server does.
 template <std::floating_point T> std::string FloatToText(T value, int digits = std::is_same_v<T, float> ? 0 : 15);
 
 // ERangeError instead of cut bits.
@@ -71,8 +71,8 @@ struct TBcd {
     std::array<std::uint8_t, 32> Fraction{};
 };
 static_assert(sizeof(TBcd) == 34);
-bool TryTextToBcd(std::string_view text,
-                  TBcd& out);                  // first 255 characters, exponent allowed; keeps written places (1.230 has 3)
+// Of the first 255 characters; an exponent is allowed. Keeps the places as written: 1.230 has 3.
+bool TryTextToBcd(std::string_view text, TBcd& out);
 std::string BcdToText(const TBcd& value);      // no leading or trailing zeros; 0 is "0"
 int CompareBcd(const TBcd& a, const TBcd& b);  // by value: 1.20 equals 1.2
 int BcdSignificantDigits(const TBcd& value);   // first to last non-zero digit: 1000 has 1, 0 has 0

@@ -30,9 +30,6 @@ std::uint64_t UpperWord(std::uint64_t word) {
     return word - (letters >> 2);
 }
 
-constexpr char UpperChar(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
-constexpr char LowerChar(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
-
 int Sign(std::strong_ordering order) { return order < 0 ? -1 : order > 0 ? 1 : 0; }
 
 // The length of the ASCII text at the front, in whole words and then bytes.
@@ -42,8 +39,6 @@ std::size_t AsciiLength(std::string_view text) {
     while (length < text.size() && static_cast<signed char>(text[length]) >= 0) ++length;
     return length;
 }
-
-bool IsAscii(std::string_view text) { return AsciiLength(text) == text.size(); }
 
 constexpr bool IsContinuation(char c) { return (c & 0xC0) == 0x80; }
 constexpr bool IsHighSurrogate(char32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
@@ -101,7 +96,7 @@ std::string MapCharacters(std::string_view text, wint_t (*map)(wint_t, locale_t)
         if (value == BadSequence || (value >= 0x80 && !rules)) {
             mapped.append(before.substr(0, before.size() - text.size()));
         } else if (value < 0x80) {
-            mapped += static_cast<char>(map == towupper_l ? UpperChar(value) : LowerChar(value));
+            mapped += static_cast<char>(map == towupper_l ? UpperAscii(value) : LowerAscii(value));
         } else {
             char bytes[4];
             mapped.append(bytes, PutCharacter(bytes, map(value, rules)));
@@ -144,21 +139,23 @@ int CompareNoCase(std::string_view a, std::string_view b) {
         if (upperA != upperB) return __builtin_bswap64(upperA) < __builtin_bswap64(upperB) ? -1 : 1;
     }
     for (; at < common; ++at) {
-        const auto upperA = static_cast<unsigned char>(UpperChar(a[at])), upperB = static_cast<unsigned char>(UpperChar(b[at]));
+        const auto upperA = static_cast<unsigned char>(UpperAscii(a[at])), upperB = static_cast<unsigned char>(UpperAscii(b[at]));
         if (upperA != upperB) return upperA < upperB ? -1 : 1;
     }
     return Sign(a.size() <=> b.size());
 }
 
+bool IsAscii(std::string_view text) { return AsciiLength(text) == text.size(); }
+
 std::string UpperAscii(std::string_view text) {
     std::string upper(text);
-    for (char& c : upper) c = UpperChar(c);
+    for (char& c : upper) c = UpperAscii(c);
     return upper;
 }
 
 std::string LowerAscii(std::string_view text) {
     std::string lower(text);
-    for (char& c : lower) c = LowerChar(c);
+    for (char& c : lower) c = LowerAscii(c);
     return lower;
 }
 
@@ -257,6 +254,18 @@ std::vector<std::string_view> SplitText(std::string_view text, std::string_view 
     }
     pieces.push_back(text.substr(start));
     return pieces;
+}
+
+std::string Enclose(std::string_view text, char quote) {
+    std::string result;
+    result.reserve(text.size() + 2);
+    result += quote;
+    for (char c : text) {
+        if (c == quote) result += quote;
+        result += c;
+    }
+    result += quote;
+    return result;
 }
 
 const std::string* FindValue(const NameValues& list, std::string_view name) {

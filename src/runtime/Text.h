@@ -18,6 +18,9 @@ struct LessNoCase {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
 };
+bool IsAscii(std::string_view text);
+constexpr char UpperAscii(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
+constexpr char LowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 std::string UpperAscii(std::string_view text);
 std::string LowerAscii(std::string_view text);
 
@@ -40,6 +43,9 @@ std::u16string_view CutText(std::u16string_view text, std::size_t maxUnits);
 std::string_view FetchToken(std::string_view& text, std::string_view delimiter);
 // Splits at any of the characters. Keeps empty pieces; an empty text gives none.
 std::vector<std::string_view> SplitText(std::string_view text, std::string_view delimiters);
+
+// The text in quotes, with those inside it doubled.
+std::string Enclose(std::string_view text, char quote);
 
 // Pairs in order, duplicates allowed: headers, restrictions, cookies.
 using NameValues = std::vector<std::pair<std::string, std::string>>;

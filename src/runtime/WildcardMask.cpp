@@ -5,14 +5,13 @@
 #include <string>
 
 #include "runtime/Error.h"
+#include "runtime/Text.h"
 
 namespace {
 
 constexpr int MaxStars = 30;
 
-unsigned char Upper(char character) {
-    return static_cast<unsigned char>(character >= 'a' && character <= 'z' ? character - 'a' + 'A' : character);
-}
+unsigned char Upper(char character) { return static_cast<unsigned char>(UpperAscii(character)); }
 
 // Reads a pattern from the front.
 class MaskReader {

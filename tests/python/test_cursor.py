@@ -1,5 +1,7 @@
 import datetime
+import gc
 import unittest
+import weakref
 
 import postgresql
 from database import DatabaseTest, create_table, psql
@@ -204,6 +206,37 @@ class DescriptionTest(DatabaseTest):
                 self.cursor.execute(*arguments)
         with self.assertRaisesRegex(postgresql.ProgrammingError, "^cannot execute a cursor with an empty query$"):
             self.cursor.executemany("", [])
+
+    def test_arguments_that_use_the_cursor(self):
+        class Number:
+            def __index__(self):
+                cursor.execute("SET application_name = 'x'")
+                return 1
+
+        class Zone(datetime.tzinfo):
+            def utcoffset(self, _):
+                rows.update(dict.fromkeys(range(1000, 4000), (1,)))
+                return datetime.timedelta()
+
+        cursor = self.cursor
+        for use in cursor.fetchmany, cursor.scroll:
+            cursor.execute("SELECT 1")
+            with self.assertRaisesRegex(postgresql.ProgrammingError, "does not return rows"):
+                use(Number())
+        rows = dict.fromkeys(range(1000), (datetime.datetime(2020, 1, 1, tzinfo=Zone()),))
+        with self.assertRaisesRegex(RuntimeError, "changed during iteration"):
+            cursor.executemany("SELECT CAST(:a AS text)", rows)
+        self.assertEqual(self.fetch("SELECT 42"), 42)
+
+    def test_a_cursor_that_its_connection_owns(self):
+        class Connection(type(self.connection)):
+            pass
+
+        connection = Connection(self.connection.connectstring)
+        connection.own_cursor = connection.cursor()
+        connection = weakref.ref(connection)
+        gc.collect()
+        self.assertIsNone(connection())
 
 
 class ReturningTest(DatabaseTest):

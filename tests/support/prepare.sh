@@ -28,13 +28,13 @@ install_packages() {
     return $status
 }
 
-# build FOLDER TARGET CMAKE_ARGUMENT...: shows its progress the first time, then only what goes wrong.
+# build FOLDER TARGET CMAKE_ARGUMENT...: configures and builds; says nothing when there is nothing to do.
 build() {
     local folder=$1 target=$2
     local done=$folder/built-$target
     shift 2
     if [[ -f $done && $(<"$done") == "$*" ]]; then
-        ninja --quiet -C "$folder" "$target" | grep -v 'no work to do' >&2
+        ninja -C "$folder" "$target" | grep --line-buffered -v -e '^ninja: [En]' -e 'Re-checking globbed' >&2
         return "${PIPESTATUS[0]}"
     fi
     cmake -S "$root" -B "$folder" -G Ninja -DPython3_EXECUTABLE=$python "$@" >&2 &&

@@ -81,6 +81,8 @@ TEST_F(ConnectionStringTest, RefusesTheWholeTextAndKeepsTheSettings) {
         {"Port=1;=5", "Connection parameter name missing"},
         {"port=1;PORT=2", "Connection parameter can't be added twice: PORT"},
         {"Port=1;Foo=1", "Connection parameter name is unknown: Foo"},
+        {"postgresql://me:secret@here/db?a=b", "Connection parameter name is unknown: postgresql"},
+        {"Server=here password = secret", "Connection parameters must be separated by semicolons"},
         {"Password='a;b'", "Connection parameter name is unknown: b'"},
         {"Port=abc", "Invalid connection parameter or value:\r\n  Port=abc\r\n\"abc\" is an invalid integer"},
         {"Fast=yes", "Invalid connection parameter or value:\r\n  Fast=yes\r\n\"yes\" is not a valid boolean."},

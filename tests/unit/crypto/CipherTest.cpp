@@ -1,5 +1,6 @@
 #include "Reference.h"
 #include "crypto/Aes.h"
+#include "crypto/BigInteger.h"
 #include "crypto/Blowfish.h"
 #include "crypto/Cast128.h"
 #include "crypto/ChaCha20Poly1305.h"
@@ -194,6 +195,40 @@ TEST(Cipher, AForgedMessageIsRefusedAndStaysEncrypted) {
     TCipher_Chacha20Poly1305 chaCha;
     check(aes);
     check(chaCha);
+}
+
+// Against the definition, with bytes of all ones and zeros: random ones hardly ever reach the last carries.
+TEST(Poly1305, CarriesWhereItMust) {
+    const TBigInteger prime = (TBigInteger(1) << 130) - 5;
+    const auto number = [](Bytes littleEndian) {
+        std::ranges::reverse(littleEndian);
+        return TBigInteger(littleEndian);
+    };
+    for (int message = 0; message < 3000; ++message) {
+        Bytes bytes = RandomBytes(32 + 3 * 16);
+        for (std::byte& byte : bytes)
+            byte = byte < std::byte{0x70} ? std::byte{0} : byte < std::byte{0xF0} ? std::byte{0xFF} : byte;
+        if (message % 2 == 0) std::fill_n(bytes.begin(), 16, std::byte{0});
+        bytes[0] |= std::byte{1};
+        const std::span<const std::byte> key = std::span(bytes).first(32), data = std::span(bytes).subspan(32);
+
+        Poly1305 poly;
+        poly.Start(key.first<32>());
+        poly.Absorb(data, Poly1305::LastBlock::Close);
+        Bytes tag(16);
+        poly.Finish(tag.data());
+
+        Bytes factor(key.begin(), key.begin() + 16);
+        for (const int i : {3, 7, 11, 15}) factor[i] &= std::byte{0x0F};
+        for (const int i : {4, 8, 12}) factor[i] &= std::byte{0xFC};
+        TBigInteger sum = 0;
+        for (std::size_t at = 0; at < data.size(); at += 16) {
+            const TBigInteger block = number({data.begin() + at, data.begin() + at + 16}) + (TBigInteger(1) << 128);
+            sum = TBigInteger::Modulo((sum + block) * number(factor), prime);
+        }
+        sum = TBigInteger::Modulo(sum + number({key.begin() + 16, key.end()}), TBigInteger(1) << 128);
+        ASSERT_EQ(number(tag), sum) << BytesToHex(bytes);
+    }
 }
 
 // SSH counts the nonce up after each packet.

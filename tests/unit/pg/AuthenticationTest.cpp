@@ -36,25 +36,16 @@ TEST(UnixCrypt, AgreesWithTheSystem) {
     }
 }
 
-class LoginTest : public ServerTest {
-protected:
-    // The server has rows for these users in pg_hba.conf, each with the method of its name.
-    static bool HasRule(TPgSQLProtocol& admin, const std::string& user) {
-        return QueryValue(admin, "SELECT count(*) FROM pg_hba_file_rules WHERE '" + user + "' = ANY (user_name)") != "0";
-    }
-};
+using LoginTest = ServerTest;
 
+// The test server has a role for each way to log in.
 TEST_F(LoginTest, PasswordMethods) {
     const auto admin = Connect();
-    int tried = 0;
     for (const std::string method : {"password", "md5", "scram"}) {
         const auto user = "login_" + method;
-        if (!HasRule(*admin, user)) continue;
-        ++tried;
         const std::string encryption = method == "md5" ? "md5" : "scram-sha-256";
-        QueryText(*admin, "DROP ROLE IF EXISTS " + user);
         QueryText(*admin, "SET password_encryption = '" + encryption + "'");
-        QueryText(*admin, "CREATE ROLE " + user + " LOGIN PASSWORD 'pässwörd '");
+        QueryText(*admin, "ALTER ROLE " + user + " PASSWORD 'pässwörd '");
 
         auto login = Login();
         login.User = user;
@@ -72,9 +63,8 @@ TEST_F(LoginTest, PasswordMethods) {
         protocol.Connect(Plan(), login);
         EXPECT_EQ(QueryValue(protocol, "SELECT 42"), "42") << "after failed logins";
         protocol.Terminate();
-        QueryText(*admin, "DROP ROLE " + user);
+        QueryText(*admin, "ALTER ROLE " + user + " PASSWORD 'login password'");
     }
-    if (tried == 0) GTEST_SKIP() << "no rules for login_password, login_md5, login_scram in pg_hba.conf";
 }
 
 TEST_F(LoginTest, ErrorsBeforeTheSessionExists) {

@@ -328,7 +328,7 @@ TEST(RowReaderTest, SurvivesDamagedRows) {
     }
     StoreBE<std::int32_t>(row.Data().data() + 1, static_cast<std::int32_t>(row.Size() - 1));
 
-    std::shared_ptr<RecordStorage> storage;
+    auto storage = std::make_shared<RecordStorage>();
     const std::atomic<bool> canceled = false;
     RowReader reader(connection, {}, storage, canceled);
     std::mt19937 random(1);
@@ -382,6 +382,40 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
             }
             const char* collation = std::string_view(type) == "text" ? " COLLATE \"C\"" : "";
             EXPECT_EQ(order, Run("SELECT number" + source + " ORDER BY v" + collation + " DESC")) << type << asObjects;
+        }
+    }
+}
+
+TEST_F(RecordSetTest, FiltersLikeTheServer) {
+    Run("CREATE TEMP TABLE items AS SELECT i, i::numeric / 8 AS n, i * 0.5::float8 AS f, 'name ' || i AS t, "
+        "date '2020-01-01' + i AS d, timestamp '2020-01-01 12:00:00.5' + i * interval '7 hours' AS ts, i % 2 = 0 AS b, "
+        "lpad(to_hex(i), 32, '0')::uuid AS u, i * 3000000000 AS big FROM generate_series(1, 100) i");
+    Run("INSERT INTO items (i) VALUES (101)");
+    const char* filters[] = {"i > 50 AND i <= 60",
+                             "i NOT BETWEEN 5 AND 95",
+                             "n > 10.5",
+                             "n * 8 = 33",
+                             "f >= 12.5 OR f < 1",
+                             "t LIKE '%_5'",
+                             "t IS NULL",
+                             "UPPER(t) = 'NAME 8'",
+                             "d > '2020-03-01' AND d < '2020-03-05'",
+                             "d IN ('2020-02-01', '2020-02-03')",
+                             "ts = '2020-01-01 19:00:00.5'",
+                             "b AND i < 10",
+                             "u = '00000000-0000-0000-0000-00000000000A'",
+                             "u IN ('{00000000-0000-0000-0000-00000000000a}', '00000000-0000-0000-0000-00000000000B')",
+                             "big = 9000000000"};
+    for (const bool asObjects : {false, true}) {
+        connection.TypeOptions().PgDateTimeObjects = connection.TypeOptions().PgNumericObjects = asObjects;
+        for (const std::string filter : filters) {
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT * FROM items ORDER BY i");
+            rows.SetFilterText(filter, {.ExactMatch = true});
+            rows.Open();
+            std::string numbers;
+            while (const auto* record = rows.GetNextRecord()) numbers += std::to_string(record->Cells()[0].Integer) + ";";
+            EXPECT_EQ(numbers, Run("SELECT i FROM items WHERE " + filter + " ORDER BY i")) << filter << asObjects;
         }
     }
 }
