@@ -135,7 +135,8 @@ def main():
     print("%-16s" % "ms" + "".join("%20s" % name for name in names))
     for name, work in WORK.items():
         best = measure(work, drivers)
-        print("%-16s" % name + "".join("%12.1f (%.2f) " % (1000 * value, value / best[0]) for value in best), flush=True)
+        print("%-16s" % name + "".join(
+            "%20s" % ("%.1f (%.2f)" % (1000 * value, value / best[0])) for value in best), flush=True)
 
 
 if __name__ == "__main__":

@@ -12,7 +12,7 @@ template <class R, class... Args> class FunctionRef<R(Args...)> {
 public:
     template <class F>
     requires(!std::is_same_v<std::remove_cvref_t<F>, FunctionRef> && std::is_invocable_r_v<R, F&, Args...>)
-    FunctionRef(F&& function)
+        FunctionRef(F&& function)
         : function_(std::addressof(function)), call_([](const void* known, Args... args) -> R {
               auto& called = *static_cast<std::remove_reference_t<F>*>(const_cast<void*>(known));
               return called(std::forward<Args>(args)...);

@@ -22,13 +22,12 @@ import time
 BUILD = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "build")
 
 LOGIN_PASSWORD = "login password"
-LOGINS = ("login_trust", "trust_login", "login_password", "login_md5", "login_scram", "login_tls", "login_clear")
+LOGINS = ("login_trust", "login_password", "login_md5", "login_scram", "login_tls", "login_clear")
 
 ACCESS = """
 hostssl   all login_clear    all reject
 hostnossl all login_tls      all reject
 host      all login_trust    all trust
-host      all trust_login    all trust
 host      all login_password all password
 host      all login_md5      all md5
 host      all login_scram    all scram-sha-256

@@ -92,7 +92,7 @@ TEST_F(ConnectionTest, SettingsReachTheServer) {
         {"Schema=a, \"B's \\ c\", Pg_Temp", "SHOW search_path", "a,\"B's \\ c\",pg_temp"},
         {"Host=::1;IP Version=ivIPv6", "SELECT family(inet_client_addr())", "6"},
         {"Host=localhost", "SELECT family(inet_client_addr())", "4"},
-        {"User=trust_login;Password=", "SELECT current_user", "trust_login"},
+        {"User=login_trust;Password=", "SELECT current_user", "login_trust"},
     };
     for (const auto& [keys, question, answer] : cases) {
         TPgSQLConnection one;
