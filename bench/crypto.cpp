@@ -77,8 +77,10 @@ double TimeOf(const std::function<void()>& work) {
 }
 
 void CompareTime(const char* name, double theirsPerSecond, const std::function<void()>& work) {
-    const double theirs = theirsPerSecond > 0 ? 1e6 / theirsPerSecond : 0, ours = TimeOf(work);
-    std::printf("%-24s %8.1f %8.1f %8.2f\n", name, ours, theirs, theirs > 0 ? ours / theirs : 0);
+    const double ours = TimeOf(work);
+    std::printf("%-24s %8.1f", name, ours);
+    if (theirsPerSecond > 0) std::printf(" %8.1f %8.2f", 1e6 / theirsPerSecond, ours * theirsPerSecond / 1e6);
+    std::printf("\n");
 }
 
 void CompareCurve(const char* name, const TQsCustomECCryptography& curve, const std::string& exchange,
