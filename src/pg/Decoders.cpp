@@ -414,8 +414,7 @@ template <TDataType Type> std::string_view TextShape(std::string_view value, con
 // Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them
 
 std::string_view GeometryText(const TPgGisBaseGeom& geometry, const DecodeContext& context) {
-    constexpr int allDigits = 0;
-    return context.Memory.Copy(WriteWkt(geometry, allDigits));
+    return context.Memory.Copy(WriteServerWkt(geometry));
 }
 std::string_view BinaryGeometry(std::string_view value, const DecodeContext& context) {
     return GeometryText(ReadEwkb(AsBytes(value)), context);

@@ -150,7 +150,7 @@ private:
 
 class WktWriter {
 public:
-    explicit WktWriter(int digits) : digits_(digits) {}
+    explicit WktWriter(bool likeServer) : likeServer_(likeServer) {}
 
     std::string Text;
 
@@ -158,8 +158,9 @@ public:
         const GeometryKindInfo* info = FindGeometryKind(static_cast<std::uint32_t>(geometry.Kind));
         if (!info) RaiseInvalidGeometryType();
         Text += info->Keyword;
-        if (geometry.ShowsZ && geometry.Dimension != XY && geometry.Dimension != XYM) Text += 'Z';
-        if (geometry.Dimension == XYM || (geometry.ShowsZ && geometry.Dimension == XYZM)) Text += 'M';
+        const bool showsZ = geometry.ShowsZ && !likeServer_;
+        if (showsZ && geometry.Dimension != XY && geometry.Dimension != XYM) Text += 'Z';
+        if (geometry.Dimension == XYM || (showsZ && geometry.Dimension == XYZM)) Text += 'M';
         if (geometry.IsEmpty()) Text += ' ';
         WriteBody(geometry, *info);
     }
@@ -174,7 +175,9 @@ private:
         WriteOrdinates(geometry);
         for (const TPgGisBaseGeom& item : geometry.Items) {
             if (&item != geometry.Items.data()) Text += ',';
-            if (item.Kind == info.PlainItem) {
+            if (likeServer_ && info.PlainItem == GeometryKind::Point && !item.IsEmpty()) {
+                WriteOrdinates(item);
+            } else if (item.Kind == info.PlainItem) {
                 WriteBody(item, *FindGeometryKind(static_cast<std::uint32_t>(item.Kind)));
             } else {
                 WriteGeometry(item);
@@ -187,20 +190,22 @@ private:
         const std::size_t size = GetOrdinateCount(geometry.Dimension);
         for (std::size_t i = 0; i < geometry.Ordinates.size(); ++i) {
             if (i != 0) Text += i % size == 0 ? ',' : ' ';
-            Text += FloatToText(geometry.Ordinates[i], digits_);
+            Text += FloatToText(geometry.Ordinates[i], likeServer_ ? 0 : 15);
         }
     }
 
-    const int digits_;
+    const bool likeServer_;
 };
 
-}  // namespace
-
-TPgGisBaseGeom ReadWkt(std::string_view text) { return WktReader(text).Read(); }
-
-std::string WriteWkt(const TPgGisBaseGeom& geometry, int digits) {
-    WktWriter writer(digits);
+std::string Write(const TPgGisBaseGeom& geometry, bool likeServer) {
+    WktWriter writer(likeServer);
     if (geometry.SRID != 0) writer.Text = "SRID=" + std::to_string(geometry.SRID) + ";";
     writer.WriteGeometry(geometry);
     return std::move(writer.Text);
 }
+
+}  // namespace
+
+TPgGisBaseGeom ReadWkt(std::string_view text) { return WktReader(text).Read(); }
+std::string WriteWkt(const TPgGisBaseGeom& geometry) { return Write(geometry, false); }
+std::string WriteServerWkt(const TPgGisBaseGeom& geometry) { return Write(geometry, true); }

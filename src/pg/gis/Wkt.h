@@ -10,5 +10,7 @@
 // Reads every form that the server reads. Raises also when the geometry cannot be: see CheckGeometry.
 TPgGisBaseGeom ReadWkt(std::string_view text);
 
-// `digits` significant ones for each ordinate; 0 for the fewest that read back equal.
-std::string WriteWkt(const TPgGisBaseGeom& geometry, int digits = 15);
+// POINTZ(1 2 3), MULTIPOINT((1 2),(3 4)), with 15 digits.
+std::string WriteWkt(const TPgGisBaseGeom& geometry);
+// As the server's ST_AsEWKT spells it, POINT(1 2 3), MULTIPOINT(1 2,3 4), but without losing a digit.
+std::string WriteServerWkt(const TPgGisBaseGeom& geometry);

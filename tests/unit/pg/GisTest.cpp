@@ -77,24 +77,6 @@ std::vector<std::string> AllGeometries() {
     return texts;
 }
 
-// The driver says POINTZ, and puts the points of a multipoint in brackets. The server reads both and writes neither.
-std::string AsServerWrites(std::string text) {
-    for (const std::string_view keyword : {"POINTZM", "POINTZ"}) {
-        for (std::size_t at = 0; (at = text.find(keyword, at)) != std::string::npos; ++at)
-            text.replace(at, keyword.size(), "POINT");
-    }
-    for (std::size_t at = 0; (at = text.find("MULTIPOINT", at)) != std::string::npos; ++at) {
-        const std::size_t open = text.find_first_of(" (", at), end = text.find("))", at);
-        if (text[open] != '(' || end == std::string::npos) continue;
-        std::string points;
-        for (char c : text.substr(open, end - open)) {
-            if (c != '(' && c != ')') points += c;
-        }
-        text.replace(open, end + 2 - open, "(" + points + ")");
-    }
-    return text;
-}
-
 class GisServerTest : public StatementTest {
 protected:
     void SetUp() override {
@@ -115,7 +97,7 @@ TEST_F(GisServerTest, AgreesWithTheServer) {
 
         const TPgGisGeometry fromHex(hex), fromText(text), fromServerText(serverText);
         EXPECT_EQ(fromHex.GetAsHex(), hex);
-        EXPECT_EQ(AsServerWrites(fromHex.GetAsString()), serverText);
+        EXPECT_EQ(WriteServerWkt(fromHex.Geometry()), serverText);
         EXPECT_EQ(fromText.GetAsHex(), hex);
         EXPECT_EQ(WriteWkt(fromServerText.Geometry()), WriteWkt(ReadWkt(fromServerText.GetAsString())));
         // Neither text tells the dimension of what is empty.
