@@ -28,18 +28,23 @@ double SecondsOf(const std::function<void()>& work) {
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// The best of ten short rounds: what else the machine does only makes them longer.
-double Speed(const std::function<void(std::span<std::byte>)>& process) {
-    Bytes piece(PieceSize);
-    const int count = static_cast<int>(0.05 / std::max(SecondsOf([&] { process(piece); }), 1e-6)) + 1;
-    double best = 0;
+// Microseconds: the best of ten short rounds, because what else the machine does only makes them longer.
+double TimeOf(const std::function<void()>& work) {
+    const int count = static_cast<int>(0.03 / std::max(SecondsOf(work), 1e-6)) + 1;
+    double best = 1e9;
     for (int round = 0; round < 10; ++round) {
         const double seconds = SecondsOf([&] {
-            for (int i = 0; i < count; ++i) process(piece);
+            for (int i = 0; i < count; ++i) work();
         });
-        best = std::max(best, static_cast<double>(count) * PieceSize / seconds / 1e6);
+        best = std::min(best, seconds / count * 1e6);
     }
     return best;
+}
+
+// MB/s, which are bytes a microsecond.
+double Speed(const std::function<void(std::span<std::byte>)>& process) {
+    Bytes piece(PieceSize);
+    return PieceSize / TimeOf([&] { process(piece); });
 }
 
 // The last numbers of what the program prints; 0 when there are none.
@@ -61,19 +66,6 @@ std::vector<double> OpenSslSpeed(const std::string& arguments, std::size_t count
 void Compare(const char* name, const std::string& openSslArguments, const std::function<void(std::span<std::byte>)>& process) {
     const double theirs = OpenSslSpeed("-bytes 16384 " + openSslArguments, 1)[0] / 1000, ours = Speed(process);
     std::printf("%-24s %8.0f %8.0f %8.2f\n", name, ours, theirs, theirs > 0 ? ours / theirs : 0);
-}
-
-// Microseconds, the best of ten rounds.
-double TimeOf(const std::function<void()>& work) {
-    const int count = static_cast<int>(0.03 / std::max(SecondsOf(work), 1e-6)) + 1;
-    double best = 1e9;
-    for (int round = 0; round < 10; ++round) {
-        const double seconds = SecondsOf([&] {
-            for (int i = 0; i < count; ++i) work();
-        });
-        best = std::min(best, seconds / count * 1e6);
-    }
-    return best;
 }
 
 void CompareTime(const char* name, double theirsPerSecond, const std::function<void()>& work) {

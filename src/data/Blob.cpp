@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/ConvertCopy.h"
 #include "runtime/Text.h"
 
 std::size_t TBlob::Read(std::size_t position, std::span<std::byte> to) {
@@ -44,10 +45,7 @@ void TBlob::SetAsBytes(std::span<const std::byte> bytes) {
 
 std::string TBlob::GetAsString() {
     const Bytes bytes = GetAsBytes();
-    if (!isUnicode_) return std::string(AsText(bytes));
-    std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
-    return EncodeUtf8(text);
+    return isUnicode_ ? EncodeUtf8(WideTextOf(AsText(bytes))) : std::string(AsText(bytes));
 }
 
 void TBlob::SetAsString(std::string_view text) {

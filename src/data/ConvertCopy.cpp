@@ -43,6 +43,22 @@ void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view by
 
 }  // namespace
 
+std::u16string WideTextOf(std::string_view units) {
+    std::u16string text(units.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
+    return text;
+}
+
+std::string_view CutToCharacters(std::string_view text, int count) {
+    if (text.size() <= static_cast<std::size_t>(count)) return text;
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) {
+        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
+        if (startsCharacter && count-- == 0) break;
+    }
+    return text.substr(0, end);
+}
+
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
     std::string_view bytes;
     if (type == dtVarBytes) {
@@ -60,9 +76,7 @@ std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
 std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory) {
     const auto bytes = LoadBytes(info, type);
     if (!IsWideText(type)) return bytes;
-    std::u16string units(bytes.size() / sizeof(char16_t), u'\0');
-    std::memcpy(units.data(), bytes.data(), units.size() * sizeof(char16_t));
-    return memory = EncodeUtf8(units);
+    return memory = EncodeUtf8(WideTextOf(bytes));
 }
 
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {

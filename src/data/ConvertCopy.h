@@ -20,6 +20,11 @@ constexpr bool IsStringType(TDataType type) { return type >= dtString && type <=
 constexpr bool IsMemoType(TDataType type) { return type == dtMemo || type == dtWideMemo; }
 constexpr bool IsTextType(TDataType type) { return IsStringType(type) || IsMemoType(type); }
 
+// UTF-16 units that lie somewhere in memory.
+std::u16string WideTextOf(std::string_view units);
+// The first characters of a text in UTF-8.
+std::string_view CutToCharacters(std::string_view text, int count);
+
 // The stored bytes from SourceOffset on.
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);
 // A text in UTF-8; `memory` holds it when it has to be converted.

@@ -116,8 +116,7 @@ int CompareNumbers(const Cell& a, TDataType aType, const Cell& b, TDataType bTyp
 TSQLTimeStamp UtcOf(const Cell& cell, TDataType type) {
     const TSQLTimeStamp stamp = UnpackTimeStamp(cell.Integer);
     if (type == dtSQLTimeStamp) return stamp;
-    const auto minutes = static_cast<std::int32_t>(cell.Length);
-    return ToUtc({stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(minutes % 60)});
+    return ToUtc(WithZone(stamp, static_cast<std::int32_t>(cell.Length)));
 }
 
 // Fixed-length bytes may have been filled up with zeros.

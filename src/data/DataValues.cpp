@@ -5,6 +5,7 @@
 #include "data/Condition.h"
 #include "data/ConvertCopy.h"
 #include "data/Data.h"
+#include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -18,12 +19,6 @@ constexpr std::size_t ExtendedSize = 10;
 Bytes BytesOf(std::string_view text) {
     const auto bytes = AsBytes(text);
     return {bytes.begin(), bytes.end()};
-}
-
-std::u16string WideTextOf(std::string_view units) {
-    std::u16string text(units.size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
-    return text;
 }
 
 template <class T> T ValueOf(std::string_view bytes) {
@@ -149,15 +144,7 @@ double FloatOf(const Variant& value, int scale) {
 }
 
 // Its first characters, or all of them when length is 0.
-std::string_view CutToLength(std::string_view text, int length) {
-    if (length <= 0 || text.size() <= static_cast<std::size_t>(length)) return text;
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) {
-        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
-        if (startsCharacter && length-- == 0) break;
-    }
-    return text.substr(0, end);
-}
+std::string_view CutToLength(std::string_view text, int length) { return length > 0 ? CutToCharacters(text, length) : text; }
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
@@ -190,7 +177,7 @@ TSQLTimeStamp TimeStampOf(const Variant& value) {
 
 int ZoneMinutesOf(const Variant& value) {
     const auto* stamp = value.Get<TSQLTimeStampOffset>();
-    return stamp ? stamp->TimeZoneHour * 60 + stamp->TimeZoneMinute : 0;
+    return stamp ? ZoneMinutes(*stamp) : 0;
 }
 
 }  // namespace

@@ -5,19 +5,11 @@
 
 #include "runtime/Text.h"
 
-namespace {
-
-int ZoneMinutes(const TSQLTimeStampOffset& value) {
-    return value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
-}
-
 TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes) {
     // Less than an hour west cannot be told by the sign of the hour, so the sign goes to the minutes.
     const int minute = minutes > -60 && minutes < 0 ? minutes : std::abs(minutes) % 60;
     return {value, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(minute)};
 }
-
-}  // namespace
 
 bool IsValidSQLTimeStamp(const TSQLTimeStamp& value) {
     const bool hasDate = value.Year || value.Month || value.Day;

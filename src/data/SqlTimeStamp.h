@@ -16,6 +16,9 @@ bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 // A stamp without a date is a time on 1899-12-30, day 0 of the day counts.
 DateTimeFields FullFieldsOf(const TSQLTimeStamp& value);
 
+// With the zone given in minutes east of UTC.
+TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes);
+
 // The fields moved into the local zone, and the reverse: the same fields, said to be local.
 TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value);
 TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);

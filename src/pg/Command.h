@@ -54,7 +54,6 @@ public:
     void SetSQL(std::string_view text) override;
     // A text that ParseSql has read already, which needs no connection and no lock.
     void SetSQL(ParsedSql sql, std::string userText = {});
-    const ParsedSql& GetParsedSQL() const { return parsed_; }
 
     bool IsDML() const override { return ::IsDML(sqlType_); }
 

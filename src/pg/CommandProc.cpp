@@ -7,7 +7,6 @@
 #include "pg/RecordSet.h"
 #include "pg/RoutineCall.h"
 #include "pg/RowReader.h"
-#include "pg/SimpleQuery.h"
 #include "pg/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -171,7 +170,7 @@ void TPgSQLCommand::ExecuteForOutputs() {
 
 void TPgSQLCommand::SetCursor(std::string_view name) {
     ParsedSql sql;
-    sql.Text = GetFetchSQL(PgSQLInfo.Quote(name), true, 0);
+    sql.Text = "FETCH ALL FROM " + PgSQLInfo.Quote(name);
     sql.Type = qtCursor;
     SetSQL(std::move(sql), std::string(name));
 }

@@ -57,18 +57,13 @@ const Cell& CellOf(const TValueConvertInfo& info) { return *static_cast<const Ce
 
 // Texts, as the server writes them
 
-// With the digits after the point that the value was written with.
-std::string NumericText(const Cell& cell) {
+TPgNumeric NumericOf(const Cell& cell) {
     TPgNumeric value;
     value.ReadWire(cell.Text());
-    auto text = value.GetAsString();
-    if (!value.IsFinite() || value.Scale <= 0) return text;
-    const auto point = std::min(text.find('.'), text.size());
-    if (point == text.size()) text += '.';
-    const auto size = point + 1 + static_cast<std::size_t>(value.Scale);
-    if (text.size() < size) text.append(size - text.size(), '0');
-    return text;
+    return value;
 }
+
+std::string NumericText(const Cell& cell) { return NumericOf(cell).GetServerText(); }
 
 // A pattern that shows the microseconds without zeros at their end.
 std::string PatternFor(std::string_view pattern, std::int64_t ticks) {
@@ -81,7 +76,7 @@ std::string PatternFor(std::string_view pattern, std::int64_t ticks) {
 }
 
 std::string DateText(const Cell& cell) {
-    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) return cell.Integer > 0 ? "infinity" : "-infinity";
+    if (IsInfiniteTicks(cell.Integer)) return cell.Integer > 0 ? "infinity" : "-infinity";
     return FormatDate(static_cast<std::int32_t>(cell.Integer) - DayOf2000, "ddddd");
 }
 
@@ -103,10 +98,8 @@ LocalTime LocalTimeOf(const Cell& cell) {
     return {static_cast<std::int32_t>((local - ticks) / PgDayTicks), ticks};
 }
 
-bool IsInfinite(const Cell& cell) { return cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity; }
-
 template <bool Zoned> std::string TimeStampText(const Cell& cell) {
-    if (IsInfinite(cell)) return cell.Integer > 0 ? "infinity" : "-infinity";
+    if (IsInfiniteTicks(cell.Integer)) return cell.Integer > 0 ? "infinity" : "-infinity";
     const auto [days, ticks] = LocalTimeOf(cell);
     return FormatTimeStamp(days, ticks, ZoneOf<Zoned>(cell), PatternFor("ddddd tt", ticks));
 }
@@ -114,8 +107,7 @@ template <bool Zoned> std::string TimeStampText(const Cell& cell) {
 std::string IntervalText(const Cell& cell) {
     const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
     const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
-    const auto text = TPgInterval(months, days, static_cast<double>(microseconds) / 1e6).GetAsString();
-    return text.empty() ? "00:00:00" : text;
+    return TPgInterval(months, days, static_cast<double>(microseconds) / 1e6).GetServerText();
 }
 
 template <class Shape> std::string ShapeText(const Cell& cell) {
@@ -155,14 +147,8 @@ template <auto ToText> void AddTexts(TConverterManager& manager, TDataType type)
 
 // Numbers
 
-TPgNumeric NumericOf(const TValueConvertInfo& info) {
-    TPgNumeric value;
-    value.ReadWire(CellOf(info).Text());
-    return value;
-}
-
 TConvertStatus NumericToInt64(TValueConvertInfo& info) {
-    const auto value = NumericOf(info);
+    const auto value = NumericOf(CellOf(info));
     const bool isWhole = std::ssize(value.Digits) <= value.Weight + 1;
     try {
         return StoreInteger<dtInt64>(info, value.TruncateToInt64(), isWhole ? csSuccess : csFractionTruncated);
@@ -173,14 +159,14 @@ TConvertStatus NumericToInt64(TValueConvertInfo& info) {
 
 TConvertStatus NumericToFloat(TValueConvertInfo& info) {
     try {
-        return Store<dtFloat>(info, NumericOf(info).GetAsFloat());
+        return Store<dtFloat>(info, NumericOf(CellOf(info)).GetAsFloat());
     } catch (const ERangeError&) {
         return csValueOutOfRange;
     }
 }
 
 TConvertStatus NumericToBoolean(TValueConvertInfo& info) {
-    const auto value = NumericOf(info);
+    const auto value = NumericOf(CellOf(info));
     return Store<dtBoolean>(info, value.IsFinite() && value.Digits.empty() ? 0 : -1);
 }
 
@@ -194,12 +180,13 @@ TConvertStatus StoreLocalTime(TValueConvertInfo& info, LocalTime time) {
 
 TConvertStatus DateToTimeStamp(TValueConvertInfo& info) {
     const auto& cell = CellOf(info);
-    return IsInfinite(cell) ? csValueOutOfRange : StoreLocalTime(info, {static_cast<std::int32_t>(cell.Integer) - DayOf2000, 0});
+    return IsInfiniteTicks(cell.Integer) ? csValueOutOfRange
+                                         : StoreLocalTime(info, {static_cast<std::int32_t>(cell.Integer) - DayOf2000, 0});
 }
 
 TConvertStatus TimeStampToDate(TValueConvertInfo& info) {
     const auto& cell = CellOf(info);
-    if (IsInfinite(cell)) return csValueOutOfRange;
+    if (IsInfiniteTicks(cell.Integer)) return csValueOutOfRange;
     const auto [days, ticks] = LocalTimeOf(cell);
     if (ticks != 0 && !info.IgnoreConvertErrors) return csDataTruncated;
     Store<dtDate>(info, days + DayOf2000);
@@ -208,7 +195,7 @@ TConvertStatus TimeStampToDate(TValueConvertInfo& info) {
 
 TConvertStatus TimeStampToTime(TValueConvertInfo& info) {
     const auto& cell = CellOf(info);
-    if (IsInfinite(cell)) return csValueOutOfRange;
+    if (IsInfiniteTicks(cell.Integer)) return csValueOutOfRange;
     if (!info.IgnoreConvertErrors) return csDataTruncated;
     Store<dtSQLTimeStamp>(info, ToSQLTimeStamp(DecodePgTimeStamp(0, LocalTimeOf(cell).Ticks)));
     return csDataTruncated;

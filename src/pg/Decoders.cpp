@@ -302,7 +302,7 @@ std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& contex
 }
 std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
     const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings.DateStyle, context.Settings.DateOrder);
-    if (parsed.Ticks == PgInfinity || parsed.Ticks == PgMinusInfinity) return parsed.Ticks;
+    if (IsInfiniteTicks(parsed.Ticks)) return parsed.Ticks;
     return parsed.Days * PgDayTicks + parsed.Ticks - parsed.ZoneSeconds.value_or(0) * std::int64_t{1'000'000};
 }
 
@@ -334,10 +334,8 @@ std::int64_t PackTicks(std::int64_t ticks) {
                          static_cast<int>(ticksOfDay % 1'000'000));
 }
 
-bool IsInfinite(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }
-
 template <bool Zoned> std::int64_t LocalTicks(std::int64_t ticks, const DecodeContext& context) {
-    if (!Zoned || IsInfinite(ticks)) return ticks;
+    if (!Zoned || IsInfiniteTicks(ticks)) return ticks;
     return ticks + context.Settings.ShownZoneOffset * std::int64_t{1'000'000};
 }
 
@@ -348,7 +346,7 @@ template <bool Zoned> void StoreSQLTimeStamp(std::int64_t ticks, Cell& cell, con
     cell.SetInteger(PackTicks(LocalTicks<Zoned>(ticks, context)));
 }
 template <bool Zoned> void StoreDateTime(std::int64_t ticks, Cell& cell, const DecodeContext& context) {
-    if (IsInfinite(ticks)) return cell.SetNumber(ticks > 0 ? HUGE_VAL : -HUGE_VAL);
+    if (IsInfiniteTicks(ticks)) return cell.SetNumber(ticks > 0 ? HUGE_VAL : -HUGE_VAL);
     const std::int64_t local = LocalTicks<Zoned>(ticks, context);
     const std::int64_t timeOfDay = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
     cell.SetNumber(DayCount((local - timeOfDay) / PgDayTicks, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "data/SharedObject.h"
+#include "data/SqlTimeStamp.h"
 #include "pg/TypeCodes.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
@@ -131,7 +132,7 @@ struct Moment {
     bool HasTime = true;
     std::optional<std::int32_t> Zone;  // the value's own, in seconds east
 
-    bool IsInfinite() const { return Ticks == PgInfinity || Ticks == PgMinusInfinity || IsInfiniteDay(); }
+    bool IsInfinite() const { return IsInfiniteTicks(Ticks) || IsInfiniteDay(); }
     bool IsInfiniteDay() const { return Days == PgDateInfinity || Days == PgDateMinusInfinity; }
     bool IsPositive() const { return Ticks == PgInfinity || Days == PgDateInfinity; }
 
@@ -163,8 +164,7 @@ std::optional<Moment> FindMoment(const Variant& value) {
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp);
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
         Moment moment = MomentOf(*stamp);
-        const int minutes = stamp->TimeZoneHour < 0 ? -stamp->TimeZoneMinute : stamp->TimeZoneMinute;
-        moment.Zone = stamp->TimeZoneHour * 3600 + minutes * 60;
+        moment.Zone = ZoneMinutes(*stamp) * 60;
         return moment;
     }
     if (const auto* days = value.Get<DateTime>()) {

@@ -140,14 +140,6 @@ void PgRequest::Bind(std::string_view portal, std::string_view statement, std::s
 void PgRequest::DescribeStatement(std::string_view statement) { AddNamed('D', 'S', statement); }
 void PgRequest::DescribePortal(std::string_view portal) { AddNamed('D', 'P', portal); }
 
-void PgRequest::CloseStatement(std::string_view statement) {
-    if (!protocol_.RedshiftMode) AddNamed('C', 'S', statement);
-}
-
-void PgRequest::ClosePortal(std::string_view portal) {
-    if (!protocol_.RedshiftMode) AddNamed('C', 'P', portal);
-}
-
 void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
     Add('E', [&] {
         net_.WriteString(portal);

@@ -61,8 +61,6 @@ public:
               std::size_t parameterCount, const ParameterWriter& write, std::span<const std::int16_t> resultFormats);
     void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
-    void CloseStatement(std::string_view statement);
-    void ClosePortal(std::string_view portal);
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
     void Query(std::string_view sql);

@@ -7,6 +7,7 @@
 #include "data/ConvertCopy.h"
 #include "pg/DataTypeMap.h"
 #include "pg/TypeCodes.h"
+#include "pg/values/TimeStamp.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"
 
@@ -104,15 +105,6 @@ int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted) {
     return IsTextOrBytes(wanted) ? usualLength : field.Length;
 }
 
-std::string_view CutToCharacters(std::string_view text, int count) {
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) {
-        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
-        if (startsCharacter && count-- == 0) break;
-    }
-    return text.substr(0, end);
-}
-
 // A time stamp as the server counts it.
 Cell TimeStampCell(std::int64_t packed) {
     Cell cell;
@@ -120,10 +112,8 @@ Cell TimeStampCell(std::int64_t packed) {
         cell.SetInteger(packed == SQLTimeStampInfinity ? PgInfinity : PgMinusInfinity);
         return cell;
     }
-    const auto value = UnpackTimeStamp(packed);
-    const std::int64_t days = DayNumber(value.Year, value.Month, value.Day) - DayOf2000;
-    const std::int64_t seconds = (value.Hour * 60 + value.Minute) * 60 + value.Second;
-    cell.SetInteger(days * PgDayTicks + seconds * 1'000'000 + value.Fractions);
+    const auto value = FieldsOf(UnpackTimeStamp(packed));
+    cell.SetInteger(EncodePgDate(value) * PgDayTicks + EncodePgTime(value));
     return cell;
 }
 
@@ -222,11 +212,8 @@ void MappedColumn::ReadConverted(const Cell& cell) {
             return value_.SetInteger(result.Flag != 0);
         case dtPgDate:
             return value_.SetInteger(result.Day);
-        case dtPgTime: {
-            const auto& time = result.Stamp;
-            const std::int64_t seconds = (time.Hour * 60 + time.Minute) * 60 + time.Second;
-            return value_.SetInteger(seconds * 1'000'000 + time.Fractions);
-        }
+        case dtPgTime:
+            return value_.SetInteger(EncodePgTime(FieldsOf(result.Stamp)));
         case dtSQLTimeStamp:
             return value_.SetInteger(PackTimeStamp(result.Stamp));
         default:

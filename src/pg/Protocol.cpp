@@ -106,16 +106,15 @@ std::vector<std::string> TPgSQLProtocol::ReadServerVersion(std::string_view alon
 }
 
 void TPgSQLProtocol::SetServerVersion(std::string_view version) {
-    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
     const auto readNumber = [&](std::string_view& text) {
-        const auto length = static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), isDigit) - text.begin());
+        const auto length = static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
         const auto number = TryParseDecimal<int>(text.substr(0, length)).value_or(0);
         text.remove_prefix(length);
         return number;
     };
     ServerVersion = version;
     MajorVersion = readNumber(version);
-    version.remove_prefix(static_cast<std::size_t>(std::find_if(version.begin(), version.end(), isDigit) - version.begin()));
+    version.remove_prefix(static_cast<std::size_t>(std::find_if(version.begin(), version.end(), IsDigit) - version.begin()));
     MinorVersion = readNumber(version);
 }
 

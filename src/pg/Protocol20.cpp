@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "pg/MessageStream.h"
 #include "pg/Parser.h"
 #include "runtime/Encoding.h"
+#include "runtime/FunctionRef.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
@@ -32,7 +32,7 @@ bool MentionsParameters(std::string_view text) {
 }
 
 // Calls with the number and the place of each $1, $2...
-void ForEachMarker(std::string_view text, const std::function<void(int number, std::size_t start, std::size_t end)>& call) {
+void ForEachMarker(std::string_view text, FunctionRef<void(int number, std::size_t start, std::size_t end)> call) {
     TPgParser lexer(text);
     lexer.SkipComments = true;
     std::string_view lexem;

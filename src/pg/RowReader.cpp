@@ -17,7 +17,7 @@ bool HoldsSlice(TDataType type) {
         case dtPgLargeObject:
             return false;
         default:
-            return type >= 40 || GetDataTypeInfo(type).Kind != CellKind::Inline;
+            return type >= dtCursor || GetDataTypeInfo(type).Kind != CellKind::Inline;
     }
 }
 

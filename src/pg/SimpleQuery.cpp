@@ -44,17 +44,6 @@ TPgSQLResultSet QueryText(TPgSQLProtocol& protocol, std::string_view query) {
     return std::move(QueryTexts(protocol, {&query, 1}).front());
 }
 
-std::string GetDeclareSQL(std::string_view cursor, std::string_view query, bool withHold) {
-    std::string sql("DECLARE ");
-    sql.append(cursor).append(withHold ? " CURSOR WITH HOLD FOR " : " CURSOR FOR ").append(query).append("\r\n;");
-    return sql;
-}
-
-std::string GetFetchSQL(std::string_view cursor, bool fetchAll, int rows) {
-    std::string sql(fetchAll ? "FETCH ALL" : "FETCH FORWARD " + std::to_string(rows));
-    return sql.append(" FROM ").append(cursor);
-}
-
 CommandTag ParseCommandTag(std::string_view tag) {
     CommandTag result;
     result.CommandName = FetchToken(tag, " ");

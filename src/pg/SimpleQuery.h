@@ -27,7 +27,3 @@ private:
 // One result for each query. They leave in one write; each runs in a transaction of its own.
 std::vector<TPgSQLResultSet> QueryTexts(TPgSQLProtocol& protocol, std::span<const std::string_view> queries);
 TPgSQLResultSet QueryText(TPgSQLProtocol& protocol, std::string_view query);
-
-// Statements around a cursor of the server.
-std::string GetDeclareSQL(std::string_view cursor, std::string_view query, bool withHold);
-std::string GetFetchSQL(std::string_view cursor, bool fetchAll, int rows);

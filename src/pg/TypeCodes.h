@@ -104,6 +104,7 @@ inline constexpr TDataType dtPythonTimeStampTime{252};
 
 inline constexpr std::int64_t PgInfinity = std::numeric_limits<std::int64_t>::max();
 inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t>::min();
+constexpr bool IsInfiniteTicks(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }
 inline constexpr std::int64_t PgDayTicks = 86'400'000'000;  // microseconds of a day
 
 // A dtSQLTimeStamp cell of a time stamp that its record cannot hold. Fetching one raises an error.

@@ -26,8 +26,6 @@ std::string CatalogSql(const std::string& oids) {
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
 }
 
-int SaturatedAdd(int a, int b) { return static_cast<int>(std::min<std::int64_t>(std::int64_t{a} + b, INT32_MAX)); }
-
 }  // namespace
 
 // Learning from the catalog
@@ -172,7 +170,7 @@ void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& option
 }
 
 void TPgSQLTypes::SetNumericType(PgFieldType& field, const PgFieldOptions& options) const {
-    const int digits = SaturatedAdd(field.Length, field.Scale);
+    const int digits = field.Length + field.Scale;
     if (Options.PgNumericObjects) {
         field.DataType = dtPgNumeric;
         if (digits == 0) field.SubDataType = dtPgNumericUnconstrained;

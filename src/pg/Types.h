@@ -77,7 +77,7 @@ public:
                              TDataType mappedType = dtUnknown) const;
 
 private:
-    enum class Kind : std::uint8_t { Other, Text, Domain, Row, Array, Geometry, Vector, HalfVector, SparseVector };
+    enum class Kind : std::uint8_t { Other, Text, Row, Array, Geometry, Vector, HalfVector, SparseVector };
     struct UserType {
         Kind TypeKind;
         std::uint32_t BaseOid;  // of a domain

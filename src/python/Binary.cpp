@@ -27,7 +27,7 @@ PyObject* GetValue(PyObject* self, void*) { return PyRef::Borrow(Of(self).Value 
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        if (CountArguments(args, keywords) != 1) throw DbApiError("ProgrammingError", "incorrect number of arguments");
+        if (CountArguments(args, keywords) != 1) RaiseWrongCount();
         static const char* names[] = {"value", nullptr};
         PyObject* value;
         if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
@@ -47,11 +47,9 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
         const bool isComparable = PyUnicode_Check(other) || PyBytes_Check(other) || PyObject_TypeCheck(other, &BinaryType);
         if (!isComparable || (operation != Py_EQ && operation != Py_NE)) return PyRef::Borrow(Py_NotImplemented);
-        const std::string_view bytes =
-            PyObject_TypeCheck(other, &BinaryType) ? GetBinaryData(other)
-            : PyUnicode_Check(other)
-                ? GetText(other)
-                : std::string_view(PyBytes_AS_STRING(other), static_cast<std::size_t>(PyBytes_GET_SIZE(other)));
+        const std::string_view bytes = PyUnicode_Check(other) ? GetText(other)
+                                       : PyBytes_Check(other) ? GetBytes(other)
+                                                              : GetBinaryData(other);
         return Check(PyBool_FromLong((GetBinaryData(self) == bytes) == (operation == Py_EQ)));
     });
 }
@@ -109,6 +107,5 @@ PyObject* NewBinary(std::string_view bytes) {
 
 std::string_view GetBinaryData(PyObject* binary) {
     PyObject* value = Of(binary).Value;
-    return value ? std::string_view(PyBytes_AS_STRING(value), static_cast<std::size_t>(PyBytes_GET_SIZE(value)))
-                 : std::string_view();
+    return value ? GetBytes(value) : std::string_view();
 }

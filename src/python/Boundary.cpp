@@ -52,9 +52,13 @@ std::string_view GetText(PyObject* str) {
     return {text, static_cast<std::size_t>(size)};
 }
 
+std::string_view GetBytes(PyObject* bytes) {
+    return {PyBytes_AS_STRING(bytes), static_cast<std::size_t>(PyBytes_GET_SIZE(bytes))};
+}
+
 std::string PyObjectToString(PyObject* value) {
     if (value && PyUnicode_Check(value)) return std::string(GetText(value));
-    if (value && PyBytes_Check(value)) return {PyBytes_AS_STRING(value), static_cast<std::size_t>(PyBytes_GET_SIZE(value))};
+    if (value && PyBytes_Check(value)) return std::string(GetBytes(value));
     return {};
 }
 

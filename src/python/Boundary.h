@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -82,18 +81,12 @@ private:
     WithoutPython& outer_;
 };
 
-// Runs native work that may wait: without the interpreter lock, and then with the connection's mutex. Nobody ever waits for
-// that mutex while holding the interpreter lock.
-template <class F> auto RunNative(std::recursive_mutex& mutex, F&& work) {
-    const WithoutPython unlocked;
-    const std::lock_guard lock(mutex);
-    return work();
-}
-
 // Texts
 
 // The UTF-8 form of a str, which lives as long as the str. Raises for lone surrogates.
 std::string_view GetText(PyObject* str);
+// What a bytes object holds, for as long as it lives.
+std::string_view GetBytes(PyObject* bytes);
 // The text of a str or bytes; anything else gives an empty one.
 std::string PyObjectToString(PyObject* value);
 PyRef NewText(std::string_view utf8);

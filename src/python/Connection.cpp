@@ -133,8 +133,8 @@ NameValues ReadKeywords(PyObject* keywords) {
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        if (CountArguments(args, keywords) == 0) throw DbApiError("ProgrammingError", "no arguments specified");
-        if (PyTuple_GET_SIZE(args) > 1) throw DbApiError("ProgrammingError", "incorrect number of arguments");
+        if (CountArguments(args, keywords) == 0) RaiseMisuse("no arguments specified");
+        if (PyTuple_GET_SIZE(args) > 1) RaiseWrongCount();
         const char* given = "";
         if (!PyArg_ParseTuple(args, "|s", &given)) throw PythonError{};
 
@@ -146,9 +146,8 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
             const WithoutPython unlocked;
             connection->Open();
         }
-        const PyRef oldText(
-            std::exchange(Of(self).ConnectString,
-                          NewText(text + (text.empty() || pairs.empty() ? "" : ";") + JoinConnectionString(pairs)).Release()));
+        SetMember(Of(self).ConnectString,
+                  NewText(text + (text.empty() || pairs.empty() ? "" : ";") + JoinConnectionString(pairs)));
         const auto old = std::exchange(Of(self).Native, connection);
         if (old) Close(old);
         return 0;
@@ -246,7 +245,7 @@ PyObject* GetAutocommit(PyObject* self, void*) {
 int SetAutocommit(PyObject* self, PyObject* value, void*) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
-        if (!value || !PyBool_Check(value)) throw DbApiError("ProgrammingError", "invalid param type");
+        if (!value || !PyBool_Check(value)) RaiseMisuse("invalid param type");
         connection->SetAutocommit(value == Py_True);
         return 0;
     });

@@ -93,7 +93,7 @@ PyObject* ReprPooling(PyObject* self) {
 // Attributes
 
 void CheckType(PyObject* value, TPythonType type) {
-    if (GetPythonType(value) != type) throw DbApiError("ProgrammingError", "invalid param type");
+    if (GetPythonType(value) != type) RaiseMisuse("invalid param type");
 }
 
 template <int TPythonConnectionPool::*Member> PyObject* GetNumber(PyObject* self, void*) {

@@ -136,20 +136,14 @@ CursorObject& Of(PyObject* self) { return *reinterpret_cast<CursorObject*>(self)
 constexpr const char* stateNames[] = {"NEW",      "PREPARED", "PARAMETERS SET", "EXECUTED",
                                       "FETCHING", "FETCHED",  "CLOSING",        "CLOSED"};
 
-[[noreturn]] void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
-
-void SetDescription(CursorObject& cursor, PyObject* newReference) {
-    const PyRef old(std::exchange(cursor.Description, newReference));
-}
-
-void ForgetDescription(CursorObject& cursor) { SetDescription(cursor, PyRef::Borrow(Py_None).Release()); }
+void ForgetDescription(CursorObject& cursor) { SetMember(cursor.Description, PyRef::Borrow(Py_None)); }
 
 // Most programs never look at it, so it is made when somebody asks, and before the fields go.
 void BuildDescription(CursorObject& cursor) {
     if (cursor.Description) return;
     const auto rows = cursor.Native ? cursor.Native->Rows : nullptr;
     if (!rows) return ForgetDescription(cursor);
-    SetDescription(cursor, rows->BuildDescription().Release());
+    SetMember(cursor.Description, rows->BuildDescription());
 }
 
 PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
@@ -176,7 +170,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         session->Cursors.push_back(&Of(self));
         Of(self).Native = std::move(native);
         Of(self).ArraySize = 1;
-        const PyRef old(std::exchange(Of(self).Connection, PyRef::Borrow(connection).Release()));
+        SetMember(Of(self).Connection, PyRef::Borrow(connection));
         return 0;
     });
 }
@@ -240,7 +234,7 @@ PyObject* Execute(PyObject* self, PyObject* args) {
         ForgetDescription(Of(self));
         const std::string_view text = GetOperation(args, "no query specified", "invalid query specified");
         cursor->Execute(text, GetParameters(args).Get(), false);
-        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
         return PyRef::Borrow(self);
     });
 }
@@ -253,7 +247,7 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
         ForgetDescription(Of(self));
         constexpr const char* empty = "cannot execute a cursor with an empty query";
         cursor->Execute(GetOperation(args, empty, empty), rows, true);
-        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
         return PyRef::Borrow(self);
     });
 }
@@ -264,7 +258,7 @@ PyObject* CallProc(PyObject* self, PyObject* args) {
         ForgetDescription(Of(self));
         const std::string_view name = GetOperation(args, "no procedure specified", "invalid procedure specified");
         PyRef result = cursor->CallProc(name, GetParameters(args).Get());
-        if (cursor->Rows) SetDescription(Of(self), nullptr);
+        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
         return result;
     });
 }

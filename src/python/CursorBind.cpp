@@ -187,7 +187,7 @@ Variant PythonToVariant(PyObject* value) {
         case ptUnicode:
             return GetText(value);
         case ptBytes:
-            return ToBytes({PyBytes_AS_STRING(value), static_cast<std::size_t>(PyBytes_GET_SIZE(value))});
+            return ToBytes(GetBytes(value));
         case ptBinary:
             return ToBytes(GetBinaryData(value));
         case ptDate:

@@ -10,9 +10,8 @@ namespace {
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetCursorToFetch(PyObject* self) {
     auto cursor = GetOpenCursor(self);
-    if (cursor->State <= psParamsSet)
-        throw DbApiError("ProgrammingError", "cannot fetch from a cursor which is not executed yet");
-    if (!cursor->Rows) throw DbApiError("ProgrammingError", "the cursor does not return rows");
+    if (cursor->State <= psParamsSet) RaiseMisuse("cannot fetch from a cursor which is not executed yet");
+    if (!cursor->Rows) RaiseMisuse("the cursor does not return rows");
     return cursor;
 }
 
@@ -91,7 +90,7 @@ PyObject* Scroll(PyObject* self, PyObject* args, PyObject* keywords) {
         if (!PyArg_ParseTupleAndKeywords(args, keywords, "i|s", const_cast<char**>(names), &value, &mode)) throw PythonError{};
         const auto cursor = GetCursorToFetch(self);
         const bool isAbsolute = EqualsNoCase(mode, "absolute");
-        if (!isAbsolute && !EqualsNoCase(mode, "relative")) throw DbApiError("ProgrammingError", "invalid scroll mode");
+        if (!isAbsolute && !EqualsNoCase(mode, "relative")) RaiseMisuse("invalid scroll mode");
 
         const std::int64_t target = isAbsolute ? value : cursor->RowNumber + value;
         // Before the first row is always a place to be, even when there is none.

@@ -68,11 +68,6 @@ bool HasDisplaySize(TDataType type) {
     return (type >= dtString && type <= dtFixedWideChar) || type == dtBytes || type == dtBytesRef || type == dtGuid;
 }
 
-void SetMember(PyObject*& member, PyRef value) {
-    PyObject* old = std::exchange(member, value.Release());
-    Py_DECREF(old);
-}
-
 }  // namespace
 
 PyTypeObject DescriptionType = {

@@ -9,12 +9,17 @@
 
 // Makes Guard raise a DB-API exception of that class.
 //
-//     throw DbApiError("ProgrammingError", "incorrect number of arguments");
+//     throw DbApiError("InterfaceError", "connection is closed");
 class DbApiError : public Exception {
 public:
     DbApiError(const char* className, const std::string& message) : Exception(message), ClassName(className) {}
     const char* ClassName;  // a name of the table below, or ImportError
 };
+
+// For what a program does wrong.
+[[noreturn]] inline void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
+[[noreturn]] inline void RaiseWrongType() { RaiseMisuse("incorrect argument type"); }
+[[noreturn]] inline void RaiseWrongCount() { RaiseMisuse("incorrect number of arguments"); }
 
 // The DB-API exception classes.
 namespace TPythonErrorType {

@@ -63,12 +63,9 @@ PyRef MakePoint(double x, double y) {
     return value;
 }
 
-// Replaces a member. The old object may run Python code when it goes, so it goes last.
-void Set(PyObject*& member, PyRef value) { const PyRef old(std::exchange(member, value.Release())); }
-
 void SetPair(PyObject* self, double x1, double y1, double x2, double y2) {
-    Set(PairOf(self).First, MakePoint(x1, y1));
-    Set(PairOf(self).Second, MakePoint(x2, y2));
+    SetMember(PairOf(self).First, MakePoint(x1, y1));
+    SetMember(PairOf(self).Second, MakePoint(x2, y2));
 }
 
 // LoadPoint(i) gives the i-th point as a new object.
@@ -79,9 +76,6 @@ template <class F> PyRef MakePointList(std::size_t count, F&& loadPoint) {
 }
 
 // Reading arguments
-
-[[noreturn]] void RaiseWrongType() { throw DbApiError("ProgrammingError", "incorrect argument type"); }
-[[noreturn]] void RaiseWrongCount() { throw DbApiError("ProgrammingError", "incorrect number of arguments"); }
 
 template <std::size_t N> using Names = const char* const (&)[N];
 
@@ -117,7 +111,7 @@ template <class T> T ParseValue(PyObject* text) {
     try {
         value.SetAsString(GetText(text));
     } catch (const EConvertError&) {
-        throw DbApiError("ProgrammingError", "invalid argument");
+        RaiseMisuse("invalid argument");
     }
     return value;
 }
@@ -212,7 +206,7 @@ int InitBox(PyObject* self, PyObject* args, PyObject* keywords) {
 int InitCircle(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         const auto set = [self](double x, double y, double radius) {
-            Set(CircleOf(self).Center, MakePoint(x, y));
+            SetMember(CircleOf(self).Center, MakePoint(x, y));
             CircleOf(self).Radius = radius;
             return 0;
         };
@@ -250,14 +244,14 @@ template <class Value> int InitPoints(PyObject* self, PyObject* args, PyObject* 
         if (!PyArg_ParseTuple(args, "O", &value)) throw PythonError{};
         if (PyList_CheckExact(value)) {
             for (Py_ssize_t i = 0; i < PyList_GET_SIZE(value); ++i) ToPoint(PyList_GET_ITEM(value, i));
-            Set(PointsOf(self).Points, PyRef::Borrow(value));
+            SetMember(PointsOf(self).Points, PyRef::Borrow(value));
             PointsOf(self).IsOpen = false;
             return 0;
         }
         const auto parsed = ParseValue<Value>(value);
-        Set(PointsOf(self).Points, MakePointList(parsed.Points.size(), [&](std::size_t i) {
-                return MakePoint(parsed.Points[i].X, parsed.Points[i].Y);
-            }));
+        SetMember(PointsOf(self).Points, MakePointList(parsed.Points.size(), [&](std::size_t i) {
+                      return MakePoint(parsed.Points[i].X, parsed.Points[i].Y);
+                  }));
         PointsOf(self).IsOpen = !parsed.GetClosed();
         return 0;
     });

@@ -76,7 +76,7 @@ LocalTime ParseTicks(PyObject* args) {
     double ticks;
     if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
     constexpr double limit = 1e12;  // years that no date has
-    if (!(std::fabs(ticks) < limit)) throw DbApiError("ProgrammingError", "Invalid argument to date encode");
+    if (!(std::fabs(ticks) < limit)) RaiseMisuse("Invalid argument to date encode");
     auto seconds = static_cast<std::time_t>(std::floor(ticks));
     auto microseconds = static_cast<int>(std::nearbyint((ticks - std::floor(ticks)) * 1e6));
     if (microseconds == 1'000'000) {

@@ -15,6 +15,14 @@ NumericObject& Of(PyObject* self) { return *reinterpret_cast<NumericObject*>(sel
 bool IsNumeric(PyObject* value) { return PyObject_TypeCheck(value, &NumericType); }
 
 // LoadGroup(i) gives the i-th group.
+template <class F> PyRef MakeDigits(std::size_t count, F&& loadGroup) {
+    PyRef digits = Check(PyTuple_New(static_cast<Py_ssize_t>(count)));
+    for (std::size_t i = 0; i < count; ++i) {
+        PyTuple_SET_ITEM(digits.Get(), static_cast<Py_ssize_t>(i), Check(PyLong_FromLong(loadGroup(i))).Release());
+    }
+    return digits;
+}
+
 template <class F> void SetGroups(NumericObject& numeric, std::size_t count, F&& loadGroup) {
     const PyRef old(std::exchange(numeric.Digits, nullptr));
     numeric.GroupCount = 0;
@@ -23,30 +31,22 @@ template <class F> void SetGroups(NumericObject& numeric, std::size_t count, F&&
         numeric.GroupCount = static_cast<std::uint16_t>(count);
         return;
     }
-    PyRef digits = Check(PyTuple_New(static_cast<Py_ssize_t>(count)));
-    for (std::size_t i = 0; i < count; ++i) {
-        PyTuple_SET_ITEM(digits.Get(), static_cast<Py_ssize_t>(i), Check(PyLong_FromLong(loadGroup(i))).Release());
-    }
-    numeric.Digits = digits.Release();
+    numeric.Digits = MakeDigits(count, loadGroup).Release();
 }
 
 PyObject* GetDigits(PyObject* self, void*) {
     return Guard([&] {
         NumericObject& numeric = Of(self);
         if (!numeric.Digits) {
-            PyRef digits = Check(PyTuple_New(numeric.GroupCount));
-            for (Py_ssize_t i = 0; i < numeric.GroupCount; ++i) {
-                PyTuple_SET_ITEM(digits.Get(), i, Check(PyLong_FromLong(numeric.Groups[i])).Release());
-            }
-            numeric.Digits = digits.Release();
+            numeric.Digits = MakeDigits(numeric.GroupCount, [&](std::size_t i) { return numeric.Groups[i]; }).Release();
         }
         return PyRef::Borrow(numeric.Digits);
     });
 }
 
 int SetDigits(PyObject* self, PyObject* value, void*) {
-    const PyRef old(std::exchange(Of(self).Digits, PyRef::Borrow(value).Release()));
     Of(self).GroupCount = 0;
+    SetMember(Of(self).Digits, PyRef::Borrow(value));
     return 0;
 }
 
@@ -98,7 +98,7 @@ void InitFromValue(NumericObject& numeric, PyObject* value) {
         return;
     }
     const Ref<TPgNumeric> converted = PythonToNumeric(value);
-    if (!converted) throw DbApiError("ProgrammingError", "incorrect argument type");
+    if (!converted) RaiseWrongType();
     Assign(numeric, *converted);
 }
 
@@ -126,7 +126,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
                 return SetDigits(self, digits, nullptr);
             }
             default:
-                throw DbApiError("ProgrammingError", "incorrect number of arguments");
+                RaiseWrongCount();
         }
     });
 }
@@ -169,7 +169,7 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             const Ref<TPgNumeric> a = PythonToNumeric(self), b = PythonToNumeric(other);
             return Check(PyBool_FromLong(a && b && Holds(*a, *b, operation)));
         } catch (const EConvertError&) {
-            throw DbApiError("ProgrammingError", "illegal comparison");
+            RaiseMisuse("illegal comparison");
         }
     });
 }

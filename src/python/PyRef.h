@@ -45,3 +45,6 @@ inline int Check(int result) {
     if (result < 0) throw PythonError{};
     return result;
 }
+
+// Replaces a member that owns its object. The old one may run Python code when it goes, so it goes last.
+inline void SetMember(PyObject*& member, PyRef value) { const PyRef old(std::exchange(member, value.Release())); }

@@ -109,8 +109,6 @@ PyRef TPythonSequence::GetItem(Py_ssize_t index) const {
 
 namespace {
 
-[[noreturn]] void RaiseMisuse(const char* message) { throw DbApiError("ProgrammingError", message); }
-
 struct CastTarget {
     TDataType Type;
     int Length;
@@ -165,7 +163,7 @@ TVkMapRule NewItemRule(PyObject* item, CastTarget target) {
             return rule;
         }
         default:
-            RaiseMisuse("incorrect argument type");
+            RaiseWrongType();
     }
 }
 
@@ -173,7 +171,7 @@ TVkMapRule NewItemRule(PyObject* item, CastTarget target) {
 
 std::vector<TVkMapRule> ParseTypeCasts(PyObject* args) {
     const Py_ssize_t count = CountArguments(args, nullptr);
-    if (count < 1 || count > 2) RaiseMisuse("incorrect number of arguments");
+    if (count < 1 || count > 2) RaiseWrongCount();
     PyObject* item = PyTuple_GET_ITEM(args, 0);
     const TPythonSequence items(item);
     const std::optional<CastTarget> target = GetCastTarget(count > 1 ? PyTuple_GET_ITEM(args, 1) : nullptr);
@@ -201,7 +199,7 @@ std::vector<TVkMapRule> ParseTypeCasts(PyObject* args) {
             break;
         }
         default:
-            RaiseMisuse("incorrect argument type");
+            RaiseWrongType();
     }
     return rules;
 }

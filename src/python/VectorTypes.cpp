@@ -25,14 +25,11 @@ VectorObject& Of(PyObject* self) { return *reinterpret_cast<VectorObject*>(self)
 
 constexpr int DefaultScale = 5, HalfDefaultScale = 2;
 
-[[noreturn]] void RaiseWrongType() { throw DbApiError("ProgrammingError", "incorrect argument type"); }
-[[noreturn]] void RaiseWrongCount() { throw DbApiError("ProgrammingError", "incorrect number of arguments"); }
-
 void Set(VectorObject& vector, int dimensions, int count, int scale, PyRef value) {
     vector.Dimensions = dimensions;
     vector.Count = count;
     vector.Scale = scale;
-    const PyRef old(std::exchange(vector.Value, value.Release()));
+    SetMember(vector.Value, std::move(value));
 }
 
 // Elements that are not held in single precision arrive by their text of 15 digits.
@@ -62,7 +59,7 @@ template <class T> T ParseValue(PyObject* text) {
     try {
         value.SetAsString(GetText(text));
     } catch (const Exception&) {
-        throw DbApiError("ProgrammingError", "invalid argument");
+        RaiseMisuse("invalid argument");
     }
     return value;
 }

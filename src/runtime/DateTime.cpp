@@ -75,8 +75,12 @@ TSQLTimeStamp ToSQLTimeStamp(const DateTimeFields& fields) {
             static_cast<std::uint32_t>(fields.Microsecond)};
 }
 
+int ZoneMinutes(const TSQLTimeStampOffset& value) {
+    return value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
+}
+
 TSQLTimeStamp ToUtc(const TSQLTimeStampOffset& value) {
-    const int zone = value.TimeZoneHour * 60 + (value.TimeZoneHour < 0 ? -value.TimeZoneMinute : value.TimeZoneMinute);
+    const int zone = ZoneMinutes(value);
     if (zone == 0 || value.Month == 0) return value;  // without a date there is nothing to move
 
     int minutes = value.Hour * 60 + value.Minute - zone;
@@ -381,8 +385,6 @@ DateOrder OrderOf(std::string_view shortDateFormat) {
     }
     return DateOrder::MonthDayYear;
 }
-
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 std::size_t CountDigits(std::string_view text) {
     return static_cast<std::size_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());

@@ -44,6 +44,7 @@ struct TSQLTimeStampOffset : TSQLTimeStamp {
 static_assert(sizeof(TSQLTimeStamp) == 16 && sizeof(TSQLTimeStampOffset) == 20);  // byte casts copy them as they are
 DateTimeFields FieldsOf(const TSQLTimeStamp& value);
 TSQLTimeStamp ToSQLTimeStamp(const DateTimeFields& fields);  // years 0 to 65535, else ERangeError
+int ZoneMinutes(const TSQLTimeStampOffset& value);           // east of UTC
 TSQLTimeStamp ToUtc(const TSQLTimeStampOffset& value);       // what comparison and sorting use
 
 // Day counts carry milliseconds: microseconds / 1000 on the way in, x 1000 on the way out. Nothing else scales.

@@ -11,8 +11,6 @@ namespace {
 
 constexpr std::size_t MaxNumberLength = 255;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
 // The one place that decides what surrounds a number: blanks go, an over-long text is left without any characters.
 std::string_view NumberText(std::string_view text) {
     text = Trim(text);

@@ -21,6 +21,7 @@ struct LessNoCase {
 bool IsAscii(std::string_view text);
 constexpr char UpperAscii(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
 constexpr char LowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+inline bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 std::string UpperAscii(std::string_view text);
 std::string LowerAscii(std::string_view text);
 

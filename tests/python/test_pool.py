@@ -1,13 +1,11 @@
 import os
 import socket
-import subprocess
-import sys
 import threading
 import time
 import unittest
 
 import postgresql
-from database import DatabaseTest, connect, psql
+from database import DatabaseTest, connect, psql, run_program
 from postgresql import connection_pool
 
 
@@ -228,17 +226,9 @@ class PoolTest(DatabaseTest):
 
 
 class ProcessTest(unittest.TestCase):
-    def run_program(self, program):
-        environment = dict(os.environ, PYTHONPATH=os.pathsep.join(filter(None, sys.path)), PYTHONWARNINGS="ignore")
-        start = "from database import connect, psql\nimport os, postgresql, sys\npostgresql.connection_pool.enabled = True\n"
-        done = subprocess.run([sys.executable, "-c", start + program], env=environment, stdout=subprocess.PIPE,
-                              stderr=subprocess.PIPE, timeout=60, encoding="utf-8")
-        self.assertEqual((done.returncode, done.stderr), (0, ""))
-        return done.stdout
-
     def test_the_end_of_the_interpreter(self):
-        began = float(self.run_program("""
-import time
+        began = float(run_program("""
+postgresql.connection_pool.enabled = True
 connection = connect()
 process = connection.cursor().execute("SELECT pg_backend_pid()").fetchone()[0]
 connection.close()
@@ -247,7 +237,8 @@ print(time.time())
         self.assertLess(time.time() - began, 5)
 
     def test_fork(self):
-        self.assertEqual(self.run_program("""
+        self.assertEqual(run_program("""
+postgresql.connection_pool.enabled = True
 def session(connection):
     return connection.cursor().execute("SELECT pg_backend_pid()").fetchone()[0]
 
@@ -265,7 +256,7 @@ if child == 0:
 status = os.waitpid(child, 0)[1]
 connection = connect()
 print(status, connection.pooled, session(connection) == first, session(used) > 0)
-"""), "False True\nTrue\n0 True True True\n")
+""", PYTHONWARNINGS="ignore"), "False True\nTrue\n0 True True True\n")
 
 
 if __name__ == "__main__":

@@ -86,7 +86,6 @@ class ThreadTest(DatabaseTest):
         self.assertEqual(len(rows), 50000)
         self.assertTrue(calls)
 
-
     def test_ctrl_c_ends_the_statement(self):
         for autocommit in True, False:
             self.connection.autocommit = autocommit

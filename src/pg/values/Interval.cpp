@@ -22,7 +22,6 @@ constexpr Unit Units[] = {
 
 [[noreturn]] void RaiseInvalid() { throw EConvertError("Invalid interval string"); }
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 class IntervalReader {

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "runtime/Error.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -19,8 +20,6 @@ constexpr std::int32_t MaxScale = 16383;
 }
 [[noreturn]] void RaiseInvalidValue() { throw EConvertError("Invalid numeric value"); }
 [[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
-
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 std::string_view TakeDigits(std::string_view& text) {
     const auto end = std::find_if_not(text.begin(), text.end(), IsDigit);

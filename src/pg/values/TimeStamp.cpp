@@ -68,7 +68,7 @@ void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32
 }
 
 bool TCustomPgTimeStamp::IsInfinite() const {
-    return Ticks == PgInfinity || Ticks == PgMinusInfinity || Days == PgDateInfinity || Days == PgDateMinusInfinity;
+    return IsInfiniteTicks(Ticks) || Days == PgDateInfinity || Days == PgDateMinusInfinity;
 }
 
 std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b) {

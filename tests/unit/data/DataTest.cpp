@@ -146,6 +146,8 @@ TEST(DataTest, ComparesValues) {
         {dtVariant, bytes({1, 2}), dtVariant, bytes({1, 3}), -1},
         {dtSQLTimeStampOffset, TSQLTimeStampOffset{{2021, 3, 4, 0, 30}, 0, 30}, dtSQLTimeStampOffset,
          TSQLTimeStampOffset{{2021, 3, 4, 0, 0}, 0, 0}, 0},
+        {dtSQLTimeStampOffset, TSQLTimeStampOffset{{2021, 3, 4, 0, 0}, -3, 30}, dtSQLTimeStampOffset,
+         TSQLTimeStampOffset{{2021, 3, 4, 3, 30}, 0, 0}, 0},
     };
     for (const auto& [aType, a, bType, b, expected] : cases) {
         EXPECT_EQ(CompareAs(aType, a, bType, b), expected) << aType << ' ' << bType;
