@@ -9,14 +9,14 @@
 #include <string>
 #include <vector>
 
-#include "crypto/Aes.h"
-#include "crypto/ChaCha20Poly1305.h"
-#include "crypto/Curve25519.h"
-#include "crypto/DHGroupPrimes.h"
-#include "crypto/Des.h"
-#include "crypto/Hash.h"
-#include "crypto/Hmac.h"
-#include "crypto/Pbkdf2.h"
+#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/ChaCha20Poly1305.h"
+#include "crypto/curve/Curve25519.h"
+#include "crypto/math/DHGroupPrimes.h"
+#include "crypto/cipher/Des.h"
+#include "crypto/hash/Hash.h"
+#include "crypto/hash/Hmac.h"
+#include "crypto/hash/Pbkdf2.h"
 
 namespace {
 

@@ -5,33 +5,9 @@
 #include <string_view>
 
 #include "access/Params.h"
+#include "sql/StatementType.h"
 
 class TVkConnection;
-
-enum class TParsedSQLType : std::uint8_t {
-    qtUnparsed,
-    qtUnknown,
-    qtSelect,
-    qtCursor,
-    qtInsert,
-    qtUpdate,
-    qtDelete,
-    qtInsertReturning,
-    qtUpdateReturning,
-    qtExecuteBlock,
-    qtCreate,
-    qtDrop,
-    qtCallProc,
-    qtSelectProc,
-    qtSelectInto,
-    qtDeleteReturning,
-    qtInsertOnConflict,
-    qtUpdateOrInsert,
-    qtInsertOnConflictReturning,
-    qtCopyIn,
-    qtCopyOut,
-    qtMerge,
-};
 
 // Where the server side of a statement stands.
 enum class TCursorState : std::uint8_t {

@@ -10,7 +10,7 @@
 
 #include "access/PropertyIds.h"
 #include "access/Transaction.h"
-#include "data/MapRules.h"
+#include "data/convert/MapRules.h"
 #include "data/MemData.h"
 #include "net/ConnectionOptions.h"
 #include "net/Transport.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "crypto/Aes.h"
-#include "crypto/Blowfish.h"
-#include "crypto/Cast128.h"
-#include "crypto/Des.h"
-#include "crypto/Hash.h"
+#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/Blowfish.h"
+#include "crypto/cipher/Cast128.h"
+#include "crypto/cipher/Des.h"
+#include "crypto/hash/Hash.h"
 #include "crypto/Random.h"
-#include "crypto/RivestCiphers.h"
+#include "crypto/cipher/RivestCiphers.h"
 #include "runtime/Text.h"
 
 using enum TVkDecryptedDataType;

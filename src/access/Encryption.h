@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "crypto/SymmetricAlgorithm.h"
+#include "crypto/cipher/SymmetricAlgorithm.h"
 #include "data/DataTypes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Variant.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "access/TablesInfo.h"
+#include "sql/TablesInfo.h"
 #include "data/FieldDesc.h"
 
 class TVkRecordSet;

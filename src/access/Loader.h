@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "access/RecordSet.h"
-#include "access/SqlInfo.h"
+#include "sql/SqlInfo.h"
 
 struct TVkLoaderColumn {
     std::string Name;        // as in SQL; of a column that the table gave, as the catalog holds it

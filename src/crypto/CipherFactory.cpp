@@ -1,14 +1,14 @@
 #include "crypto/CipherFactory.h"
 
-#include "crypto/Aes.h"
-#include "crypto/Blowfish.h"
-#include "crypto/Cast128.h"
-#include "crypto/ChaCha20Poly1305.h"
-#include "crypto/CurveNames.h"
-#include "crypto/Des.h"
-#include "crypto/Hash.h"
-#include "crypto/RivestCiphers.h"
-#include "runtime/QsError.h"
+#include "crypto/cipher/Aes.h"
+#include "crypto/cipher/Blowfish.h"
+#include "crypto/cipher/Cast128.h"
+#include "crypto/cipher/ChaCha20Poly1305.h"
+#include "crypto/curve/CurveNames.h"
+#include "crypto/cipher/Des.h"
+#include "crypto/hash/Hash.h"
+#include "crypto/cipher/RivestCiphers.h"
+#include "crypto/QsError.h"
 #include "runtime/Text.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
-#include "crypto/Hmac.h"
-#include "crypto/SymmetricAlgorithm.h"
-#include "runtime/Algorithms.h"
+#include "crypto/hash/Hmac.h"
+#include "crypto/cipher/SymmetricAlgorithm.h"
+#include "crypto/Algorithms.h"
 
 // Algorithms by their enumeration, and their names in SSH, in key files and in certificates.
 // Names compare without regard to case, object identifiers exactly. What is unknown raises EQsError.

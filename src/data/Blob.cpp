@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "data/ConvertCopy.h"
+#include "data/convert/ConvertCopy.h"
 #include "runtime/Text.h"
 
 std::size_t TBlob::Read(std::size_t position, std::span<std::byte> to) {

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "data/ConvertCopy.h"
+#include "data/convert/ConvertCopy.h"
 #include "data/Data.h"
 #include "data/SqlTimeStamp.h"
 #include "data/Vector.h"

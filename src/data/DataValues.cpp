@@ -2,8 +2,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "data/Condition.h"
-#include "data/ConvertCopy.h"
+#include "data/filter/Condition.h"
+#include "data/convert/ConvertCopy.h"
 #include "data/Data.h"
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"

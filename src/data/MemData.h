@@ -8,7 +8,7 @@
 
 #include "data/Compare.h"
 #include "data/Data.h"
-#include "data/Evaluator.h"
+#include "data/filter/Evaluator.h"
 #include "runtime/EnumSet.h"
 
 struct RecordView;

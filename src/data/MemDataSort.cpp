@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "data/BoolParser.h"
+#include "data/filter/BoolParser.h"
 #include "data/RecordView.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"

@@ -1,6 +1,6 @@
 #include "pg/Copy.h"
 
-#include "pg/Transaction.h"
+#include "pg/session/Transaction.h"
 
 namespace {
 

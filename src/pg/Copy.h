@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "pg/ExtendedQuery.h"
+#include "pg/protocol/Request.h"
 
 class TPgSQLTransaction;
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pg/Connection.h"
+#include "pg/session/Connection.h"
 #include "runtime/Number.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "data/Blob.h"
-#include "pg/FunctionCall.h"
+#include "pg/protocol/FunctionCall.h"
 
 class TPgSQLConnection;
 

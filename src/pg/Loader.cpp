@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "pg/Connection.h"
-#include "pg/Encoders.h"
-#include "pg/Parser.h"
-#include "pg/RecordSet.h"
-#include "pg/SimpleQuery.h"
-#include "pg/TypeCodes.h"
+#include "pg/session/Connection.h"
+#include "pg/format/Encoders.h"
+#include "sql/PgDialect.h"
+#include "pg/statement/RecordSet.h"
+#include "pg/protocol/TextQuery.h"
+#include "pg/values/TypeCodes.h"
 
 namespace {
 

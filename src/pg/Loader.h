@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "access/Loader.h"
-#include "pg/CodecSettings.h"
+#include "pg/values/CodecSettings.h"
 #include "pg/Copy.h"
 
 class TPgSQLConnection;

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "pg/Connection.h"
-#include "pg/Parser.h"
-#include "pg/Routine.h"
-#include "pg/TypeCodes.h"
+#include "pg/session/Connection.h"
+#include "sql/PgDialect.h"
+#include "pg/catalog/Routine.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "access/MetaData.h"
-#include "pg/RecordSet.h"
+#include "pg/statement/RecordSet.h"
 
 // What the catalog of a PostgreSQL server says. The connection must be open and outlive it.
 //

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "pg/Command.h"
-#include "pg/Parser.h"
-#include "pg/SimpleQuery.h"
+#include "pg/statement/Command.h"
+#include "sql/PgDialect.h"
+#include "pg/protocol/TextQuery.h"
 
 namespace {
 

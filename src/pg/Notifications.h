@@ -5,7 +5,7 @@
 #include <map>
 
 #include "access/Alerter.h"
-#include "pg/Connection.h"
+#include "pg/session/Connection.h"
 
 class TPgSQLAlerter;
 

@@ -1,9 +1,9 @@
 #include "pg/Row.h"
 
-#include "pg/Decoders.h"
-#include "pg/Encoders.h"
-#include "pg/RecordSet.h"
-#include "pg/TypeCodes.h"
+#include "pg/format/Decoders.h"
+#include "pg/format/Encoders.h"
+#include "pg/statement/RecordSet.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 

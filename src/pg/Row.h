@@ -6,7 +6,7 @@
 
 #include "data/ObjectType.h"
 #include "data/SharedObject.h"
-#include "pg/CodecSettings.h"
+#include "pg/values/CodecSettings.h"
 #include "runtime/Variant.h"
 
 // A value of a row type: one value for each of its attributes.

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/Connection.h"
+#include "pg/session/Connection.h"
 #include "python/Boundary.h"
 #include "python/ConnectionPool.h"
 #include "python/PyRef.h"

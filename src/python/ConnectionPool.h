@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "access/ConnectionString.h"
-#include "pg/ConnectionPool.h"
+#include "pg/session/ConnectionPool.h"
 #include "python/PyRef.h"
 
 using SessionPool = TPgConnectionPoolManager::Pool;

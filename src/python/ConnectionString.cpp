@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pg/ConnectionKeys.h"
+#include "pg/session/ConnectionKeys.h"
 
 namespace {
 

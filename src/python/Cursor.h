@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "pg/DataTypeMap.h"
-#include "pg/RecordSet.h"
+#include "pg/format/Converters.h"
+#include "pg/statement/RecordSet.h"
 #include "python/Connection.h"
 #include "python/CursorBind.h"
 #include "python/PyRef.h"

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
-#include "python/Binary.h"
+#include "python/types/Binary.h"
 #include "python/Boundary.h"
 #include "python/PythonType.h"
-#include "python/ValueTypes.h"
+#include "python/types/ValueTypes.h"
 #include "runtime/Text.h"
 
 using enum TPythonType;

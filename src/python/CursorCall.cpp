@@ -1,5 +1,5 @@
-#include "pg/RoutineCall.h"
-#include "pg/TypeCodes.h"
+#include "pg/catalog/RoutineCall.h"
+#include "pg/values/TypeCodes.h"
 #include "python/Cursor.h"
 #include "python/PythonType.h"
 

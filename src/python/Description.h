@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pg/RowReader.h"
+#include "pg/statement/RowReader.h"
 #include "python/PyRef.h"
 
 // One column of a cursor's description, a sequence of seven.

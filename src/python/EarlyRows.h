@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "pg/RecordSet.h"
+#include "pg/statement/RecordSet.h"
 #include "python/Boundary.h"
 #include "python/RowBuilder.h"
 

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "pg/Connection.h"
+#include "pg/session/Connection.h"
 #include "python/Boundary.h"
 
 // Lets Ctrl-C end the statement that the main thread waits for, instead of waiting for its end. Python's own handler raises

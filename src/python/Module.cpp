@@ -3,18 +3,18 @@
 #include <cmath>
 #include <ctime>
 
-#include "python/Binary.h"
+#include "python/types/Binary.h"
 #include "python/Boundary.h"
 #include "python/Connection.h"
 #include "python/ConnectionPool.h"
 #include "python/Cursor.h"
-#include "python/DbTypes.h"
+#include "python/types/DbTypes.h"
 #include "python/Description.h"
 #include "python/ErrorHandler.h"
-#include "python/GeometricTypes.h"
+#include "python/types/GeometricTypes.h"
 #include "python/ModuleDocs.h"
-#include "python/NumericType.h"
-#include "python/VectorTypes.h"
+#include "python/types/NumericType.h"
+#include "python/types/VectorTypes.h"
 
 PyDateTime_CAPI* DateTimeCAPI;
 PyTypeObject* ArrayType;

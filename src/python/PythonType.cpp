@@ -2,11 +2,11 @@
 
 #include <optional>
 
-#include "pg/DataTypeMap.h"
-#include "pg/TypeCodes.h"
-#include "python/Binary.h"
+#include "pg/format/Converters.h"
+#include "pg/values/TypeCodes.h"
+#include "python/types/Binary.h"
 #include "python/Boundary.h"
-#include "python/DbTypes.h"
+#include "python/types/DbTypes.h"
 #include "python/Description.h"
 #include "python/ErrorHandler.h"
 #include "python/Module.h"

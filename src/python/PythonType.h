@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "data/DataTypes.h"
-#include "data/MapRules.h"
+#include "data/convert/MapRules.h"
 #include "python/Boundary.h"
 #include "python/PyRef.h"
 

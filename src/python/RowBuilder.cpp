@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "pg/TypeCodes.h"
-#include "python/Binary.h"
+#include "pg/values/TypeCodes.h"
+#include "python/types/Binary.h"
 #include "python/Boundary.h"
 #include "python/Description.h"
 #include "python/Module.h"

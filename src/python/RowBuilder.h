@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "data/RecordStorage.h"
-#include "pg/MappedColumn.h"
+#include "pg/format/MappedColumn.h"
 #include "python/PyRef.h"
-#include "python/ValueTypes.h"
+#include "python/types/ValueTypes.h"
 
 enum class TPythonCursorRowType : std::uint8_t { rtTuple, rtList, rtDict };
 

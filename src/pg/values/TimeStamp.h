@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "data/SharedObject.h"
-#include "pg/TypeCodes.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 
 inline constexpr std::int32_t PgDateInfinity = std::numeric_limits<std::int32_t>::max();

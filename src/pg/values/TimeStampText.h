@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "pg/CodecSettings.h"
+#include "pg/values/CodecSettings.h"
 
 // The text forms of dates and times. Days count from 2000-01-01, ticks are microseconds of the day.
 

@@ -1,9 +1,9 @@
-#include "crypto/BigInteger.h"
+#include "crypto/math/BigInteger.h"
 
 #include <functional>
 
 #include "Reference.h"
-#include "runtime/QsError.h"
+#include "crypto/QsError.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "crypto/CurveNames.h"
-#include "runtime/QsError.h"
+#include "crypto/curve/CurveNames.h"
+#include "crypto/QsError.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "crypto/DHGroupPrimes.h"
+#include "crypto/math/DHGroupPrimes.h"
 
 #include "Reference.h"
-#include "runtime/QsError.h"
+#include "crypto/QsError.h"
 
 TEST(DHGroupPrimes, AreThePublishedOnes) {
     Reference reference;

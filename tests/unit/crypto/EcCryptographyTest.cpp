@@ -1,11 +1,11 @@
-#include "crypto/EcCryptography.h"
+#include "crypto/curve/EcCryptography.h"
 
 #include "Reference.h"
-#include "crypto/Curve25519.h"
-#include "crypto/CurveNames.h"
-#include "crypto/EcWeierstrass.h"
-#include "crypto/EcdsaSignature.h"
-#include "runtime/QsError.h"
+#include "crypto/curve/Curve25519.h"
+#include "crypto/curve/CurveNames.h"
+#include "crypto/curve/EcWeierstrass.h"
+#include "crypto/curve/EcdsaSignature.h"
+#include "crypto/QsError.h"
 
 namespace {
 

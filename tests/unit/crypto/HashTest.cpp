@@ -1,13 +1,13 @@
-#include "crypto/Hash.h"
+#include "crypto/hash/Hash.h"
 
 #include "Reference.h"
 #include "crypto/Base64.h"
 #include "crypto/ByteUtils.h"
 #include "crypto/CipherFactory.h"
-#include "crypto/Hmac.h"
-#include "crypto/Pbkdf2.h"
+#include "crypto/hash/Hmac.h"
+#include "crypto/hash/Pbkdf2.h"
 #include "crypto/Random.h"
-#include "runtime/QsError.h"
+#include "crypto/QsError.h"
 
 namespace {
 

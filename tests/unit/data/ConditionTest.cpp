@@ -1,4 +1,4 @@
-#include "data/Condition.h"
+#include "data/filter/Condition.h"
 
 #include <gtest/gtest.h>
 

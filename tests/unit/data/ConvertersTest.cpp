@@ -6,7 +6,7 @@
 #include <map>
 #include <set>
 
-#include "data/DataConverters.h"
+#include "data/convert/DataConverters.h"
 #include "data/RecordStorage.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"

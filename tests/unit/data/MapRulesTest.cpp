@@ -1,8 +1,8 @@
-#include "data/MapRules.h"
+#include "data/convert/MapRules.h"
 
 #include <gtest/gtest.h>
 
-#include "data/ConverterManager.h"
+#include "data/convert/ConverterManager.h"
 
 namespace {
 

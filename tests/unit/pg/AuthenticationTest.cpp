@@ -1,7 +1,7 @@
-#include "pg/Authentication.h"
+#include "pg/protocol/Authentication.h"
 
 #include "ServerSession.h"
-#include "pg/UnixCrypt.h"
+#include "pg/protocol/UnixCrypt.h"
 
 namespace {
 

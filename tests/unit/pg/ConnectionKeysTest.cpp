@@ -1,4 +1,4 @@
-#include "pg/ConnectionKeys.h"
+#include "pg/session/ConnectionKeys.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <set>
 
 #include "net/ConnectionOptions.h"
-#include "pg/PropertyIds.h"
-#include "pg/Protocol.h"
+#include "pg/session/PropertyIds.h"
+#include "pg/protocol/Protocol.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "pg/ConnectionPool.h"
+#include "pg/session/ConnectionPool.h"
 
 #include <atomic>
 #include <thread>

@@ -1,4 +1,4 @@
-#include "pg/Connection.h"
+#include "pg/session/Connection.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "ServerSession.h"
-#include "pg/ConnectionKeys.h"
+#include "pg/session/ConnectionKeys.h"
 
 namespace {
 

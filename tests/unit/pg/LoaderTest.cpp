@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "StatementSession.h"
-#include "pg/Parser.h"
+#include "sql/PgDialect.h"
 #include "unit/net/Peer.h"
 
 namespace {

@@ -1,7 +1,7 @@
-#include "pg/MappedColumn.h"
+#include "pg/format/MappedColumn.h"
 
-#include "pg/DataTypeMap.h"
-#include "pg/TypeCodes.h"
+#include "pg/format/Converters.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "unit/pg/StatementSession.h"
 

@@ -1,7 +1,7 @@
 #include "pg/MetaData.h"
 
-#include "pg/Parser.h"
-#include "pg/TypeCodes.h"
+#include "sql/PgDialect.h"
+#include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {

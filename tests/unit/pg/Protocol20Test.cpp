@@ -1,10 +1,10 @@
-#include "pg/Protocol20.h"
+#include "pg/protocol/Protocol20.h"
 
 #include <future>
 
 #include "ServerSession.h"
 #include "pg/Copy.h"
-#include "pg/FunctionCall.h"
+#include "pg/protocol/FunctionCall.h"
 #include "runtime/Encoding.h"
 #include "unit/net/Peer.h"
 

@@ -1,4 +1,4 @@
-#include "pg/Protocol.h"
+#include "pg/protocol/Protocol.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,8 +8,8 @@
 
 #include "ServerSession.h"
 #include "pg/Copy.h"
-#include "pg/EncodingNames.h"
-#include "pg/FunctionCall.h"
+#include "pg/protocol/EncodingNames.h"
+#include "pg/protocol/FunctionCall.h"
 #include "runtime/Encoding.h"
 
 namespace {

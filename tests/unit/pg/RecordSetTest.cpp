@@ -2,7 +2,7 @@
 #include <random>
 #include <thread>
 
-#include "pg/TypeCodes.h"
+#include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "pg/Row.h"
 
-#include "pg/TypeDescriptor.h"
+#include "pg/catalog/TypeDescriptor.h"
 #include "pg/values/Numeric.h"
 #include "unit/pg/StatementSession.h"
 

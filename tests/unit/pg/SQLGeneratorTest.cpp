@@ -1,4 +1,4 @@
-#include "pg/SQLGenerator.h"
+#include "pg/SqlGenerator.h"
 
 #include "access/FieldEncryption.h"
 #include "unit/pg/StatementSession.h"

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "net/Transport.h"
-#include "pg/ExtendedQuery.h"
-#include "pg/Protocol.h"
-#include "pg/SimpleQuery.h"
+#include "pg/protocol/Request.h"
+#include "pg/protocol/Protocol.h"
+#include "pg/protocol/TextQuery.h"
 
 inline std::string ReadEnvironment(const char* name, const char* otherwise = "") {
     const char* value = std::getenv(name);

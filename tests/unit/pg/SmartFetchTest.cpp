@@ -3,7 +3,7 @@
 #include <numeric>
 #include <random>
 
-#include "pg/Parser.h"
+#include "sql/PgDialect.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "pg/Connection.h"
-#include "pg/RecordSet.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/RecordSet.h"
 #include "unit/pg/ServerSession.h"
 
 // Runs statements on connections of their own, and shows results as text: rows end with ";", NULL is "-".

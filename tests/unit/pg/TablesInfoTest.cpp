@@ -1,8 +1,8 @@
-#include "access/TablesInfo.h"
+#include "sql/TablesInfo.h"
 
 #include <gtest/gtest.h>
 
-#include "pg/Parser.h"
+#include "sql/PgDialect.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <random>
 
 #include "ServerSession.h"
-#include "pg/Decoders.h"
-#include "pg/Encoders.h"
-#include "pg/TypeCodes.h"
-#include "pg/Types.h"
+#include "pg/format/Decoders.h"
+#include "pg/format/Encoders.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/format/TypeRegistry.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "crypto/math/BigInteger.h"
+#include "crypto/curve/EcCryptography.h"
+
+struct TEcdsaSignature {
+    TBigInteger R, S;
+};
+
+// Two INTEGERs in a SEQUENCE, or two mpints of SSH.
+Bytes EncodeEcdsaSignature(const TEcdsaSignature& signature, TQsSignatureForm form);
+// Raises seWrongDataFormat, or seUnexpectedEOP where SSH data is too short.
+TEcdsaSignature DecodeEcdsaSignature(std::span<const std::byte> signature, TQsSignatureForm form);

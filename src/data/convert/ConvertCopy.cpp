@@ -1,0 +1,114 @@
+#include "data/convert/ConvertCopy.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "data/RecordStorage.h"
+#include "runtime/Bytes.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::size_t MaxVarBytes = 65535;
+
+std::size_t UnitSize(TDataType type) { return IsWideText(type) ? sizeof(char16_t) : 1; }
+
+bool IsInPlace(TDataType type) {
+    return type == dtString || type == dtWideString || type == dtGuid || type == dtBytes || type == dtVarBytes;
+}
+
+std::size_t RoomFor(const TValueConvertInfo& info, TDataType type) {
+    const bool canGrow = IsMemoType(type) || type == dtBlob;
+    if (canGrow && info.DestLen <= 0) return std::numeric_limits<std::size_t>::max();
+    const std::size_t room = static_cast<std::size_t>(std::max(info.DestLen - info.DestOffset, 0)) * UnitSize(type);
+    return type == dtVarBytes ? std::min(room, MaxVarBytes - static_cast<std::size_t>(info.DestOffset)) : room;
+}
+
+std::string_view CutBytes(TDataType type, std::string_view bytes, std::size_t size) {
+    if (!IsTextType(type)) return bytes.substr(0, size);
+    if (!IsWideText(type)) return CutText(bytes, size);
+    const bool endsInPair = size > 0 && (LoadLE<std::uint16_t>(bytes.data() + size - 2) & 0xFC00) == 0xD800;
+    return bytes.substr(0, endsInPair ? size - 2 : size);
+}
+
+// A value outside the destination itself: its memory is always new, since records may share the old one.
+void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view bytes) {
+    auto& slice = *static_cast<std::string_view*>(info.Dest);
+    char* memory = info.Memory->Allocate(kept + bytes.size());
+    if (kept != 0) std::memcpy(memory, slice.data(), std::min(kept, slice.size()));
+    if (!bytes.empty()) std::memcpy(memory + kept, bytes.data(), bytes.size());
+    slice = {memory, kept + bytes.size()};
+}
+
+}  // namespace
+
+std::u16string WideTextOf(std::string_view units) {
+    std::u16string text(units.size() / sizeof(char16_t), u'\0');
+    std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
+    return text;
+}
+
+std::string_view CutToCharacters(std::string_view text, int count) {
+    if (text.size() <= static_cast<std::size_t>(count)) return text;
+    std::size_t end = 0;
+    for (; end < text.size(); ++end) {
+        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
+        if (startsCharacter && count-- == 0) break;
+    }
+    return text.substr(0, end);
+}
+
+std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
+    std::string_view bytes;
+    if (type == dtVarBytes) {
+        const auto* value = static_cast<const char*>(info.Source);
+        bytes = {value + 2, LoadLE<std::uint16_t>(value)};
+    } else if (IsInPlace(type)) {
+        bytes = {static_cast<const char*>(info.Source), static_cast<std::size_t>(info.SourceLen) * UnitSize(type)};
+    } else {
+        bytes = *static_cast<const std::string_view*>(info.Source);
+    }
+    bytes.remove_prefix(std::min(static_cast<std::size_t>(info.SourceOffset) * UnitSize(type), bytes.size()));
+    return bytes;
+}
+
+std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory) {
+    const auto bytes = LoadBytes(info, type);
+    if (!IsWideText(type)) return bytes;
+    return memory = EncodeUtf8(WideTextOf(bytes));
+}
+
+TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
+    auto status = TConvertStatus::csSuccess;
+    if (const auto room = RoomFor(info, type); bytes.size() > room) {
+        status = IsTextType(type) ? TConvertStatus::csStringTruncated : TConvertStatus::csBinaryTruncated;
+        if (!info.IgnoreConvertErrors) return status;
+        bytes = CutBytes(type, bytes, room);
+    }
+    const auto kept = static_cast<std::size_t>(info.DestOffset) * UnitSize(type), size = kept + bytes.size();
+    if (IsInPlace(type)) {
+        auto* value = static_cast<char*>(info.Dest);
+        if (!bytes.empty()) std::memmove(value + (type == dtVarBytes ? 2 : 0) + kept, bytes.data(), bytes.size());
+        if (type == dtVarBytes) StoreLE<std::uint16_t>(value, static_cast<std::uint16_t>(size));
+    } else {
+        ReplaceSlice(info, kept, bytes);
+    }
+    info.DestLen = static_cast<int>(size / UnitSize(type));
+    return status;
+}
+
+TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_view text) {
+    if (!IsWideText(type)) return StoreBytes(info, type, text);
+    const auto units = DecodeUtf8(text);
+    return StoreBytes(info, type, {reinterpret_cast<const char*>(units.data()), units.size() * sizeof(char16_t)});
+}
+
+TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text) {
+    const auto room = info.DestLen - info.DestOffset;
+    const auto status = StoreText(info, type, text);
+    if (status != TConvertStatus::csStringTruncated) return status;
+    const auto point = text.find('.');
+    const bool wholePartFits = point != std::string_view::npos && static_cast<std::int64_t>(point) <= room;
+    return wholePartFits ? TConvertStatus::csFractionTruncated : TConvertStatus::csValueOverflow;
+}

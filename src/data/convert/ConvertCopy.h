@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "data/convert/ConvertInfo.h"
+#include "data/DataTypes.h"
+
+// Texts and bytes at the two ends of a conversion. By storage type, Source and Dest point at
+//
+//   dtString, dtWideString, dtGuid, dtBytes    the value itself; SourceLen is its length, DestLen the room
+//   dtVarBytes                                 a 16-bit length word, then the bytes
+//   the heap types, dtBytesRef, memos, blobs   a std::string_view. A new value lies in info.Memory
+//
+// Wide texts are UTF-16, and their lengths count units; other texts are UTF-8. No closing zero is read or written.
+
+constexpr bool IsWideText(TDataType type) { return type == dtWideString || type == dtHeapWideString || type == dtWideMemo; }
+constexpr bool IsStringType(TDataType type) { return type >= dtString && type <= dtHeapWideString; }
+constexpr bool IsMemoType(TDataType type) { return type == dtMemo || type == dtWideMemo; }
+constexpr bool IsTextType(TDataType type) { return IsStringType(type) || IsMemoType(type); }
+
+// UTF-16 units that lie somewhere in memory.
+std::u16string WideTextOf(std::string_view units);
+// The first characters of a text in UTF-8.
+std::string_view CutToCharacters(std::string_view text, int count);
+
+// The stored bytes from SourceOffset on.
+std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);
+// A text in UTF-8; `memory` holds it when it has to be converted.
+std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory);
+
+// They store behind the first DestOffset units that are there already, and set DestLen to the length of the whole. What does not
+// fit gives csStringTruncated or csBinaryTruncated and is not stored, or, with errors ignored, cut between two characters.
+// Memos and blobs have no limit when DestLen is 0 or less.
+TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes);
+TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_view text);
+// The text form of another value, which makes no sense when cut: csValueOverflow, or csFractionTruncated for a number whose
+// whole part would fit.
+TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text);

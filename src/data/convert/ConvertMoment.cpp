@@ -1,0 +1,53 @@
+#include "data/convert/ConvertMoment.h"
+
+#include <algorithm>
+
+using enum TConvertStatus;
+
+Moment MomentOf(TTimeStamp stamp) {
+    if (stamp.Date < 1 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
+    Moment moment{DateOfDay(stamp.Date)};
+    const int seconds = stamp.Time / 1000;
+    moment.Fields.Hour = seconds / 3600;
+    moment.Fields.Minute = seconds / 60 % 60;
+    moment.Fields.Second = seconds % 60;
+    moment.Fields.Microsecond = stamp.Time % 1000 * 1000;
+    return moment;
+}
+
+Moment MomentOf(double milliseconds) {
+    try {
+        return MomentOf(SplitMSecs(milliseconds));
+    } catch (const EConvertError&) {
+        return {.Status = csInvalidDateTimeValue};
+    }
+}
+
+Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly) {
+    if (TryParseDouble(text)) return {.Status = csInvalidDateTimeValue};  // the parser would take 17 for an hour
+    const auto parsed = TryStrToSQLTimeStamp(text, info.Format, *info.FormatSettings);
+    if (!parsed || !(timeOnly ? parsed->HasTime : parsed->HasDate)) return {.Status = csInvalidDateTimeValue};
+    Moment moment{parsed->Fields};
+    if (timeOnly) {
+        const auto date = DateOfDay(DayOf1899);
+        moment.Fields.Year = date.Year;
+        moment.Fields.Month = date.Month;
+        moment.Fields.Day = date.Day;
+    }
+    return moment;
+}
+
+int MSecsOfDay(const DateTimeFields& fields) {
+    return ((fields.Hour * 60 + fields.Minute) * 60 + fields.Second) * 1000 + fields.Microsecond / 1000;
+}
+
+std::string_view TrimDateTimeFormat(std::string_view format, int length) {
+    const auto room = static_cast<std::size_t>(std::max(length, 0));
+    if (format.size() <= room) return format;
+    for (const std::string_view mark : {"AM/PM", "AMPM", "A/P"}) {
+        if (format.size() > mark.size() && format.ends_with(mark)) return Trim(format.substr(0, format.size() - mark.size()));
+    }
+    while (format.size() > room && format.ends_with('z')) format.remove_suffix(1);
+    if (format.ends_with('.')) format.remove_suffix(1);
+    return Trim(format);
+}

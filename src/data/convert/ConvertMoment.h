@@ -1,0 +1,69 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "data/convert/ConvertNumber.h"
+#include "data/SqlTimeStamp.h"
+
+// The dates and times of DataConverters.cpp. Whatever the type, a value is first a moment: its fields, and what is wrong with it.
+// A time alone is one on 1899-12-30, day 0 of the day counts.
+
+struct Moment {
+    DateTimeFields Fields = DateOfDay(DayOf1899);
+    TConvertStatus Status = TConvertStatus::csSuccess;
+};
+
+Moment MomentOf(TTimeStamp stamp);
+Moment MomentOf(double milliseconds);  // of a dtDateTime
+// Reads a text by info.Format, or the settings. What the text does not say is not made up: a time is no date, and a date no time.
+Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly);
+int MSecsOfDay(const DateTimeFields& fields);
+
+// A format that is too long for its destination loses AM and PM, or digits of the second.
+std::string_view TrimDateTimeFormat(std::string_view format, int length);
+
+template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
+    if constexpr (Type == dtDate) {
+        return MomentOf(TTimeStamp{0, value});
+    } else if constexpr (Type == dtTime) {
+        return MomentOf(TTimeStamp{value, DayOf1899});
+    } else if constexpr (Type == dtDateTime) {
+        return MomentOf(value);
+    } else if constexpr (Type == dtSQLTimeStamp) {
+        if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
+        return {FullFieldsOf(value)};
+    } else {
+        if (!IsValidSQLTimeStampOffset(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
+        return {FullFieldsOf(ToLocalSQLTimeStamp(value))};
+    }
+}
+
+// A date loses the time of day, and a time its date, only with errors ignored.
+template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Moment moment) {
+    const auto& fields = moment.Fields;
+    const auto day = DayNumber(fields.Year, fields.Month, fields.Day);
+    const bool hasTime = fields.Hour || fields.Minute || fields.Second || fields.Microsecond;
+    const bool loses = (Type == dtDate && hasTime) || (Type == dtTime && day != DayOf1899);
+    if (moment.Status == TConvertStatus::csSuccess && loses) moment.Status = TConvertStatus::csDataTruncated;
+    if (moment.Status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return moment.Status;
+    if constexpr (Type == dtDate) Store<Type>(info, day);
+    if constexpr (Type == dtTime) Store<Type>(info, MSecsOfDay(fields));
+    if constexpr (Type == dtDateTime) Store<Type>(info, JoinMSecs({MSecsOfDay(fields), day}));
+    if constexpr (Type == dtSQLTimeStamp) Store<Type>(info, ToSQLTimeStamp(fields));
+    if constexpr (Type == dtSQLTimeStampOffset) Store<Type>(info, WithLocalOffset(ToSQLTimeStamp(fields)));
+    return moment.Status;
+}
+
+template <TDataType Type>
+std::string MomentText(const TValueConvertInfo& info, const Stored<Type>& value, const DateTimeFields& fields) {
+    const auto format = TrimDateTimeFormat(info.Format, info.DestLen);
+    if constexpr (Type == dtSQLTimeStamp) {
+        return SQLTimeStampToStr(value, format, info.SourceScale, *info.FormatSettings);
+    } else if constexpr (Type == dtSQLTimeStampOffset) {
+        return SQLTimeStampToStr(value, format, info.SourceScale) + ' ' + ZoneToStr(value);
+    } else {
+        constexpr auto usual = Type == dtDate ? "ddddd" : Type == dtTime ? "tt" : "c";
+        return FormatDateTime(format.empty() ? usual : format, fields);
+    }
+}

@@ -1,0 +1,201 @@
+#pragma once
+
+#include <cmath>
+#include <concepts>
+#include <cstdint>
+#include <cstring>
+#include <limits>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "data/convert/ConvertInfo.h"
+#include "data/DataTypes.h"
+#include "runtime/DateTime.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+// The numbers of DataConverters.cpp: how each storage type lies in memory, and how any number becomes one of them.
+//
+// A number that does not fit is reported, and stored only with errors ignored: then the nearest limit takes its place, or 0 when
+// it is beyond 64 bits.
+
+constexpr bool IsIntegerType(TDataType type) { return type >= dtInt8 && type <= dtUInt64; }
+constexpr bool IsFloatType(TDataType type) { return type >= dtSingle && type <= dtCurrency; }
+constexpr bool IsMomentType(TDataType type) { return type >= dtDate && type <= dtSQLTimeStampOffset; }
+
+template <TDataType Type> auto StoredValue() {
+    if constexpr (Type == dtInt8) return std::int8_t{};
+    if constexpr (Type == dtUInt8) return std::uint8_t{};
+    if constexpr (Type == dtInt16 || Type == dtBoolean) return std::int16_t{};
+    if constexpr (Type == dtUInt16) return std::uint16_t{};
+    if constexpr (Type == dtInt32 || Type == dtDate || Type == dtTime) return std::int32_t{};
+    if constexpr (Type == dtUInt32) return std::uint32_t{};
+    if constexpr (Type == dtInt64) return std::int64_t{};
+    if constexpr (Type == dtUInt64) return std::uint64_t{};
+    if constexpr (Type == dtSingle) return float{};
+    if constexpr (Type == dtFloat || Type == dtCurrency || Type == dtDateTime) return double{};
+    if constexpr (Type == dtExtended) return 0.0L;
+    if constexpr (Type == dtBCD) return Currency{};
+    if constexpr (Type == dtFMTBCD) return TBcd{};
+    if constexpr (Type == dtSQLTimeStamp) return TSQLTimeStamp{};
+    if constexpr (Type == dtSQLTimeStampOffset) return TSQLTimeStampOffset{};
+}
+template <TDataType Type> using Stored = decltype(StoredValue<Type>());
+template <TDataType Type> constexpr std::size_t StoredSize = Type == dtExtended ? 10 : sizeof(Stored<Type>);
+
+template <TDataType Type> Stored<Type> LoadStored(const void* from) {
+    auto value = StoredValue<Type>();
+    std::memcpy(static_cast<void*>(&value), from, StoredSize<Type>);
+    return value;
+}
+template <TDataType Type> TConvertStatus Store(TValueConvertInfo& info, const Stored<Type>& value) {
+    std::memcpy(info.Dest, &value, StoredSize<Type>);
+    return TConvertStatus::csSuccess;
+}
+template <TDataType Type> std::string_view ImageOf(const Stored<Type>& value) {
+    return {reinterpret_cast<const char*>(&value), StoredSize<Type>};
+}
+
+// A refused value: stored in a changed form with errors ignored, else not at all.
+template <TDataType Type> TConvertStatus Refuse(TValueConvertInfo& info, TConvertStatus status, const Stored<Type>& instead) {
+    if (info.IgnoreConvertErrors) Store<Type>(info, instead);
+    return status;
+}
+
+inline std::string NumberText(bool value) { return value ? "True" : "False"; }
+template <std::integral T> std::string NumberText(T value) { return std::to_string(value); }
+template <std::floating_point T> std::string NumberText(T value) { return FloatToText(value, 0); }
+inline std::string NumberText(Currency value) { return CurrencyToText(value); }
+inline std::string NumberText(const TBcd& value) { return BcdToText(value); }
+
+template <class T> long double ToExtended(const T& value) {
+    if constexpr (std::is_same_v<T, Currency>) {
+        return static_cast<double>(value.Units) / 10000;
+    } else if constexpr (std::is_same_v<T, TBcd>) {
+        return TryParseFloat<long double>(BcdToText(value)).value_or(0);
+    } else {
+        return value;
+    }
+}
+
+// Integers
+
+// `status` is what was already lost on the way to the whole number. The worse of the two statuses counts.
+template <TDataType Type, std::integral T>
+TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = TConvertStatus::csSuccess) {
+    using Limits = std::numeric_limits<Stored<Type>>;
+    if (status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return status;
+    if constexpr (std::is_same_v<T, bool>) {
+        return StoreInteger<Type>(info, int{value}, status);
+    } else {
+        if (!std::in_range<Stored<Type>>(value)) {
+            return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, value < T{} ? Limits::min() : Limits::max());
+        }
+        Store<Type>(info, static_cast<Stored<Type>>(value));
+        return status;
+    }
+}
+
+template <TDataType Type, std::floating_point T> TConvertStatus StoreInteger(TValueConvertInfo& info, T value) {
+    constexpr bool isUnsigned64 = Type == dtUInt64;
+    using Whole = std::conditional_t<isUnsigned64, std::uint64_t, std::int64_t>;
+    const long double number = value, low = isUnsigned64 ? 0 : -0x1p63L, end = isUnsigned64 ? 0x1p64L : 0x1p63L;
+    if (!(number >= low && number < end)) return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);  // NaN too
+    const bool isWhole = std::trunc(number) == number;
+    return StoreInteger<Type>(info, static_cast<Whole>(number),
+                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+}
+
+template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, Currency value) {
+    const bool isWhole = value.Units % 10000 == 0;
+    return StoreInteger<Type>(info, value.Units / 10000,
+                              isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
+}
+
+template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, std::string_view text) {
+    if constexpr (Type == dtUInt64) {
+        if (const auto value = TryParseUInt64(text)) return StoreInteger<Type>(info, *value);
+    } else {
+        if (const auto value = TryParseInt64(text)) return StoreInteger<Type>(info, *value);
+    }
+    if (const auto value = TryParseFloat<long double>(text)) return StoreInteger<Type>(info, *value);
+    return Refuse<Type>(info, TConvertStatus::csInvalidIntegerValue, 0);
+}
+
+template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, const TBcd& value) {
+    TBcd whole;
+    const bool isWhole = NormalizeBcd(value, whole, 64, 0);
+    const auto text = BcdToText(whole);
+    const auto status = isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated;
+    if (const auto number = TryParseInt64(text)) return StoreInteger<Type>(info, *number, status);
+    if (const auto number = TryParseUInt64(text)) return StoreInteger<Type>(info, *number, status);
+    return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);
+}
+
+// Floats
+
+constexpr long double MaxSingle = 3.4e38L;
+
+template <TDataType Type, class T> TConvertStatus StoreFloat(TValueConvertInfo& info, const T& value) {
+    using To = Stored<Type>;
+    if constexpr (Type == dtSingle && std::floating_point<T>) {
+        if (std::fabs(static_cast<long double>(value)) > MaxSingle) {
+            return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, static_cast<To>(value < 0 ? -MaxSingle : MaxSingle));
+        }
+    }
+    return Store<Type>(info, static_cast<To>(ToExtended(value)));
+}
+
+template <TDataType Type> TConvertStatus StoreFloat(TValueConvertInfo& info, std::string_view text) {
+    const auto value = TryParseFloat<std::conditional_t<Type == dtSingle, long double, Stored<Type>>>(text);
+    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidNumericValue, 0);
+    if (Type != dtSingle && std::isinf(*value)) {
+        const auto limit = std::numeric_limits<Stored<Type>>::max();
+        return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, *value < 0 ? -limit : limit);
+    }
+    return StoreFloat<Type>(info, *value);
+}
+
+// Decimals. DestLen is the precision, DestScale the digits after the point; with neither there is no limit.
+
+TConvertStatus StoreBcd(TValueConvertInfo& info, Currency value, TConvertStatus status = TConvertStatus::csSuccess);
+TConvertStatus StoreBcd(TValueConvertInfo& info, const TBcd& value);
+// `tolerance` is the part of a ten-thousandth that may be lost silently.
+TConvertStatus StoreBcd(TValueConvertInfo& info, long double value, long double tolerance = 0);
+TConvertStatus StoreFmtBcd(TValueConvertInfo& info, TBcd value);
+TConvertStatus StoreFmtBcd(TValueConvertInfo& info, std::string_view text, TConvertStatus failure);
+
+// Any number or number text, for the types that are not numbers in the strict sense too.
+template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo& info, const T& value) {
+    constexpr bool isText = std::is_same_v<T, std::string_view>;
+    if constexpr (IsIntegerType(Type)) {
+        return StoreInteger<Type>(info, value);
+    } else if constexpr (IsFloatType(Type)) {
+        return StoreFloat<Type>(info, value);
+    } else if constexpr (Type == dtBoolean && isText) {
+        const auto flag = TryParseBool(value);
+        return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, TConvertStatus::csInvalidBooleanValue, 0);
+    } else if constexpr (Type == dtBoolean) {
+        return Store<Type>(info, ToExtended(value) != 0 ? -1 : 0);
+    } else if constexpr (Type == dtFMTBCD) {
+        if constexpr (std::is_same_v<T, TBcd>) {
+            return StoreFmtBcd(info, value);
+        } else if constexpr (isText) {
+            return StoreFmtBcd(info, value, TConvertStatus::csInvalidNumericValue);
+        } else if constexpr (std::is_same_v<T, bool>) {
+            return StoreFmtBcd(info, value ? "1" : "0", TConvertStatus::csValueOutOfRange);
+        } else {
+            return StoreFmtBcd(info, NumberText(value), TConvertStatus::csValueOutOfRange);
+        }
+    } else if constexpr (isText) {
+        TBcd number;
+        return TryTextToBcd(value, number) ? StoreBcd(info, number)
+                                           : Refuse<dtBCD>(info, TConvertStatus::csInvalidNumericValue, Currency{});
+    } else if constexpr (std::is_arithmetic_v<T>) {
+        return StoreBcd(info, static_cast<long double>(value));
+    } else {
+        return StoreBcd(info, value);
+    }
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "data/convert/ConvertInfo.h"
+#include "data/convert/DBTypeInfos.h"
+#include "data/DataTypes.h"
+
+// How values of one storage type become those of another, and back.
+struct TOnDemandConverter {
+    TDataType SourceDataType = dtUnknown;
+    TDataType DestDataType = dtUnknown;
+    TConverterMethod Converter = nullptr;
+    TConverterMethod BackConverter = nullptr;
+    TSizeConverterMethod LengthConverter = nullptr;  // the declared length and scale of the destination; may be missing
+    TSizeConverterMethod ScaleConverter = nullptr;
+};
+
+// How a column is read when a rule wants it as DestDataType: as InternalDataType, which is then converted.
+struct TFetchConverter {
+    int DBType = 0;
+    DBTypeRange Range;
+    TDataType DestDataType = dtUnknown;
+    TDataType InternalDataType = dtUnknown;
+};
+
+// The converters that a provider has. It is filled once, then only read, from any thread.
+class TConverterManager {
+public:
+    // Raise "List does not allow duplicates".
+    void AddOnDemandConverter(const TOnDemandConverter& converter);
+    void AddFetchConverter(const TFetchConverter& converter);
+
+    // nullptr when there is none. What is handed out stays valid.
+    const TOnDemandConverter* GetOnDemandConverter(TDataType source, TDataType dest) const;
+    // The first one added whose range holds the column.
+    const TFetchConverter* GetFetchConverter(int dbType, int dbLength, int dbScale, TDataType dest) const;
+
+    // Registers for one type what another one has.
+    void CloneOnDemandConverters(TDataType oldType, TDataType newType);
+
+private:
+    static constexpr std::uint32_t Key(int from, TDataType to) { return static_cast<std::uint32_t>(from) << 16 | to; }
+
+    std::unordered_map<std::uint32_t, TOnDemandConverter> onDemand_;
+    std::unordered_map<std::uint32_t, std::vector<TFetchConverter>> fetch_;
+};

@@ -1,0 +1,294 @@
+#include "data/convert/DataConverters.h"
+
+#include <array>
+
+#include "data/convert/ConvertCopy.h"
+#include "data/convert/ConvertGuid.h"
+#include "data/convert/ConvertMoment.h"
+#include "data/convert/ConvertNumber.h"
+#include "runtime/Bytes.h"
+#include "runtime/Variant.h"
+
+using enum TConvertStatus;
+
+namespace {
+
+constexpr bool IsBytesType(TDataType type) { return type >= dtBytes && type <= dtBlob; }
+
+// From each family of types
+
+template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& info, const T& value, std::string_view image) {
+    if constexpr (To == dtVariant) {
+        if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd> || std::is_same_v<T, long double>) {
+            *static_cast<Variant*>(info.Dest) = Variant(static_cast<double>(ToExtended(value)));
+        } else {
+            *static_cast<Variant*>(info.Dest) = Variant(value);
+        }
+        return csSuccess;
+    } else if constexpr (IsBytesType(To)) {
+        return StoreBytes(info, To, image);
+    } else if constexpr (IsTextType(To)) {
+        return StoreValueText(info, To, NumberText(value));
+    } else {
+        return StoreNumber<To>(info, value);
+    }
+}
+
+template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertInfo& info) {
+    const auto value = LoadStored<From>(info.Source);
+    if constexpr (IsBytesType(To)) {
+        return StoreBytes(info, To, ImageOf<From>(value));
+    } else {
+        const auto moment = MomentOfValue<From>(value);
+        if constexpr (IsTextType(To)) {
+            if (moment.Status == csSuccess) return StoreValueText(info, To, MomentText<From>(info, value, moment.Fields));
+            StoreText(info, To, "");
+            return moment.Status;
+        } else if constexpr (To == dtVariant) {
+            if (moment.Status != csSuccess && !info.IgnoreConvertErrors) return moment.Status;
+            *static_cast<Variant*>(info.Dest) = Variant(EncodeDateTime(moment.Fields));
+            return moment.Status;
+        } else {
+            return StoreMoment<To>(info, moment);
+        }
+    }
+}
+
+template <TDataType To> TConvertStatus FromText(TValueConvertInfo& info, std::string_view text) {
+    if constexpr (IsTextType(To)) {
+        return StoreText(info, To, text);
+    } else if constexpr (To == dtGuid) {
+        return StoreGuid(info, text);
+    } else if constexpr (IsMomentType(To)) {
+        return StoreMoment<To>(info, ParseMoment(info, text, To == dtTime));
+    } else {
+        return StoreNumber<To>(info, Trim(text));
+    }
+}
+
+// Bytes that are the image of a fixed-size value. An empty blob is a zero.
+template <TDataType From, TDataType To> TConvertStatus FromImage(TValueConvertInfo& info, std::string_view bytes) {
+    auto value = StoredValue<To>();
+    auto status = csSuccess;
+    if (bytes.size() != StoredSize<To> && !(From == dtBlob && bytes.empty())) {
+        status = From == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
+        if (!info.IgnoreConvertErrors) return status;
+    }
+    if (!bytes.empty()) std::memcpy(static_cast<void*>(&value), bytes.data(), std::min(bytes.size(), StoredSize<To>));
+    if constexpr (To == dtBoolean) {
+        value = value != 0 ? -1 : 0;
+    } else if constexpr (IsMomentType(To)) {
+        if (const auto moment = MomentOfValue<To>(value); moment.Status != csSuccess) {
+            const auto problem = StoreMoment<To>(info, moment);
+            return status == csSuccess ? problem : status;
+        }
+    }
+    Store<To>(info, value);
+    return status;
+}
+
+template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertInfo& info) {
+    auto bytes = LoadBytes(info, From);
+    if constexpr (IsBytesType(To)) {
+        return StoreBytes(info, To, bytes);
+    } else if constexpr (IsTextType(To)) {
+        // Bytes of a fixed size are filled up with zeros.
+        if (From == dtBytes || From == dtBytesRef) bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
+        std::string units(IsWideText(To) ? bytes : "");
+        if (units.size() % 2 != 0) units += '\0';
+        return StoreBytes(info, To, IsWideText(To) ? units : bytes);
+    } else if constexpr (To == dtVariant) {
+        const auto span = AsBytes(bytes);
+        *static_cast<Variant*>(info.Dest) = Variant(Bytes(span.begin(), span.end()));
+        return csSuccess;
+    } else if constexpr (To == dtGuid) {
+        return StoreGuidBytes(info, bytes);
+    } else {
+        return FromImage<From, To>(info, bytes);
+    }
+}
+
+// The value as it lies in memory; texts with their closing zero.
+TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const Variant& value) {
+    if (value.IsNull()) {
+        info.DestLen = info.DestOffset;
+        return csSuccess;
+    }
+    if (const auto* text = value.Get<std::string>()) return StoreBytes(info, type, {text->c_str(), text->size() + 1});
+    if (const auto* text = value.Get<std::u16string>()) {
+        return StoreBytes(info, type, {reinterpret_cast<const char*>(text->c_str()), (text->size() + 1) * sizeof(char16_t)});
+    }
+    if (const auto* bytes = value.Get<Bytes>()) return StoreBytes(info, type, AsText(*bytes));
+    const auto image = [&]<class T>(const T* held) {
+        return held ? std::string_view(reinterpret_cast<const char*>(held), sizeof(T)) : std::string_view();
+    };
+    for (const auto bytes :
+         {image(value.Get<bool>()), image(value.Get<std::int8_t>()), image(value.Get<std::uint8_t>()),
+          image(value.Get<std::int16_t>()), image(value.Get<std::uint16_t>()), image(value.Get<std::int32_t>()),
+          image(value.Get<std::uint32_t>()), image(value.Get<std::int64_t>()), image(value.Get<std::uint64_t>()),
+          image(value.Get<float>()), image(value.Get<double>()), image(value.Get<Currency>()), image(value.Get<DateTime>())}) {
+        if (!bytes.empty()) return StoreBytes(info, type, bytes);
+    }
+    return csInvalidDataMapping;
+}
+
+template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
+    const Variant value = *static_cast<const Variant*>(info.Source);
+    if constexpr (IsBytesType(To)) {
+        return StoreVariantBytes(info, To, value);
+    } else if constexpr (IsTextType(To)) {
+        std::string text;
+        try {
+            text = value.ToText();
+        } catch (const Exception&) {
+            if (!info.IgnoreConvertErrors) return csInvalidDataMapping;
+            StoreText(info, To, "");
+            return csInvalidDataMapping;
+        }
+        return StoreText(info, To, text);
+    } else if constexpr (IsMomentType(To)) {
+        try {
+            return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
+        } catch (const Exception&) {
+            return StoreMoment<To>(info, {.Status = csInvalidDateTimeValue});
+        }
+    } else {
+        try {
+            if constexpr (To == dtUInt64) return StoreNumber<To>(info, value.ToUInt64());
+            if constexpr (IsIntegerType(To)) return StoreNumber<To>(info, value.ToInt64());
+            if constexpr (To == dtBoolean) return StoreNumber<To>(info, value.ToBool());
+            return StoreNumber<To>(info, value.ToExtended());
+        } catch (const ERangeError&) {
+            return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
+        } catch (const Exception&) {
+            const auto status = To == dtBoolean     ? csInvalidBooleanValue
+                                : IsIntegerType(To) ? csInvalidIntegerValue
+                                                    : csInvalidNumericValue;
+            return Refuse<To>(info, status, StoredValue<To>());
+        }
+    }
+}
+
+template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo& info) {
+    if constexpr (From == dtVariant) {
+        return FromVariant<To>(info);
+    } else if constexpr (From == dtGuid) {
+        const auto text = LoadBytes(info, dtGuid);
+        return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
+    } else if constexpr (IsTextType(From) && IsBytesType(To)) {
+        return StoreBytes(info, To, LoadBytes(info, From));
+    } else if constexpr (IsTextType(From)) {
+        std::string memory;
+        const auto text = LoadText(info, From, memory);
+        if constexpr (To == dtVariant) {
+            *static_cast<Variant*>(info.Dest) = IsWideText(From) ? Variant(DecodeUtf8(text)) : Variant(std::string(text));
+            return csSuccess;
+        } else {
+            return FromText<To>(info, text);
+        }
+    } else if constexpr (IsBytesType(From)) {
+        return FromBytes<From, To>(info);
+    } else if constexpr (IsMomentType(From)) {
+        return FromMoment<From, To>(info);
+    } else if constexpr (From == dtBoolean) {
+        const bool value = LoadStored<From>(info.Source) != 0;
+        return FromNumber<To>(info, value, ImageOf<dtInt16>(value));
+    } else {
+        const auto value = LoadStored<From>(info.Source);
+        return FromNumber<To>(info, value, ImageOf<From>(value));
+    }
+}
+
+// The table
+
+using TypeSet = std::uint64_t;
+
+template <class... Types> constexpr TypeSet SetOf(Types... types) { return ((TypeSet{1} << types) | ...); }
+constexpr bool Contains(TypeSet set, TDataType type) { return set >> type & 1; }
+
+constexpr TypeSet Decimals = SetOf(dtBCD, dtFMTBCD);
+constexpr TypeSet Numbers = SetOf(dtInt8, dtInt16, dtInt32, dtInt64, dtUInt8, dtUInt16, dtUInt32, dtUInt64, dtSingle, dtFloat,
+                                  dtExtended, dtCurrency, dtBoolean) |
+                            Decimals;
+constexpr TypeSet Moments = SetOf(dtDate, dtTime, dtDateTime, dtSQLTimeStamp, dtSQLTimeStampOffset);
+constexpr TypeSet Strings = SetOf(dtString, dtHeapString, dtWideString, dtHeapWideString);
+constexpr TypeSet WideStrings = SetOf(dtWideString, dtHeapWideString);
+constexpr TypeSet Memos = SetOf(dtMemo, dtWideMemo);
+constexpr TypeSet Binaries = SetOf(dtBytes, dtVarBytes, dtHeapVarBytes);
+constexpr TypeSet AllBinaries = Binaries | SetOf(dtBytesRef);
+
+// What the values of a type convert into.
+constexpr TypeSet TargetsOf(TDataType source) {
+    const auto others = ~SetOf(source);
+    if (Contains(Decimals, source)) return Numbers | Strings | Binaries | SetOf(dtVariant);
+    if (Contains(Numbers, source)) return (Numbers & others) | Strings | Binaries | SetOf(dtVariant);
+    if (source == dtDate || source == dtTime) {
+        return (Moments & others & ~SetOf(dtDate, dtTime)) | Strings | Binaries | SetOf(dtVariant);
+    }
+    if (source == dtDateTime) return (Moments & others) | Strings | Binaries | SetOf(dtVariant);
+    if (Contains(Moments, source)) return (Moments & others) | Strings | Binaries;
+    if (Contains(Strings, source)) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant, dtGuid);
+    if (Contains(Memos, source)) return Numbers | Moments | Strings | (Memos & others) | AllBinaries;
+    if (source == dtBlob) return Numbers | Moments | Strings | Memos | Binaries | SetOf(dtVariant);
+    if (Contains(AllBinaries, source)) return Numbers | Moments | Strings | AllBinaries | SetOf(dtBlob, dtVariant, dtGuid);
+    if (source == dtVariant) return Numbers | SetOf(dtDate, dtTime, dtDateTime) | Strings | Binaries;
+    if (source == dtGuid) return Strings | Binaries;
+    return 0;
+}
+
+int SameSize(int size) { return size; }
+int ZeroSize(int) { return 0; }
+int GuidLength(int) { return GuidTextSize; }
+int CharsToBytes(int size) { return size * 2; }
+int BytesToChars(int size) { return size / 2; }
+
+constexpr TSizeConverterMethod LengthConverterOf(TDataType from, TDataType to) {
+    constexpr auto sized = Strings | AllBinaries;
+    if (Contains(Decimals, to)) {
+        if (Contains(Decimals, from)) return SameSize;
+        return Contains(Numbers | sized, from) ? ZeroSize : nullptr;
+    }
+    if (from == dtGuid || to == dtGuid) return GuidLength;
+    if (!Contains(sized, from) || !Contains(sized, to)) return nullptr;
+    if (Contains(WideStrings, from) && Contains(AllBinaries, to)) return CharsToBytes;
+    if (Contains(AllBinaries, from) && Contains(WideStrings, to)) return BytesToChars;
+    return SameSize;
+}
+
+constexpr std::size_t CountPairs() {
+    std::size_t count = 0;
+    for (int from = 0; from < 64; ++from) count += static_cast<std::size_t>(std::popcount(TargetsOf(TDataType(from))));
+    return count;
+}
+constexpr std::size_t PairCount = CountPairs();
+static_assert(PairCount == 756);
+
+using ConverterTable = std::array<TOnDemandConverter, PairCount>;
+
+template <int From, int To> constexpr void AddPair(ConverterTable& table, std::size_t& count) {
+    constexpr TDataType from{From}, to{To};
+    if constexpr (Contains(TargetsOf(from), to)) {
+        const auto length = LengthConverterOf(from, to);
+        table[count++] = {from, to, Convert<from, to>, Convert<to, from>, length, Contains(Decimals, to) ? length : nullptr};
+    }
+}
+
+template <int From, int... To>
+constexpr void AddPairsOf(ConverterTable& table, std::size_t& count, std::integer_sequence<int, To...>) {
+    (AddPair<From, To>(table, count), ...);
+}
+
+constexpr int TypeCount = dtGuid + 1;
+
+template <int... From> constexpr ConverterTable MakeTable(std::integer_sequence<int, From...>) {
+    ConverterTable table;
+    std::size_t count = 0;
+    (AddPairsOf<From>(table, count, std::make_integer_sequence<int, TypeCount>()), ...);
+    return table;
+}
+
+constexpr ConverterTable Table = MakeTable(std::make_integer_sequence<int, TypeCount>());
+
+}  // namespace
+
+std::span<const TOnDemandConverter> GetDataConverters() { return Table; }

@@ -1,0 +1,33 @@
+#include "data/convert/MapRules.h"
+
+#include <algorithm>
+
+#include "runtime/Text.h"
+
+bool TVkMapRule::IsMatch(int dbType, int dbLength, int dbScale) const {
+    return DBType == dbType && Range.Contains(dbLength, dbScale);
+}
+
+const TVkMapRule* TVkMapRules::AddRule(TVkMapRule rule, std::size_t position) {
+    if (const auto problem = types_.CheckDBTypeInfo(rule.DBType, rule.Range, rule.FieldName.empty())) {
+        if (IgnoreInvalidRules) return nullptr;
+        throw *problem;
+    }
+    const auto place = rules_.begin() + static_cast<std::ptrdiff_t>(std::min(position, rules_.size()));
+    return &*rules_.insert(place, std::move(rule));
+}
+
+const TVkMapRule* TVkMapRules::GetRuleByFieldName(std::string_view name, int dbType, int dbLength, int dbScale) const {
+    const auto fits = [&](const TVkMapRule& rule) {
+        return !rule.FieldName.empty() && EqualsNoCase(rule.FieldName, name) &&
+               (rule.DBType == 0 || rule.IsMatch(dbType, dbLength, dbScale));
+    };
+    const auto found = std::ranges::find_if(rules_, fits);
+    return found == rules_.end() ? nullptr : &*found;
+}
+
+const TVkMapRule* TVkMapRules::GetRuleByDBType(int dbType, int dbLength, int dbScale) const {
+    const auto fits = [&](const TVkMapRule& rule) { return rule.DBType != 0 && rule.IsMatch(dbType, dbLength, dbScale); };
+    const auto found = std::ranges::find_if(rules_, fits);
+    return found == rules_.end() ? nullptr : &*found;
+}

@@ -1,0 +1,339 @@
+#include "data/filter/Evaluator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "data/Data.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+using enum TExpressionType;
+
+// Values
+
+namespace {
+
+bool IsMoment(const Variant& value) {
+    return value.Get<DateTime>() || value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>();
+}
+
+std::string TextOf(const Variant& value) {
+    const auto* bytes = value.Get<Bytes>();
+    return bytes ? std::string(AsText(*bytes)) : value.ToText();
+}
+
+std::partial_ordering CompareNumbers(const Variant& a, const Variant& b) {
+    return a.IsNumber() && b.IsNumber() ? Compare(a, b) : a.ToExtended() <=> b.ToExtended();
+}
+
+bool IsNumeric(const Variant& value) {
+    return value.IsNumber() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd || value.Type() == VarType::Bool;
+}
+
+// A text is taken for what the other value is, if it can be read as that.
+std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) {
+        return a.IsNull() && b.IsNull() ? std::partial_ordering::equivalent : std::partial_ordering::unordered;
+    }
+    if (IsMoment(a) || IsMoment(b)) return CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
+    if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
+    if (a.IsText() && IsNumeric(b)) {
+        if (const auto number = TryParseFloat<long double>(a.ToText())) return *number <=> b.ToExtended();
+    } else if (IsNumeric(a) && b.IsText()) {
+        if (const auto number = TryParseFloat<long double>(b.ToText())) return a.ToExtended() <=> *number;
+    }
+    if (a.IsText() || b.IsText()) return CompareText(TextOf(a), TextOf(b)) <=> 0;
+    return Compare(a, b);
+}
+
+bool IsInteger(const Variant& value) {
+    return value.IsNumber() && !value.Get<float>() && !value.Get<double>() && !value.Get<Currency>();
+}
+
+std::optional<std::int64_t> CalculateIntegers(TExpressionType type, std::int64_t a, std::int64_t b) {
+    std::int64_t result;
+    const bool overflows = type == ntPlus    ? __builtin_add_overflow(a, b, &result)
+                           : type == ntMinus ? __builtin_sub_overflow(a, b, &result)
+                                             : __builtin_mul_overflow(a, b, &result);
+    if (overflows) return std::nullopt;
+    return result;
+}
+
+Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) return Variant::NullValue();
+    if (type == ntPlus && a.IsText() && b.IsText()) return a.ToText() + b.ToText();
+    if (type == ntPlus || type == ntMinus) {
+        if (IsMoment(a) && !IsMoment(b)) return AddToDateTime(a.ToDateTime(), type == ntPlus ? b.ToDouble() : -b.ToDouble());
+        if (IsMoment(b) && !IsMoment(a) && type == ntPlus) return AddToDateTime(b.ToDateTime(), a.ToDouble());
+    }
+    if (type != ntDiv && IsInteger(a) && IsInteger(b)) {
+        if (const auto result = CalculateIntegers(type, a.ToInt64(), b.ToInt64())) return *result;
+    }
+    const double left = a.ToDouble(), right = b.ToDouble();
+    switch (type) {
+        case ntPlus:
+            return left + right;
+        case ntMinus:
+            return left - right;
+        case ntMul:
+            return left * right;
+        default:
+            return left / right;  // by zero: an infinity, or not a number
+    }
+}
+
+// The place behind so many characters.
+std::size_t SkipCharacters(std::string_view text, std::size_t from, std::int64_t count) {
+    for (; count > 0 && from < text.size(); --count) {
+        do {
+            ++from;
+        } while (from < text.size() && (text[from] & 0xC0) == 0x80);
+    }
+    return from;
+}
+
+Variant Substring(std::string_view text, const TExpressionNode& start) {
+    const std::size_t from = SkipCharacters(text, 0, std::max<std::int64_t>(start.Value.ToInt64(), 1) - 1);
+    const std::size_t end = start.RightOperand ? SkipCharacters(text, from, start.RightOperand->Value.ToInt64()) : text.size();
+    return text.substr(from, end - from);
+}
+
+Variant TrimSide(const std::string& text, bool isLeft) {
+    const std::string_view trimmed = Trim(text);
+    if (trimmed.empty()) return std::string();
+    const auto start = static_cast<std::size_t>(trimmed.data() - text.data());
+    return isLeft ? text.substr(start) : text.substr(0, start + trimmed.size());
+}
+
+Variant ApplyFunction(TExpressionType type, const Variant& value, const TExpressionNode* arguments) {
+    const auto fields = [&value] { return DecodeDateTime(value.ToDateTime()); };
+    const auto number = [](int part) { return static_cast<std::uint16_t>(part); };
+    switch (type) {
+        case ntLower:
+            return LowerText(value.ToText());
+        case ntUpper:
+            return UpperText(value.ToText());
+        case ntYear:
+            return number(fields().Year);
+        case ntMonth:
+            return number(fields().Month);
+        case ntDay:
+            return number(fields().Day);
+        case ntHour:
+            return number(fields().Hour);
+        case ntMinute:
+            return number(fields().Minute);
+        case ntSecond:
+            return number(fields().Second);
+        case ntDate:
+            return DateTime{std::trunc(value.ToDateTime().Days)};
+        case ntTime: {
+            const double days = value.ToDateTime().Days;
+            return DateTime{days - std::trunc(days)};
+        }
+        case ntTrim:
+            return Trim(value.ToText());
+        case ntTrimLeft:
+        case ntTrimRight:
+            return TrimSide(value.ToText(), type == ntTrimLeft);
+        default:
+            return Substring(value.ToText(), *arguments);
+    }
+}
+
+bool IsFunction(const TExpressionNode* node) { return node && node->NodeType >= ntLower; }
+
+Variant WithFunction(const TExpressionNode& operand, Variant value) {
+    if (value.IsNull() || !IsFunction(operand.LeftOperand)) return value;
+    return ApplyFunction(operand.LeftOperand->NodeType, value, operand.RightOperand);
+}
+
+// Of a value, or of each in a list.
+void ChangeText(Variant& value, std::string (*change)(std::string_view)) {
+    if (value.IsText()) {
+        value = change(value.ToText());
+    } else if (const auto* items = value.Get<Variant::Array>()) {
+        auto changed = std::make_shared<std::vector<Variant>>(**items);
+        for (auto& item : *changed) ChangeText(item, change);
+        value = changed;
+    }
+}
+
+// Braces and letter case do not tell GUIDs apart.
+std::string BareGuid(std::string_view text) {
+    if (text.starts_with('{')) text.remove_prefix(1);
+    if (text.ends_with('}')) text.remove_suffix(1);
+    return LowerAscii(text);
+}
+
+bool IsGuidField(const TExpressionNode& operand) { return operand.NodeType == ntField && operand.FieldDesc->DataType == dtGuid; }
+
+bool IsDateField(const TExpressionNode& operand) {
+    return operand.NodeType == ntField && operand.FieldDesc->DataType >= dtDate && operand.FieldDesc->DataType <= dtDateTime;
+}
+
+}  // namespace
+
+bool MatchLike(std::string_view value, std::string_view pattern) {
+    constexpr std::size_t none = std::string_view::npos;
+    std::size_t v = 0, p = 0;
+    std::size_t retryValue = 0, retryPattern = none;  // behind the last wildcard, which takes one more character each time
+    for (;;) {
+        if (p < pattern.size() && (pattern[p] == '%' || pattern[p] == '*')) {
+            retryPattern = ++p;
+            retryValue = v;
+            continue;
+        }
+        if (v == value.size()) return p == pattern.size();
+        if (p < pattern.size()) {
+            const bool isAny = pattern[p] == '_';
+            const bool isEscape =
+                pattern[p] == '\\' && p + 1 < pattern.size() && std::string_view("%*\\_").find(pattern[p + 1]) != none;
+            const std::size_t literal = isEscape ? p + 1 : p;
+            if (isAny || pattern[literal] == value[v]) {
+                v = isAny ? SkipCharacters(value, v, 1) : v + 1;
+                p = literal + 1;
+                continue;
+            }
+        }
+        if (retryPattern == none) return false;
+        v = retryValue = SkipCharacters(value, retryValue, 1);
+        p = retryPattern;
+    }
+}
+
+// Evaluation
+
+struct Evaluator::Operands {
+    Variant Left, Right;
+    bool IsBoolean = false;  // the left one is a Boolean field
+    bool IsNegated = false;  // NOT stands in front of the left one, and LIKE or NOT LIKE behind it
+};
+
+bool Evaluator::IsTrue(const TExpressionNode& node) {
+    const Variant result = Evaluate(node);
+    return !result.IsNull() && result.ToBool();
+}
+
+Variant Evaluator::Evaluate(const TExpressionNode& node) {
+    bool keepsNull = false;
+    Variant result = EvaluateNode(node, keepsNull);
+    if (result.IsNull() && !keepsNull) return false;
+    return result;
+}
+
+Variant Evaluator::EvaluateNode(const TExpressionNode& node, bool& keepsNull) {
+    switch (node.NodeType) {
+        case ntAnd:
+        case ntOr: {
+            const auto* part = &node;
+            for (; part->NodeType == node.NodeType; part = part->RightOperand) {
+                if (IsTrue(*part->LeftOperand) == (node.NodeType == ntOr)) return node.NodeType == ntOr;
+            }
+            return IsTrue(*part);
+        }
+        case ntNot:
+            return !IsTrue(*node.LeftOperand);
+        case ntField: {
+            const Variant value = ReadField(*node.FieldDesc, keepsNull);
+            keepsNull |= value.IsNull() && IsFunction(node.LeftOperand);
+            return WithFunction(node, value);
+        }
+        case ntValue:
+            return WithFunction(node, node.ValueNode ? Evaluate(*node.ValueNode) : node.Value);
+        default:
+            return EvaluateBinary(node, keepsNull);
+    }
+}
+
+Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) {
+    const Operands operands = ReadOperands(node, keepsNull);
+    const auto& [left, right, isBoolean, isNegated] = operands;
+    switch (node.NodeType) {
+        case ntMore:
+            return CompareValues(left, right) > 0;
+        case ntLess:
+            return CompareValues(left, right) < 0;
+        case ntMoreEqual:
+            return !left.IsNull() && CompareValues(left, right) >= 0;
+        case ntLessEqual:
+            return !left.IsNull() && CompareValues(left, right) <= 0;
+        case ntPlus:
+        case ntMinus:
+        case ntMul:
+        case ntDiv:
+            keepsNull |= readsCalcFields_;
+            return Calculate(node.NodeType, left, right);
+        case ntNoEqual:
+        case ntNotLike:
+        case ntNotIn:
+            return !Matches(node.NodeType, operands);
+        default:
+            return Matches(node.NodeType, operands);
+    }
+}
+
+Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& keepsNull) {
+    const auto &left = *node.LeftOperand, &right = *node.RightOperand;
+    Operands operands;
+    operands.IsBoolean = left.NodeType == ntField && left.FieldDesc->DataType == dtBoolean;
+    operands.IsNegated = left.NodeType == ntNot && (node.NodeType == ntLike || node.NodeType == ntNotLike);
+    operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
+    operands.Right = ReadOperand(right, keepsNull);
+
+    if (IsDateField(left) && operands.Right.IsText()) operands.Right = operands.Right.ToDateTime();
+    if (IsDateField(right) && operands.Left.IsText()) operands.Left = operands.Left.ToDateTime();
+    if (IsGuidField(left) || IsGuidField(right)) {
+        ChangeText(operands.Left, BareGuid);
+        ChangeText(operands.Right, BareGuid);
+    }
+    if (options_.IgnoreCase) {
+        ChangeText(operands.Left, UpperText);
+        ChangeText(operands.Right, UpperText);
+    }
+    if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
+    if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
+    return operands;
+}
+
+// A comparison inside a comparison has no value.
+Variant Evaluator::ReadOperand(const TExpressionNode& operand, bool& keepsNull) {
+    switch (operand.NodeType) {
+        case ntField:
+            return ReadField(*operand.FieldDesc, keepsNull);
+        case ntValue:
+            return operand.ValueNode ? Evaluate(*operand.ValueNode) : operand.Value;
+        case ntNot:
+        case ntPlus:
+        case ntMinus:
+        case ntMul:
+        case ntDiv:
+            return Evaluate(operand);
+        default:
+            return {};
+    }
+}
+
+Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
+    Variant value = &field == field_ ? *value_ : data_.GetFieldAsVariant(field, record_);
+    if (field.Kind == TFieldDescKind::fdkCalculated || field.Kind == TFieldDescKind::fdkInternalCalc) {
+        readsCalcFields_ = true;
+        keepsNull |= value.IsNull();
+    }
+    return value;
+}
+
+bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {
+    if (type != ntIn && type != ntNotIn) return MatchesItem(type, operands, operands.Right);
+    const auto& items = **operands.Right.Get<Variant::Array>();
+    return std::ranges::any_of(items, [&](const Variant& item) { return MatchesItem(type, operands, item); });
+}
+
+bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const {
+    const Variant& value = operands.Left;
+    const bool isLike = type == ntLike || type == ntNotLike;
+    const bool isPattern = (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && type != ntEqual);
+    if (isPattern && (isLike || !options_.ExactMatch)) return MatchLike(TextOf(value), TextOf(item)) != operands.IsNegated;
+    if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
+    return CompareValues(value, item) == 0;
+}

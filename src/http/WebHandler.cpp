@@ -1,0 +1,125 @@
+#include "http/WebHandler.h"
+
+#include <algorithm>
+#include <ostream>
+#include <utility>
+
+#include "runtime/Error.h"
+
+namespace {
+
+constexpr std::size_t writeBufferSize = 16384;
+constexpr std::size_t readBufferSize = 32768;
+constexpr std::size_t directReadSize = 2048;  // from here on, reads go straight into the caller's memory
+constexpr std::size_t maxLineSize = 100 * readBufferSize;
+constexpr std::string_view lineEnd = "\r\n";
+
+}  // namespace
+
+bool TVkWebHandler::WaitForData(int) { return readPos_ < readEnd_; }
+
+void TVkWebHandler::BeginWriteBuffer() { gathering_ = true; }
+
+void TVkWebHandler::EndWriteBuffer() {
+    gathering_ = false;
+    FlushWriteBuffer();
+}
+
+void TVkWebHandler::FlushWriteBuffer() {
+    if (writeBuffer_.IsEmpty()) return;
+    WriteRaw(writeBuffer_.Data());
+    writeBuffer_.Clear();
+}
+
+// A request that is cut short must not count as sent.
+void TVkWebHandler::WriteRaw(std::span<const std::byte> from) {
+    if (InternalWrite(from) != from.size()) RaiseConnectionClosed();
+}
+
+void TVkWebHandler::Write(std::span<const std::byte> from) {
+    if (!gathering_) return WriteRaw(from);
+    if (writeBuffer_.Size() + from.size() >= writeBufferSize) FlushWriteBuffer();
+    if (from.size() >= writeBufferSize) return WriteRaw(from);
+    writeBuffer_.Append(from);
+}
+
+void TVkWebHandler::WriteLine(std::string_view text) {
+    std::string line(text);
+    line += lineEnd;
+    Write(AsBytes(line));
+}
+
+void TVkWebHandler::ResetReadBuffer() {
+    readBuffer_ = {};
+    readPos_ = readEnd_ = 0;
+}
+
+std::size_t TVkWebHandler::ReadMore(std::size_t room) {
+    if (readPos_ == readEnd_) readPos_ = readEnd_ = 0;
+    if (readBuffer_.size() < readEnd_ + room) {
+        std::copy(readBuffer_.begin() + readPos_, readBuffer_.begin() + readEnd_, readBuffer_.begin());
+        readEnd_ -= std::exchange(readPos_, 0);
+        readBuffer_.resize(
+            std::max(readBuffer_.size(), (readEnd_ + room + readBufferSize - 1) / readBufferSize * readBufferSize));
+    }
+    std::size_t count = InternalReadNoWait(std::span(readBuffer_).subspan(readEnd_));
+    readEnd_ += count;
+    return count;
+}
+
+std::size_t TVkWebHandler::EnsureData(std::size_t count, int milliseconds) {
+    std::size_t size = Buffered().size();
+    if (size < count && (milliseconds < 0 || WaitForData(milliseconds))) ReadMore(count - size);
+    return Buffered().size();
+}
+
+std::size_t TVkWebHandler::ReadNoWait(std::span<std::byte> to) {
+    std::size_t done = TakeBuffered(to);
+    if (done == to.size()) return done;
+    to = to.subspan(done);
+    if (to.size() >= directReadSize) return done + InternalReadNoWait(to);
+    ReadMore(readBufferSize);
+    return done + TakeBuffered(to);
+}
+
+std::size_t TVkWebHandler::TakeBuffered(std::span<std::byte> to) {
+    std::span<const std::byte> found = Buffered().first(std::min(to.size(), Buffered().size()));
+    std::copy(found.begin(), found.end(), to.begin());
+    readPos_ += found.size();
+    return found.size();
+}
+
+std::size_t TVkWebHandler::ReadNoWaitToStream(std::ostream& stream, std::size_t count) {
+    return ReadPiece(count, [&](std::span<const std::byte> piece) {
+        stream.write(AsText(piece).data(), static_cast<std::streamsize>(piece.size()));
+    });
+}
+
+std::size_t TVkWebHandler::Skip(std::size_t count) {
+    return ReadPiece(count, [](std::span<const std::byte>) {});
+}
+
+template <class Taker> std::size_t TVkWebHandler::ReadPiece(std::size_t count, Taker take) {
+    if (count > 0 && Buffered().empty()) ReadMore(readBufferSize);
+    std::span<const std::byte> piece = Buffered().first(std::min(count, Buffered().size()));
+    take(piece);
+    readPos_ += piece.size();
+    return piece.size();
+}
+
+std::string TVkWebHandler::ReadLine(const std::function<void()>& afterRead) {
+    if (!GetConnected()) return {};
+    std::size_t searched = 0;
+    for (;;) {
+        std::string_view text = AsText(Buffered());
+        if (std::size_t end = text.find(lineEnd, searched); end != text.npos) {
+            std::string line(text.substr(0, end));
+            readPos_ += end + lineEnd.size();
+            return line;
+        }
+        if (text.size() >= maxLineSize) throw Exception("Read string is too large to process");
+        searched = text.empty() ? 0 : text.size() - 1;  // its last byte may be the CR
+        if (ReadMore(1) == 0) RaiseConnectionClosed();
+        if (afterRead) afterRead();
+    }
+}

@@ -1,0 +1,59 @@
+#include "pg/SqlGenerator.h"
+
+#include "sql/SqlClauses.h"
+#include "sql/PgDialect.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
+
+TCustomPgSQLGenerator::TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
+
+// Changing records
+
+const TFieldDesc* TCustomPgSQLGenerator::GetSequenceField() {
+    const auto& keyFields = GetUpdatingTable().KeyFields;
+    return KeySequence.empty() || keyFields.empty() ? nullptr : keyFields.front();
+}
+
+std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) {
+    return &field == GetSequenceField() ? "nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
+}
+
+std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
+    const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
+    std::string columns;
+    for (const auto* field : GetUpdatingTable().Fields) {
+        const bool isLong = GetDataTypeInfo(field->DataType).IsBlob || field->DataType == dtPgLargeObject;
+        if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
+        columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
+        columns.append(" AS ").append(PgSQLInfo.QuoteIfNeeded(field->Name));
+    }
+    return columns.empty() ? "" : "\nRETURNING\n  " + columns;
+}
+
+TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {
+    TGeneratedSql sql;
+    const auto& table = GetUpdatingTable();
+    if (table.Name.empty()) return sql;
+    sql.Text =
+        "SELECT * FROM " + GetTableName(table.Name) + "\nWHERE\n  " + GenerateConditions(sql, record) + "\nFOR UPDATE NOWAIT";
+    return sql;
+}
+
+// Queries
+
+TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
+    const TSubquery query(records_.GetCommand(), PgSQLInfo);
+    auto text = RemoveForClauses(query.GetText(), PgLexer);
+    // Only FETCH ... WITH TIES needs the order to know its rows.
+    if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", PgLexer);
+    return {"SELECT count(*) FROM (\n" + text + "\n) t", query.GetParams()};
+}
+
+std::string TCustomPgSQLGenerator::GenerateTableSQL(std::string_view table, std::string_view orderBy, int limit,
+                                                    int offset) const {
+    std::string sql = "SELECT * FROM " + GetTableName(table);
+    if (!Trim(orderBy).empty()) sql.append("\nORDER BY ").append(Trim(orderBy));
+    if (limit >= 0) sql += "\nLIMIT " + std::to_string(limit);
+    if (offset > 0) sql += "\nOFFSET " + std::to_string(offset);
+    return sql;
+}

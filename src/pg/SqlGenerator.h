@@ -1,0 +1,30 @@
+#pragma once
+
+#include "access/SqlGenerator.h"
+#include "pg/statement/RecordSet.h"
+
+// The statements as PostgreSQL writes them, and some that are its own.
+class TCustomPgSQLGenerator final : public TSQLGenerator {
+public:
+    explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records);
+
+    // INSERT and UPDATE return the record as it is then, without its long values.
+    bool ReturnFieldValues = false;
+    // An INSERT takes the value of the first key field from this sequence, and returns it.
+    std::string KeySequence;
+
+    // Locks the record in the table, or fails at once when another transaction has done so.
+    TGeneratedSql GenerateLockSQL(const Item& record);
+
+    // The number of rows that the query has.
+    TGeneratedSql GenerateRecCountSQL() const;
+
+    // Of any table. Limit and offset count when they are positive; a limit of 0 gives no rows.
+    std::string GenerateTableSQL(std::string_view table, std::string_view orderBy = {}, int limit = -1, int offset = 0) const;
+    std::string GenerateEmptyTableSQL(std::string_view table) const { return "TRUNCATE TABLE " + GetTableName(table); }
+
+private:
+    const TFieldDesc* GetSequenceField();
+    std::string GetInsertExpression(const TFieldDesc& field) override;
+    std::string GetReturningClause(bool isInsert) override;
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <future>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "pg/session/Connection.h"
+#include "runtime/Sync.h"
+
+// What the catalog says about a column.
+struct PgColumnInfo {
+    std::uint32_t TableOID = 0;
+    std::int16_t Column = 0;  // its number in the table
+    std::string Name;
+    std::string Table;
+    std::string Schema;
+    std::string DefaultExpression;
+    bool IsNotNull = false;
+    bool IsKey = false;       // part of the primary key
+    bool IsIdentity = false;  // numbered by the server
+    bool IsComputed = false;  // always by the server: it takes no value
+};
+using PgColumnInfos = std::vector<PgColumnInfo>;
+
+// All columns of the tables, in one query.
+PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables);
+
+// Reads them on a connection of its own, while the caller goes on.
+class TPgExtFieldsInfoThread {
+public:
+    explicit TPgExtFieldsInfoThread(const TPgSQLConnection& settings) { connection_.Assign(settings); }
+
+    bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
+    // Waits for the answer. Raises what made the query fail; without a request there are no columns.
+    PgColumnInfos Take();
+
+private:
+    TPgSQLConnection connection_;
+    std::future<PgColumnInfos> answer_;
+    std::optional<WorkerThread> worker_;
+};

@@ -1,0 +1,155 @@
+#include "pg/catalog/Routine.h"
+
+#include <fmt/printf.h>
+
+#include <algorithm>
+
+#include "pg/session/Connection.h"
+#include "sql/PgDialect.h"
+#include "pg/protocol/TextQuery.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Array.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+// One row for each type that a routine takes or returns. Joining the types like this lets the server use their index.
+constexpr const char* routinesSQL =
+    "SELECT p.oid, n.nspname, p.proname, p.proretset, p.prorettype, p.proargtypes, p.proargnames, %s,"
+    " t.oid, pg_catalog.format_type(t.oid, -1)"
+    " FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace"
+    " JOIN pg_catalog.pg_type t ON t.oid = ANY (%s) WHERE %s ORDER BY %s, p.oid";
+
+enum Column {
+    colOid,
+    colSchema,
+    colName,
+    colReturnsSet,
+    colResultType,
+    colInputTypes,
+    colNames,
+    colKind,
+    colDefaults,
+    colElementType,
+    colAllTypes,
+    colModes,
+    colCategory,
+    colTypeOid,
+    colTypeName,
+};
+
+std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
+    const auto parts = PgSQLInfo.SplitObjectName(name);
+    const auto literal = [](const std::string& part) { return PgSQLInfo.QuoteStr(PgSQLInfo.NormalizeName(part, false, true)); };
+    std::string condition = "p.proname = " + literal(parts.Name);
+    condition +=
+        parts.Schema.empty() ? " AND pg_catalog.pg_function_is_visible(p.oid)" : " AND n.nspname = " + literal(parts.Schema);
+    if (!parts.Catalog.empty()) condition += " AND current_database() = " + literal(parts.Catalog);
+
+    // Redshift has the catalog of an old server.
+    if (!connection.VersionIsEqualOrHigher(8, 4)) {
+        return fmt::sprintf(routinesSQL, "'f', 0, 0, null, null, ''", "p.proargtypes::oid[] || p.prorettype", condition,
+                            "n.nspname");
+    }
+    const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "'f'";
+    const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
+    return fmt::sprintf(routinesSQL, kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory",
+                        "p.proargtypes::oid[] || p.proallargtypes || p.prorettype || p.provariadic", condition,
+                        canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
+}
+
+std::vector<std::string> ReadArray(const std::string& text) {
+    std::vector<std::string> items;
+    if (text.empty()) return items;
+    const TPgArray array(text);
+    for (int i = 1; i <= array.GetCount(); ++i) {
+        auto item = array.GetItem(i).ToText();
+        if (item.starts_with('"')) {
+            item = item.substr(1, item.size() - 2);
+            for (std::size_t at = 0; (at = item.find('\\', at)) != item.npos; ++at) item.erase(at, 1);
+        }
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+std::uint32_t ToOid(std::string_view text) { return TryParseDecimal<std::uint32_t>(text).value_or(0); }
+
+PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
+    const auto value = [&](int column) -> const std::string& { return rows.GetValue(column, row); };
+    PgRoutine routine;
+    routine.Schema = value(colSchema);
+    routine.Name = value(colName);
+    routine.IsProcedure = value(colKind) == "p";
+    routine.ReturnsSet = value(colReturnsSet) == "t";
+    routine.Defaults = ParseInt32(value(colDefaults));
+    routine.Result.Mode = 'o';
+    routine.Result.TypeOID = ToOid(value(colResultType));
+    routine.Element.TypeOID = ToOid(value(colElementType));
+
+    for (const auto& type : ReadArray(value(colAllTypes))) routine.Params.emplace_back().TypeOID = ToOid(type);
+    if (routine.Params.empty()) {
+        for (const auto type : SplitText(value(colInputTypes), " ")) routine.Params.emplace_back().TypeOID = ToOid(type);
+    }
+    const auto names = ReadArray(value(colNames)), modes = ReadArray(value(colModes));
+    for (std::size_t i = 0; i < routine.Params.size(); ++i) {
+        if (i < names.size()) routine.Params[i].Name = names[i];
+        if (i < modes.size()) routine.Params[i].Mode = modes[i].at(0);
+    }
+    return routine;
+}
+
+void SetType(PgRoutineParam& param, const TPgSQLResultSet& rows, int row) {
+    if (param.TypeOID != ToOid(rows.GetValue(colTypeOid, row))) return;
+    param.TypeName = rows.GetValue(colTypeName, row);
+    const auto& category = rows.GetValue(colCategory, row);
+    param.Category = category.empty() ? '\0' : category[0];
+}
+
+// Equal names become v and v_1; one without a name is called by its number.
+void SetLabels(PgRoutine& routine) {
+    std::vector<std::string> taken;
+    const auto isTaken = [&](const std::string& label) {
+        return std::ranges::any_of(taken, [&](const auto& other) { return EqualsNoCase(other, label); });
+    };
+    if (routine.HasResult()) taken.push_back(routine.Result.Label = "result");
+    for (std::size_t i = 0; i < routine.Params.size(); ++i) {
+        auto name = routine.Params[i].Name;
+        std::ranges::replace(name, ' ', '_');
+        if (name.empty()) name = std::to_string(i + 1);
+        auto label = name;
+        for (int number = 1; isTaken(label); ++number) label = name + '_' + std::to_string(number);
+        taken.push_back(routine.Params[i].Label = label);
+    }
+}
+
+}  // namespace
+
+bool PgRoutine::HasResult() const {
+    return !IsProcedure && !ReturnsSet && Result.TypeOID != oidVoid && std::ranges::none_of(Params, &PgRoutineParam::IsOutput);
+}
+
+std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name) {
+    const auto rows = QueryText(connection.GetProtocol(), GetSQL(connection, name));
+    std::vector<PgRoutine> routines;
+    for (int row = 0; row < rows.RowCount(); ++row) {
+        if (row == 0 || rows.GetValue(colOid, row) != rows.GetValue(colOid, row - 1)) routines.push_back(ReadRoutine(rows, row));
+        auto& routine = routines.back();
+        for (auto& param : routine.Params) SetType(param, rows, row);
+        SetType(routine.Result, rows, row);
+        SetType(routine.Element, rows, row);
+    }
+    std::ranges::for_each(routines, SetLabels);
+    return routines;
+}
+
+const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
+                            int number) {
+    if (number >= 1 && number <= static_cast<int>(routines.size())) return routines[static_cast<std::size_t>(number - 1)];
+    const auto parts = PgSQLInfo.SplitObjectName(name);
+    throw Exception(
+        fmt::sprintf("Stored procedure \"%s\".\"%s\" not found",
+                     parts.Schema.empty() ? connection.GetCurrentSchema() : PgSQLInfo.NormalizeName(parts.Schema, false, true),
+                     PgSQLInfo.NormalizeName(parts.Name, false, true)));
+}

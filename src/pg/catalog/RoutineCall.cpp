@@ -1,0 +1,233 @@
+#include "pg/catalog/RoutineCall.h"
+
+#include <fmt/printf.h>
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <typeinfo>
+
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Numeric.h"
+#include "pg/format/ValueFactory.h"
+#include "runtime/Text.h"
+
+namespace {
+
+// Which types suit a value
+
+struct Suitable {
+    const char* TypeName;              // of the best one
+    std::vector<std::uint32_t> Types;  // it comes first
+    char Category;                     // others of this category will do
+};
+
+Suitable SuitableForInteger(std::int64_t value) {
+    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    if (value != static_cast<std::int16_t>(value)) return {"int4", {oidInt4, oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    return {"int4", {oidInt4, oidInt8, oidInt2, oidNumeric, oidFloat8, oidFloat4}, 'N'};
+}
+
+Suitable SuitableForObject(const TSharedObject& object) {
+    struct ObjectType {
+        TDataType Type;
+        const char* Name;
+    };
+    constexpr ObjectType types[] = {{dtPgPoint, "point"}, {dtPgLSeg, "lseg"},        {dtPgBox, "box"},       {dtPgPath, "path"},
+                                    {dtPgLine, "line"},   {dtPgPolygon, "polygon"},  {dtPgCircle, "circle"}, {dtPgDate, "date"},
+                                    {dtPgTime, "time"},   {dtPgInterval, "interval"}};
+    if (dynamic_cast<const TPgNumeric*>(&object)) return {"numeric", {oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    for (const auto& type : types) {
+        const auto sample = NewValueObject(type.Type);
+        if (typeid(*sample) == typeid(object)) return {type.Name, {GetTypeOid(type.Type, 0)}, 0};
+    }
+    return {nullptr, {}, 'U'};
+}
+
+Suitable SuitableFor(const Variant& value) {
+    if (const auto* time = value.Get<TSQLTimeStamp>()) {
+        if (time->Year == 0) return {"time", {oidTime}, 'D'};
+        return {"timestamp", {oidTimeStamp, oidTimeStampTZ, oidDate}, 'D'};
+    }
+    if (const auto* time = value.Get<TSQLTimeStampOffset>()) {
+        if (time->Year == 0) return {"timetz", {oidTimeTZ, oidTime}, 'D'};
+        return {"timestamptz", {oidTimeStampTZ, oidTimeStamp, oidDate}, 'D'};
+    }
+    if (const auto* object = value.Get<Ref<TSharedObject>>()) return SuitableForObject(**object);
+    if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, 'S'};
+    if (value.Get<bool>()) return {"bool", {oidBool}, 'B'};
+    if (value.Get<Bytes>()) return {"bytea", {oidBytea}, 0};
+    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp, oidTimeStampTZ}, 'D'};
+    if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8, oidNumeric, oidFloat4}, 'N'};
+    return SuitableForInteger(value.ToInt64());
+}
+
+// How far a type is from the value's own.
+int GetDistance(const Variant& value, const PgRoutineParam& type) {
+    if (value.IsNull()) return 0;
+    const auto suitable = SuitableFor(value);
+    const auto found = std::ranges::find(suitable.Types, type.TypeOID);
+    if (found != suitable.Types.end()) return static_cast<int>(found - suitable.Types.begin());
+    const bool isInteger = type.TypeOID == oidInt2 || type.TypeOID == oidInt4 || type.TypeOID == oidInt8;
+    if (suitable.Category == type.Category && !isInteger) return 10;
+    if (type.Category == 'P') return 15;
+    // A text can be read as any type, and any value be written as text.
+    return value.IsText() || type.Category == 'S' ? 20 : 30;
+}
+
+// Matching
+
+class Matcher {
+public:
+    Matcher(const PgRoutine& routine, std::span<const PgArgument> arguments)
+        : routine_(routine), arguments_(arguments), byName_(!arguments.empty() && !arguments[0].Name.empty()) {
+        call_.Routine = &routine;
+        if (!byName_) return;
+        for (const auto& argument : arguments) owners_.push_back(FindOwner(argument.Name));
+    }
+
+    // An argument whose name no parameter has.
+    const PgArgument* FindStranger() const {
+        const auto found = std::ranges::find(owners_, nullptr);
+        return found == owners_.end() ? nullptr : &arguments_[static_cast<std::size_t>(found - owners_.begin())];
+    }
+
+    // With `complete` there are arguments for the outputs, too.
+    std::optional<PgRoutineCall> Match(bool complete) {
+        if (complete && !byName_ && routine_.HasResult()) {
+            // Anything else than None was meant for a parameter.
+            if (arguments_.empty() || !arguments_[next_++].Value.IsNull()) return std::nullopt;
+        }
+        for (const auto& param : routine_.Params) {
+            if (!param.IsInput()) {
+                if (routine_.ReturnsSet) continue;  // its columns are no parameters
+                call_.Items.push_back({.Param = &param, .IsPassed = routine_.IsProcedure});
+                next_ += complete && !byName_;
+            } else {
+                ++inputs_;
+                if (!(byName_ ? TakeNamed(param) : TakeNext(param)) && !LeaveOut(param)) return std::nullopt;
+            }
+        }
+        if (byName_ ? HasNameTwice() : next_ != arguments_.size()) return std::nullopt;
+        return std::move(call_);
+    }
+
+private:
+    // The exact name counts first: "a" and "A" may be two parameters.
+    const PgRoutineParam* FindOwner(std::string_view name) const {
+        const auto& params = routine_.Params;
+        auto found = std::ranges::find(params, name, &PgRoutineParam::Name);
+        if (found == params.end()) {
+            found = std::ranges::find_if(params, [name](const auto& param) { return EqualsNoCase(param.Label, name); });
+        }
+        if (found == params.end()) {
+            found = std::ranges::find_if(params, [name](const auto& param) { return EqualsNoCase(param.Name, name); });
+        }
+        if (found != params.end()) return &*found;
+        return routine_.HasResult() && EqualsNoCase(name, routine_.Result.Label) ? &routine_.Result : nullptr;
+    }
+
+    bool HasNameTwice() const {
+        return std::ranges::any_of(owners_, [this](const auto* owner) { return std::ranges::count(owners_, owner) > 1; });
+    }
+
+    void Take(const PgRoutineParam& param, std::size_t argument, bool isElement) {
+        call_.Items.push_back(
+            {.Param = &param, .Argument = static_cast<int>(argument), .IsNamed = hasGap_, .IsElement = isElement});
+    }
+
+    bool TakeNamed(const PgRoutineParam& param) {
+        const auto found = std::ranges::find(owners_, &param);
+        if (found == owners_.end() || (hasGap_ && param.Name.empty())) return false;
+        Take(param, static_cast<std::size_t>(found - owners_.begin()), false);
+        return true;
+    }
+
+    // The variadic parameter comes last among the inputs, and takes all that is left.
+    bool TakeNext(const PgRoutineParam& param) {
+        if (next_ >= arguments_.size()) return false;
+        const bool isVariadic = param.Mode == 'v';
+        do {
+            Take(param, next_++, isVariadic);
+        } while (isVariadic && next_ < arguments_.size());
+        return true;
+    }
+
+    // The last inputs may have defaults. One that is an output as well still returns something.
+    bool LeaveOut(const PgRoutineParam& param) {
+        hasGap_ = true;
+        if (param.IsOutput() && !routine_.ReturnsSet) call_.Items.push_back({.Param = &param, .IsPassed = false});
+        return inputs_ > std::ranges::count_if(routine_.Params, &PgRoutineParam::IsInput) - routine_.Defaults;
+    }
+
+    const PgRoutine& routine_;
+    std::span<const PgArgument> arguments_;
+    const bool byName_;
+    std::vector<const PgRoutineParam*> owners_;  // of the named arguments
+    PgRoutineCall call_;
+    std::size_t next_ = 0;       // argument
+    std::ptrdiff_t inputs_ = 0;  // how many have been seen
+    bool hasGap_ = false;
+};
+
+const PgRoutineParam& TypeOf(const PgRoutineCall& call, const PgRoutineCall::Item& item) {
+    return item.IsElement ? call.Routine->Element : *item.Param;
+}
+
+int GetDistance(const PgRoutineCall& call, std::span<const PgArgument> arguments) {
+    int distance = 0;
+    for (const auto& item : call.Items) {
+        if (item.Argument < 0) continue;
+        distance += GetDistance(arguments[static_cast<std::size_t>(item.Argument)].Value, TypeOf(call, item));
+    }
+    return distance;
+}
+
+// The casts make the server call this routine and no other of its name. A pseudo-type leaves the choice to the value.
+void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
+    for (auto& item : call.Items) {
+        const auto& type = TypeOf(call, item);
+        if (type.Category != 'P') {
+            item.TypeName = type.TypeName;
+        } else if (item.Argument >= 0) {
+            const char* name = SuitableFor(arguments[static_cast<std::size_t>(item.Argument)].Value).TypeName;
+            if (name) item.TypeName = std::string("pg_catalog.") + name;
+        }
+    }
+}
+
+}  // namespace
+
+PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments) {
+    std::optional<PgRoutineCall> best;
+    for (const bool complete : {false, true}) {
+        int shortest = std::numeric_limits<int>::max();
+        for (const auto& routine : routines) {
+            Matcher matcher(routine, arguments);
+            if (matcher.FindStranger()) continue;
+            auto call = matcher.Match(complete);
+            if (!call) continue;
+            const int distance = GetDistance(*call, arguments);
+            if (distance >= shortest) continue;
+            shortest = distance;
+            best = std::move(call);
+        }
+        if (!best) continue;
+        SetTypeNames(*best, arguments);
+        return std::move(*best);
+    }
+    if (const auto* stranger = Matcher(routines.front(), arguments).FindStranger()) {
+        throw Exception(fmt::sprintf("parameter `%s` not found", stranger->Name));
+    }
+    throw Exception("incorrect number of parameter values");
+}
+
+PgRoutineCall CallRoutine(const PgRoutine& routine) {
+    PgRoutineCall call{&routine, {}};
+    for (const auto& param : routine.Params) {
+        if (!param.IsInput() && routine.ReturnsSet) continue;
+        call.Items.push_back({.Param = &param, .IsPassed = param.IsInput() || routine.IsProcedure});
+    }
+    SetTypeNames(call, {});
+    return call;
+}

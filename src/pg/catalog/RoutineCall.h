@@ -1,0 +1,36 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "pg/catalog/Routine.h"
+#include "runtime/Variant.h"
+
+// A value for a call, by position or by name. A call has only one kind of them.
+struct PgArgument {
+    std::string Name;  // empty: by position
+    Variant Value;
+};
+
+// How a routine is called.
+struct PgRoutineCall {
+    struct Item {
+        const PgRoutineParam* Param;  // the routine owns it
+        int Argument = -1;            // its index; -1 when there is none
+        bool IsPassed = true;         // appears in the call: it is no mere output, and no default is taken instead
+        bool IsNamed = false;         // because a parameter before it does not appear
+        bool IsElement = false;       // of the variadic parameter, which otherwise is the whole array
+        std::string TypeName;         // to cast to; empty when the server must find out
+    };
+    const PgRoutine* Routine = nullptr;
+    std::vector<Item> Items;  // without the inputs for which defaults are taken
+};
+
+// The call of the routine that takes these arguments, and whose types suit them best; among equals the first one.
+// Arguments are the inputs alone, or one for each parameter, with None for the result; what is given for an output is ignored.
+// Raises when no routine takes them.
+PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments);
+
+// The call with all inputs, whose values are not known yet.
+PgRoutineCall CallRoutine(const PgRoutine& routine);

@@ -1,0 +1,596 @@
+#include "pg/format/Decoders.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cmath>
+#include <limits>
+#include <optional>
+#include <string>
+
+#include "pg/values/TypeCodes.h"
+#include "pg/gis/Ewkb.h"
+#include "pg/gis/Wkt.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "runtime/Bytes.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+// A decoder is a reader for the wire type and format, and a function that stores what was read. Both are known when the
+// decoder is chosen, so the compiler makes one straight function of them.
+template <auto Read, auto Store> void Decode(std::string_view value, Cell& cell, const DecodeContext& context) {
+    Store(Read(value, context), cell, context);
+}
+
+template <auto ReadBinary, auto ReadText, auto Store> Decoder ForFormat(bool binary) {
+    return binary ? &Decode<ReadBinary, Store> : &Decode<ReadText, Store>;
+}
+
+[[noreturn]] void RaiseMalformed() { throw EConvertError("The server sent a malformed value"); }
+
+void CheckSize(std::string_view value, std::size_t size) {
+    if (value.size() != size) [[unlikely]]
+        RaiseMalformed();
+}
+
+template <class T> T LoadWhole(std::string_view value) {
+    CheckSize(value, sizeof(T));
+    return LoadBE<T>(value.data());
+}
+
+template <class T> T ParseWhole(std::string_view value) {
+    T number{};
+    const char* end = value.data() + value.size();
+    const auto [stop, error] = std::from_chars(value.data(), end, number);
+    if (error != std::errc() || stop != end) [[unlikely]]
+        RaiseMalformed();
+    return number;
+}
+
+std::string_view KeepBytes(const ByteBuffer& bytes, const DecodeContext& context) {
+    return context.Memory.Copy(AsText(bytes.Data()));
+}
+
+// Integers, floats, booleans
+
+template <class T> std::int64_t BinaryInteger(std::string_view value, const DecodeContext&) { return LoadWhole<T>(value); }
+std::int64_t TextInteger(std::string_view value, const DecodeContext&) { return ParseWhole<std::int64_t>(value); }
+std::int64_t BinaryBool(std::string_view value, const DecodeContext&) { return LoadWhole<std::uint8_t>(value) != 0; }
+std::int64_t TextBool(std::string_view value, const DecodeContext&) { return value == "t"; }
+double BinaryFloat8(std::string_view value, const DecodeContext&) { return LoadWhole<double>(value); }
+double TextFloat(std::string_view value, const DecodeContext&) { return ParseWhole<double>(value); }
+
+// The double with the shortest text that names the float: 1.1, not 1.10000002384.
+double BinaryFloat4(std::string_view value, const DecodeContext&) {
+    constexpr std::array Powers = {1., 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
+    constexpr double exactWhole = 1 << 24;
+    const float single = LoadWhole<float>(value);
+    if (single == 0) return single;
+    if (const double size = std::fabs(single); size < exactWhole && size >= 1e-3) {
+        // A quotient of two exact numbers is the double nearest to that decimal.
+        for (const double power : Powers) {
+            const double decimal = std::nearbyint(single * power) / power;
+            if (static_cast<float>(decimal) == single) return decimal;
+        }
+    }
+    std::array<char, 32> text;
+    const auto written = std::to_chars(text.begin(), text.end(), single);
+    return ParseWhole<double>({text.data(), static_cast<std::size_t>(written.ptr - text.data())});
+}
+
+double BinaryMoney(std::string_view value, const DecodeContext& context) {
+    const std::int64_t cents = context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value);
+    return static_cast<double>(cents) / 100;
+}
+// "-$1,234.56" or "($1,234.56)", with the marks of any country.
+double TextMoney(std::string_view value, const DecodeContext&) {
+    double cents = 0;
+    for (char c : value) {
+        if (c >= '0' && c <= '9') cents = cents * 10 + (c - '0');
+    }
+    return (value.find_first_of("(-") != std::string_view::npos ? -cents : cents) / 100;
+}
+
+void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }
+void StoreNumber(double value, Cell& cell, const DecodeContext&) { cell.SetNumber(value); }
+
+// Numeric
+
+TPgNumeric BinaryNumeric(std::string_view value, const DecodeContext&) {
+    TPgNumeric numeric;
+    numeric.ReadWire(value);
+    return numeric;
+}
+TPgNumeric TextNumeric(std::string_view value, const DecodeContext&) { return TPgNumeric(value); }
+
+void StoreNumericInteger(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetInteger(value.TruncateToInt64()); }
+void StoreNumericFloat(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetNumber(value.GetAsFloat()); }
+// Ten-thousandths; what lies below them is dropped.
+void StoreNumericBcd(TPgNumeric value, Cell& cell, const DecodeContext&) {
+    ++value.Weight;
+    cell.SetInteger(value.TruncateToInt64());
+}
+void StoreNumericFmtBcd(const TPgNumeric& value, Cell& cell, const DecodeContext& context) {
+    const TBcd bcd = value.GetAsBCD();
+    cell.SetSlice(context.Memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd}));
+}
+
+std::string_view NumericWire(std::string_view value, const DecodeContext&) {
+    if (value.size() < 8 || value.size() != 8 + std::size_t{LoadBE<std::uint16_t>(value.data())} * 2) RaiseMalformed();
+    return value;
+}
+std::string_view NumericWireOfText(std::string_view value, const DecodeContext& context) {
+    ByteBuffer wire;
+    TPgNumeric(value).WriteWire(wire);
+    return KeepBytes(wire, context);
+}
+
+// Texts and bytes
+
+std::string_view PlainText(std::string_view value, const DecodeContext& context) {
+    if (!context.Settings.ClientEncoding) [[likely]]
+        return value;
+    return context.Memory.Copy(context.Settings.ClientEncoding->Decode(AsBytes(value)));
+}
+std::string_view FixedText(std::string_view value, const DecodeContext& context) {
+    if (context.Settings.TrimFixedChar) value = value.substr(0, value.find_last_not_of(std::string_view(" \0", 2)) + 1);
+    return PlainText(value, context);
+}
+std::string_view JsonbText(std::string_view value, const DecodeContext& context) {
+    if (!value.starts_with('\1')) RaiseMalformed();  // the version of the format
+    return PlainText(value.substr(1), context);
+}
+// Beyond ASCII the server's text of a "char" is an octal escape, and that of the zero byte is empty.
+std::string_view CharText(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 1);
+    const auto code = static_cast<std::uint8_t>(value[0]);
+    if (code == 0) return {};
+    if (code < 0x80) return value;
+    const char escape[]{'\\', static_cast<char>('0' + (code >> 6)), static_cast<char>('0' + (code >> 3 & 7)),
+                        static_cast<char>('0' + (code & 7))};
+    return context.Memory.Copy({escape, sizeof escape});
+}
+std::string_view BitText(std::string_view value, const DecodeContext& context) {
+    if (value.size() < 4) RaiseMalformed();
+    const std::size_t count = LoadBE<std::uint32_t>(value.data());
+    value.remove_prefix(4);
+    CheckSize(value, (count + 7) / 8);
+    char* text = context.Memory.Allocate(count);
+    for (std::size_t i = 0; i < count; ++i) text[i] = static_cast<char>('0' + (value[i / 8] >> (7 - i % 8) & 1));
+    return {text, count};
+}
+
+template <bool Braces> std::string_view UuidText(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 16);
+    char* text = context.Memory.Allocate(38);
+    char* to = text;
+    if (Braces) *to++ = '{';
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (i == 4 || i == 6 || i == 8 || i == 10) *to++ = '-';
+        const auto byte = static_cast<std::uint8_t>(value[i]);
+        *to++ = "0123456789abcdef"[byte >> 4];
+        *to++ = "0123456789abcdef"[byte & 15];
+    }
+    if (Braces) *to++ = '}';
+    return {text, static_cast<std::size_t>(to - text)};
+}
+std::string_view BinaryGuid(std::string_view value, const DecodeContext& context) {
+    return context.Settings.UuidWithBraces ? UuidText<true>(value, context) : UuidText<false>(value, context);
+}
+std::string_view TextGuid(std::string_view value, const DecodeContext& context) {
+    if (!context.Settings.UuidWithBraces || value.empty() || value.starts_with('{')) return value;
+    return context.Memory.Copy("{" + std::string(value) + "}");
+}
+
+std::string_view RawBytes(std::string_view value, const DecodeContext&) { return value; }
+
+std::string_view HexBytes(std::string_view value, const DecodeContext& context) {
+    value.remove_prefix(std::min<std::size_t>(value.size(), 2));
+    char* bytes = context.Memory.Allocate(value.size() / 2);
+    const std::size_t count = DecodeHex(value, {reinterpret_cast<std::byte*>(bytes), value.size() / 2});
+    if (count * 2 != value.size()) RaiseMalformed();
+    return {bytes, count};
+}
+// A backslash is doubled, other bytes may come as three octal digits behind one.
+std::string_view EscapedBytes(std::string_view value, const DecodeContext& context) {
+    char* bytes = context.Memory.Allocate(value.size());
+    char* to = bytes;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] != '\\') {
+            *to++ = value[i];
+        } else if (value.substr(i + 1).starts_with('\\')) {
+            *to++ = '\\';
+            ++i;
+        } else {
+            unsigned code = 0;
+            const char* digits = value.data() + i + 1;
+            if (value.size() - i < 4 || std::from_chars(digits, digits + 3, code, 8).ptr != digits + 3) RaiseMalformed();
+            *to++ = static_cast<char>(code);
+            i += 3;
+        }
+    }
+    return {bytes, static_cast<std::size_t>(to - bytes)};
+}
+std::string_view TextBytes(std::string_view value, const DecodeContext& context) {
+    return context.Settings.ByteaHex && value.starts_with("\\x") ? HexBytes(value, context) : EscapedBytes(value, context);
+}
+
+void StoreSlice(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
+void StoreWideText(std::string_view value, Cell& cell, const DecodeContext& context) {
+    const std::u16string wide = DecodeUtf8(value);
+    cell.SetSlice(context.Memory.Copy({reinterpret_cast<const char*>(wide.data()), wide.size() * sizeof(char16_t)}));
+}
+
+// Dates and times
+
+// Old servers may count seconds as floats.
+std::int64_t LoadTicks(const char* from, const CodecSettings& settings) {
+    if (settings.IntegerDateTimes) [[likely]]
+        return LoadBE<std::int64_t>(from);
+    const double seconds = LoadBE<double>(from);
+    if (std::isinf(seconds)) return seconds > 0 ? PgInfinity : PgMinusInfinity;
+    const double days = std::floor(seconds / 86400);
+    return static_cast<std::int64_t>(days) * PgDayTicks + std::llrint((seconds - days * 86400) * 1e6);
+}
+
+double DayCount(std::int64_t daysSince2000, double timeOfDay) {
+    const auto days = static_cast<double>(daysSince2000 + (DayOf2000 - DayOf1899));
+    return days < 0 ? days - timeOfDay : days + timeOfDay;
+}
+
+std::int32_t BinaryDate(std::string_view value, const DecodeContext&) { return LoadWhole<std::int32_t>(value); }
+std::int32_t TextDate(std::string_view value, const DecodeContext& context) {
+    return ParseDate(value, context.Settings.DateStyle, context.Settings.DateOrder);
+}
+
+void StoreDate(std::int32_t days, Cell& cell, const DecodeContext&) {
+    if (days == PgDateInfinity || days == PgDateMinusInfinity) [[unlikely]] {
+        return cell.SetInteger(days > 0 ? PgInfinity : PgMinusInfinity);
+    }
+    cell.SetInteger(std::int64_t{days} + DayOf2000);
+}
+void StoreDateNumber(std::int32_t days, Cell& cell, const DecodeContext&) {
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    const bool isInfinite = days == PgDateInfinity || days == PgDateMinusInfinity;
+    cell.SetNumber(isInfinite ? (days > 0 ? infinity : -infinity) : DayCount(days, 0));
+}
+
+struct TimeOfDay {
+    std::int64_t Ticks;
+    std::optional<std::int32_t> Zone;  // seconds east
+};
+
+TimeOfDay BinaryTime(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 8);
+    return {LoadTicks(value.data(), context.Settings), std::nullopt};
+}
+TimeOfDay BinaryTimeTZ(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 12);
+    return {LoadTicks(value.data(), context.Settings), -LoadBE<std::int32_t>(value.data() + 8)};
+}
+TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
+    const ParsedTimeStamp parsed = ParseTime(value, context.Settings.DateStyle, context.Settings.DateOrder);
+    return {parsed.Ticks, parsed.ZoneSeconds};
+}
+
+// The same moment in the zone that values are shown in. 24:00 stays what it is, since no other zone can say it.
+std::int64_t ShownTicks(TimeOfDay time, const DecodeContext& context) {
+    if (!time.Zone || time.Ticks == PgDayTicks) return time.Ticks;
+    const std::int64_t shift = std::int64_t{context.Settings.ShownZoneOffset} - *time.Zone;
+    const std::int64_t ticks = (time.Ticks + shift * 1'000'000) % PgDayTicks;
+    return ticks < 0 ? ticks + PgDayTicks : ticks;
+}
+
+void StoreTime(TimeOfDay time, Cell& cell, const DecodeContext& context) {
+    const std::int32_t zone = time.Zone ? context.Settings.ShownZoneOffset : 0;
+    cell.SetInteger(ShownTicks(time, context), static_cast<std::uint32_t>(zone));
+}
+void StoreTimeNumber(TimeOfDay time, Cell& cell, const DecodeContext& context) {
+    cell.SetNumber(static_cast<double>(ShownTicks(time, context)) / static_cast<double>(PgDayTicks));
+}
+
+// Microseconds since 2000-01-01, of UTC when the type has a time zone.
+std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 8);
+    return LoadTicks(value.data(), context.Settings);
+}
+std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
+    const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings.DateStyle, context.Settings.DateOrder);
+    if (IsInfiniteTicks(parsed.Ticks)) return parsed.Ticks;
+    return parsed.Days * PgDayTicks + parsed.Ticks - parsed.ZoneSeconds.value_or(0) * std::int64_t{1'000'000};
+}
+
+constexpr std::int64_t FirstTick = (1 - std::int64_t{DayOf2000}) * PgDayTicks;      // 0001-01-01 00:00
+constexpr std::int64_t EndTick = (3652060 - std::int64_t{DayOf2000}) * PgDayTicks;  // 10000-01-01 00:00
+
+// The fields of a time stamp, packed as PackTimeStamp does it.
+std::int64_t PackTicks(std::int64_t ticks) {
+    if (ticks < FirstTick || ticks >= EndTick) [[unlikely]] {
+        return ticks == PgInfinity        ? SQLTimeStampInfinity
+               : ticks == PgMinusInfinity ? SQLTimeStampMinusInfinity
+               : ticks < 0                ? SQLTimeStampBC
+                                          : SQLTimeStampTooLate;
+    }
+    const auto sinceFirst = static_cast<std::uint64_t>(ticks - FirstTick);
+    const auto days = static_cast<std::uint32_t>(sinceFirst / PgDayTicks);
+    const std::uint64_t ticksOfDay = sinceFirst % PgDayTicks;
+    const auto seconds = static_cast<std::uint32_t>(ticksOfDay / 1'000'000);
+
+    // Years begin in March here, and quarters of a day make all centuries, and all years of one, equally long.
+    const std::uint32_t quarters = (days + 306) * 4 + 3;
+    const std::uint32_t century = quarters / 146097, centuryQuarters = quarters % 146097 | 3;
+    const std::uint32_t yearOfCentury = centuryQuarters / 1461, dayOfYear = centuryQuarters % 1461 / 4;
+    const std::uint32_t month = (dayOfYear * 5 + 2) / 153, day = dayOfYear - (month * 153 + 2) / 5 + 1;
+    const bool endsYear = month >= 10;
+    const std::uint32_t year = century * 100 + yearOfCentury + endsYear;
+    return PackTimeStamp(static_cast<int>(year), static_cast<int>(endsYear ? month - 9 : month + 3), static_cast<int>(day),
+                         static_cast<int>(seconds / 3600), static_cast<int>(seconds / 60 % 60), static_cast<int>(seconds % 60),
+                         static_cast<int>(ticksOfDay % 1'000'000));
+}
+
+template <bool Zoned> std::int64_t LocalTicks(std::int64_t ticks, const DecodeContext& context) {
+    if (!Zoned || IsInfiniteTicks(ticks)) return ticks;
+    return ticks + context.Settings.ShownZoneOffset * std::int64_t{1'000'000};
+}
+
+template <bool Zoned> void StoreTimeStamp(std::int64_t ticks, Cell& cell, const DecodeContext& context) {
+    cell.SetInteger(ticks, Zoned ? static_cast<std::uint32_t>(context.Settings.ShownZoneOffset) : 0);
+}
+template <bool Zoned> void StoreSQLTimeStamp(std::int64_t ticks, Cell& cell, const DecodeContext& context) {
+    cell.SetInteger(PackTicks(LocalTicks<Zoned>(ticks, context)));
+}
+template <bool Zoned> void StoreDateTime(std::int64_t ticks, Cell& cell, const DecodeContext& context) {
+    if (IsInfiniteTicks(ticks)) return cell.SetNumber(ticks > 0 ? HUGE_VAL : -HUGE_VAL);
+    const std::int64_t local = LocalTicks<Zoned>(ticks, context);
+    const std::int64_t timeOfDay = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
+    cell.SetNumber(DayCount((local - timeOfDay) / PgDayTicks, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));
+}
+void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& context) {
+    cell.SetInteger(PackTicks(ShownTicks(time, context)));
+}
+
+std::string_view IntervalWire(const TPgInterval& interval, const DecodeContext& context) {
+    ByteBuffer wire;
+    wire.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(interval.Seconds) * 1'000'000));
+    wire.AppendBE<std::int32_t>(interval.Days);
+    wire.AppendBE<std::int32_t>(interval.Months);
+    return KeepBytes(wire, context);
+}
+std::string_view BinaryInterval(std::string_view value, const DecodeContext& context) {
+    CheckSize(value, 16);
+    if (context.Settings.IntegerDateTimes) return value;
+    const TPgInterval interval(LoadBE<std::int32_t>(value.data() + 12), LoadBE<std::int32_t>(value.data() + 8),
+                               LoadBE<double>(value.data()));
+    return IntervalWire(interval, context);
+}
+std::string_view TextInterval(std::string_view value, const DecodeContext& context) {
+    TPgInterval interval;
+    interval.SetAsString(value);
+    return IntervalWire(interval, context);
+}
+
+// Geometric values: floats in a row. Only a path and a polygon have a head, which counts their points.
+
+template <TDataType Type> std::string_view BinaryShape(std::string_view value, const DecodeContext&) {
+    constexpr std::size_t pointSize = 16, head = Type == dtPgPath ? 5 : 4;
+    if constexpr (Type == dtPgPath || Type == dtPgPolygon) {
+        if (value.size() < head) RaiseMalformed();
+        CheckSize(value, head + LoadBE<std::uint32_t>(value.data() + head - 4) * pointSize);
+    } else {
+        constexpr std::size_t floats = Type == dtPgPoint ? 2 : Type == dtPgLSeg || Type == dtPgBox ? 4 : 3;
+        CheckSize(value, floats * sizeof(double));
+    }
+    return value;
+}
+
+template <TDataType Type> std::string_view TextShape(std::string_view value, const DecodeContext& context) {
+    constexpr std::string_view Marks = "()[]{}<>, ";
+    const bool isOpen = value.starts_with('[');
+    ByteBuffer floats;
+    while (true) {
+        value.remove_prefix(std::min(value.find_first_not_of(Marks), value.size()));
+        if (value.empty()) break;
+        const std::string_view number = value.substr(0, value.find_first_of(Marks));
+        floats.AppendBE<double>(ParseWhole<double>(number));
+        value.remove_prefix(number.size());
+    }
+    if constexpr (Type != dtPgPath && Type != dtPgPolygon) return BinaryShape<Type>(KeepBytes(floats, context), context);
+
+    ByteBuffer wire;
+    if (Type == dtPgPath) wire.AppendBE<std::uint8_t>(!isOpen);
+    wire.AppendBE<std::int32_t>(static_cast<std::int32_t>(floats.Size() / 16));
+    wire.Append(floats.Data());
+    return KeepBytes(wire, context);
+}
+
+// Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them
+
+std::string_view GeometryText(const TPgGisBaseGeom& geometry, const DecodeContext& context) {
+    return context.Memory.Copy(WriteServerWkt(geometry));
+}
+std::string_view BinaryGeometry(std::string_view value, const DecodeContext& context) {
+    return GeometryText(ReadEwkb(AsBytes(value)), context);
+}
+std::string_view TextGeometry(std::string_view value, const DecodeContext& context) {
+    return GeometryText(ReadHexEwkb(value), context);
+}
+
+// Choosing
+
+// Texts have the same bytes in both formats but for a few types.
+template <auto Store> Decoder FindTextDecoder(std::uint32_t typeOid, bool binary) {
+    switch (typeOid) {
+        case oidBpChar:
+            return &Decode<FixedText, Store>;
+        case oidBytea:
+            return ForFormat<RawBytes, TextBytes, Store>(binary);
+        case oidChar:
+            return ForFormat<CharText, PlainText, Store>(binary);
+        case oidJsonb:
+            return ForFormat<JsonbText, PlainText, Store>(binary);
+        case oidBit:
+        case oidVarBit:
+            return ForFormat<BitText, PlainText, Store>(binary);
+        case oidUuid:
+            return ForFormat<UuidText<false>, PlainText, Store>(binary);
+        case oidText:
+        case oidVarChar:
+        case oidName:
+        case oidJson:
+        case oidXml:
+        case oidUnknown:
+        case oidRefCursor:
+        case oidVoid:
+            return &Decode<PlainText, Store>;
+        default:
+            return binary ? nullptr : &Decode<PlainText, Store>;
+    }
+}
+
+Decoder FindIntegerDecoder(std::uint32_t typeOid, bool binary) {
+    switch (typeOid) {
+        case oidInt2:
+            return ForFormat<BinaryInteger<std::int16_t>, TextInteger, StoreInteger>(binary);
+        case oidInt4:
+            return ForFormat<BinaryInteger<std::int32_t>, TextInteger, StoreInteger>(binary);
+        case oidInt8:
+            return ForFormat<BinaryInteger<std::int64_t>, TextInteger, StoreInteger>(binary);
+        case oidOid:
+            return ForFormat<BinaryInteger<std::uint32_t>, TextInteger, StoreInteger>(binary);
+        case oidNumeric:
+            return ForFormat<BinaryNumeric, TextNumeric, StoreNumericInteger>(binary);
+        default:
+            return nullptr;
+    }
+}
+
+Decoder FindFloatDecoder(std::uint32_t typeOid, bool binary) {
+    switch (typeOid) {
+        case oidFloat4:
+            return ForFormat<BinaryFloat4, TextFloat, StoreNumber>(binary);
+        case oidFloat8:
+            return ForFormat<BinaryFloat8, TextFloat, StoreNumber>(binary);
+        case oidMoney:
+            return ForFormat<BinaryMoney, TextMoney, StoreNumber>(binary);
+        case oidNumeric:
+            return ForFormat<BinaryNumeric, TextNumeric, StoreNumericFloat>(binary);
+        default:
+            return nullptr;
+    }
+}
+
+template <auto StoreDateValue> Decoder FindDateDecoder(std::uint32_t typeOid, bool binary) {
+    return typeOid == oidDate ? ForFormat<BinaryDate, TextDate, StoreDateValue>(binary) : nullptr;
+}
+
+template <auto StoreTimeValue> Decoder FindTimeDecoder(std::uint32_t typeOid, bool binary) {
+    if (typeOid == oidTime) return ForFormat<BinaryTime, TextTime, StoreTimeValue>(binary);
+    return typeOid == oidTimeTZ ? ForFormat<BinaryTimeTZ, TextTime, StoreTimeValue>(binary) : nullptr;
+}
+
+template <auto StorePlain, auto StoreZoned> Decoder FindTimeStampDecoder(std::uint32_t typeOid, bool binary) {
+    if (typeOid == oidTimeStamp) return ForFormat<BinaryTimeStamp, TextTimeStamp, StorePlain>(binary);
+    return typeOid == oidTimeStampTZ ? ForFormat<BinaryTimeStamp, TextTimeStamp, StoreZoned>(binary) : nullptr;
+}
+
+template <auto Store> Decoder FindNumericDecoder(std::uint32_t typeOid, bool binary) {
+    return typeOid == oidNumeric ? ForFormat<BinaryNumeric, TextNumeric, Store>(binary) : nullptr;
+}
+
+template <TDataType Type> Decoder ShapeDecoder(bool binary) {
+    return ForFormat<BinaryShape<Type>, TextShape<Type>, StoreSlice>(binary);
+}
+
+}  // namespace
+
+Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
+    switch (std::uint16_t{type}) {
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtMemo:
+        case dtCursor:
+            return FindTextDecoder<StoreSlice>(typeOid, binary);
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+        case dtWideMemo:
+            return FindTextDecoder<StoreWideText>(typeOid, binary);
+        case dtInt8:
+        case dtInt16:
+        case dtInt32:
+        case dtInt64:
+        case dtUInt8:
+        case dtUInt16:
+        case dtUInt32:
+        case dtUInt64:
+        case dtPgLargeObject:
+            return FindIntegerDecoder(typeOid, binary);
+        case dtSingle:
+        case dtFloat:
+        case dtCurrency:
+            return FindFloatDecoder(typeOid, binary);
+        case dtBCD:
+            return FindNumericDecoder<StoreNumericBcd>(typeOid, binary);
+        case dtFMTBCD:
+            return FindNumericDecoder<StoreNumericFmtBcd>(typeOid, binary);
+        case dtPgNumeric:
+            return typeOid == oidNumeric ? ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary) : nullptr;
+        case dtBoolean:
+            return typeOid == oidBool ? ForFormat<BinaryBool, TextBool, StoreInteger>(binary) : nullptr;
+        case dtBytes:
+        case dtVarBytes:
+        case dtHeapVarBytes:
+        case dtBlob:
+            return typeOid == oidBytea ? ForFormat<RawBytes, TextBytes, StoreSlice>(binary) : nullptr;
+        case dtGuid:
+            return typeOid == oidUuid ? ForFormat<BinaryGuid, TextGuid, StoreSlice>(binary) : nullptr;
+        case dtDate:
+            return FindDateDecoder<StoreDateNumber>(typeOid, binary);
+        case dtPgDate:
+            return FindDateDecoder<StoreDate>(typeOid, binary);
+        case dtTime:
+            return FindTimeDecoder<StoreTimeNumber>(typeOid, binary);
+        case dtPgTime:
+            return FindTimeDecoder<StoreTime>(typeOid, binary);
+        case dtDateTime:
+            return FindTimeStampDecoder<StoreDateTime<false>, StoreDateTime<true>>(typeOid, binary);
+        case dtPgTimeStamp:
+            return FindTimeStampDecoder<StoreTimeStamp<false>, StoreTimeStamp<true>>(typeOid, binary);
+        case dtSQLTimeStamp:
+            if (const Decoder decoder = FindTimeDecoder<StoreTimeAsTimeStamp>(typeOid, binary)) return decoder;
+            return FindTimeStampDecoder<StoreSQLTimeStamp<false>, StoreSQLTimeStamp<true>>(typeOid, binary);
+        case dtPgInterval:
+            return typeOid == oidInterval ? ForFormat<BinaryInterval, TextInterval, StoreSlice>(binary) : nullptr;
+        case dtPgPoint:
+            return ShapeDecoder<dtPgPoint>(binary);
+        case dtPgLSeg:
+            return ShapeDecoder<dtPgLSeg>(binary);
+        case dtPgBox:
+            return ShapeDecoder<dtPgBox>(binary);
+        case dtPgPath:
+            return ShapeDecoder<dtPgPath>(binary);
+        case dtPgPolygon:
+            return ShapeDecoder<dtPgPolygon>(binary);
+        case dtPgCircle:
+            return ShapeDecoder<dtPgCircle>(binary);
+        case dtPgLine:
+            return ShapeDecoder<dtPgLine>(binary);
+        case dtPgGeometry:
+            return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
+        case dtHalfVector:
+        case dtVector:
+        case dtSparseVector:
+        case dtPgArray:
+        case dtObject:
+            return binary ? nullptr : &Decode<PlainText, StoreSlice>;
+        default:
+            return nullptr;
+    }
+}

@@ -1,0 +1,491 @@
+#include "pg/format/Encoders.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <optional>
+#include <string_view>
+
+#include "data/SharedObject.h"
+#include "data/SqlTimeStamp.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "runtime/DateTime.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+[[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
+    throw EConvertError('"' + text + "\" " + problem);
+}
+
+template <class T> const T* ObjectOf(const Variant& value) {
+    const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>();
+    return object ? dynamic_cast<const T*>(object->Get()) : nullptr;
+}
+
+bool IsWholeKind(const Variant& value) {
+    switch (value.Type()) {
+        case VarType::Bool:
+        case VarType::Int8:
+        case VarType::Int16:
+        case VarType::Int32:
+        case VarType::Int64:
+        case VarType::UInt8:
+        case VarType::UInt16:
+        case VarType::UInt32:
+        case VarType::UInt64:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool IsFractionKind(const Variant& value) {
+    const VarType type = value.Type();
+    return type == VarType::Single || type == VarType::Double || type == VarType::Currency || type == VarType::Bcd;
+}
+
+// Numbers
+
+std::string NumberToText(const Variant& value) {
+    if (const double* number = value.Get<double>()) return FloatToText(*number, 0);
+    return value.Get<bool>() ? std::to_string(value.ToInt64()) : value.ToText();
+}
+
+std::int64_t ToWholeNumber(const Variant& value) {
+    if (IsWholeKind(value) || value.IsText()) return value.ToInt64();
+    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
+    if (!IsFractionKind(value)) RaiseCannotConvert();
+    const long double number = value.ToExtended();
+    if (std::isfinite(number) && std::trunc(number) != number) RaiseInvalid(NumberToText(value), "is an invalid integer");
+    return RoundToInt64(number);
+}
+
+double ToFloat(const Variant& value) {
+    if (value.IsText()) {
+        const std::string text = value.ToText();
+        const std::string_view word = Trim(text);
+        if (EqualsNoCase(word, "NaN")) return std::numeric_limits<double>::quiet_NaN();
+        if (EqualsNoCase(word, "Infinity")) return std::numeric_limits<double>::infinity();
+        if (EqualsNoCase(word, "-Infinity")) return -std::numeric_limits<double>::infinity();
+        const double number = ParseDouble(text);
+        if (std::isinf(number)) RaiseOutOfRange();
+        return number;
+    }
+    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
+    if (!IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+    return value.ToDouble();
+}
+
+float ToSingle(const Variant& value) {
+    if (const float* single = value.Get<float>()) return *single;
+    const double number = ToFloat(value);
+    const auto single = static_cast<float>(number);
+    if ((std::isinf(single) && !std::isinf(number)) || (single == 0 && number != 0)) RaiseOutOfRange();
+    return single;
+}
+
+bool ToBoolean(const Variant& value) {
+    if (!value.IsText()) {
+        if (!IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+        return value.ToBool();
+    }
+    const std::string text = value.ToText();
+    if (text == "t" || text == "f") return text == "t";
+    return ParseBool(text);
+}
+
+std::int64_t ToCents(const Variant& value) {
+    if (IsWholeKind(value)) {
+        std::int64_t cents = 0;
+        if (__builtin_mul_overflow(value.ToInt64(), 100, &cents)) RaiseOutOfRange();
+        return cents;
+    }
+    if (const Currency* currency = value.Get<Currency>()) return RoundToInt64(currency->Units / 100.0L);
+    return RoundToInt64(static_cast<long double>(ToFloat(value)) * 100);
+}
+
+Ref<TPgNumeric> ToNumeric(const Variant& value) {
+    if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
+        if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
+    }
+    if (!value.IsText() && !IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+    return New<TPgNumeric>(NumberToText(value));
+}
+
+// Dates and times
+
+// A point in time as far as the value names one.
+struct Moment {
+    std::int32_t Days = 0;
+    std::int64_t Ticks = 0;
+    bool HasDate = true;
+    bool HasTime = true;
+    std::optional<std::int32_t> Zone;  // the value's own, in seconds east
+
+    bool IsInfinite() const { return IsInfiniteTicks(Ticks) || IsInfiniteDay(); }
+    bool IsInfiniteDay() const { return Days == PgDateInfinity || Days == PgDateMinusInfinity; }
+    bool IsPositive() const { return Ticks == PgInfinity || Days == PgDateInfinity; }
+
+    // Where the value names no zone it is local time, and a time of day is today's.
+    std::int32_t ZoneOrLocal() const {
+        if (Zone) return *Zone;
+        if (!HasDate) return GetUtcOffsetSeconds();
+        return GetUtcOffsetSecondsAt(DecodePgTimeStamp(Days, Ticks));
+    }
+};
+
+Moment MomentOf(const TSQLTimeStamp& value) {
+    Moment moment;
+    moment.HasDate = value.Month != 0;
+    if (moment.HasDate) moment.Days = EncodePgDate(FieldsOf(value));
+    moment.Ticks = EncodePgTime(FieldsOf(value));
+    return moment;
+}
+
+Moment MomentOf(const TCustomPgTimeStamp& object) {
+    Moment moment{object.Days, object.Ticks};
+    moment.HasDate = !dynamic_cast<const TPgTime*>(&object);
+    moment.HasTime = !dynamic_cast<const TPgDate*>(&object);
+    if (object.HasTimeZone) moment.Zone = object.TimeZoneOffset;
+    return moment;
+}
+
+std::optional<Moment> FindMoment(const Variant& value) {
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
+        Moment moment = MomentOf(*stamp);
+        moment.Zone = ZoneMinutes(*stamp) * 60;
+        return moment;
+    }
+    if (const auto* days = value.Get<DateTime>()) {
+        const TTimeStamp split = SplitDateTime(*days);
+        Moment moment{split.Date - DayOf2000, split.Time * std::int64_t{1000}};
+        moment.HasTime = split.Time != 0;
+        return moment;
+    }
+    if (const auto* object = ObjectOf<TCustomPgTimeStamp>(value)) return MomentOf(*object);
+    return std::nullopt;
+}
+
+Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
+    if (const auto moment = FindMoment(value)) return *moment;
+    if (!value.IsText()) RaiseCannotConvert();
+    const std::string text = value.ToText();
+    if (typeOid == oidDate) return {ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD)};
+    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
+    const auto parsed = (isTime ? ParseTime : ParseTimeStamp)(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    return {parsed.Days, parsed.Ticks, !isTime, true, parsed.ZoneSeconds};
+}
+
+std::string MomentToText(const Moment& moment, std::optional<std::int32_t> zone) {
+    constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
+    std::string pattern;
+    if (moment.HasDate) pattern += datePattern;
+    if (moment.HasDate && moment.HasTime) pattern += ' ';
+    if (moment.HasTime) pattern += timePattern;
+    if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
+    return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
+}
+
+void WriteDate(ByteBuffer& out, const Moment& moment) {
+    if (!moment.HasDate) RaiseCannotConvert();
+    if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
+    out.AppendBE<std::int32_t>(moment.Days);
+}
+
+void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
+    if (moment.IsInfinite()) RaiseCannotConvert();
+    const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
+    if (settings.IntegerDateTimes) {
+        out.AppendBE<std::int64_t>(moment.Ticks);
+    } else {
+        out.AppendBE<double>(static_cast<double>(moment.Ticks) / 1e6);
+    }
+    if (zoned) out.AppendBE<std::int32_t>(-zone);
+}
+
+void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
+    if (!moment.HasDate) RaiseCannotConvert();
+    if (moment.IsInfinite()) {
+        if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
+        return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
+    }
+    constexpr std::int32_t maxDays = 106'000'000;  // the years that fit 64 bits, and all the server knows
+    if (std::abs(moment.Days) > maxDays) RaiseOutOfRange();
+    const std::int64_t zone = zoned ? moment.ZoneOrLocal() : 0;
+    const std::int64_t ticks = moment.Days * PgDayTicks + moment.Ticks - zone * 1'000'000;
+    if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(ticks);
+    out.AppendBE<double>(static_cast<double>(ticks) / 1e6);
+}
+
+void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
+    TPgInterval parsed;
+    const auto* interval = ObjectOf<TPgInterval>(value);
+    if (!interval) {
+        if (!value.IsText()) RaiseCannotConvert();
+        parsed.SetAsString(value.ToText());
+        interval = &parsed;
+    }
+    if (settings.IntegerDateTimes) {
+        out.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(interval->Seconds) * 1'000'000));
+    } else {
+        out.AppendBE<double>(interval->Seconds);
+    }
+    out.AppendBE<std::int32_t>(interval->Days);
+    out.AppendBE<std::int32_t>(interval->Months);
+}
+
+// Texts and bytes
+
+void WriteText(ByteBuffer& out, std::string_view text, const CodecSettings& settings) {
+    if (!settings.ClientEncoding) return out.Append(text);
+    out.Append(settings.ClientEncoding->Encode(text));
+}
+
+// Types whose values are texts, so that bytes can stand for them.
+bool IsTextType(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidText:
+        case oidVarChar:
+        case oidBpChar:
+        case oidName:
+        case oidChar:
+        case oidJson:
+        case oidJsonb:
+        case oidXml:
+        case oidUnknown:
+            return true;
+        default:
+            return false;
+    }
+}
+
+void WriteUuid(ByteBuffer& out, const Variant& value) {
+    if (const Bytes* bytes = value.Get<Bytes>()) {
+        if (bytes->size() != 16) RaiseCannotConvert();
+        return out.Append(*bytes);
+    }
+    const std::string text = value.ToText();
+    std::string digits;
+    std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return c != '-' && c != '{' && c != '}'; });
+    std::array<std::byte, 16> uuid;
+    if (digits.size() != 32 || DecodeHex(digits, uuid) != uuid.size()) RaiseInvalid(text, "is an invalid UUID");
+    out.Append(uuid);
+}
+
+void WriteBits(ByteBuffer& out, const Variant& value) {
+    const std::string text = value.ToText();
+    if (text.find_first_not_of("01") != std::string::npos) RaiseInvalid(text, "is an invalid bit string");
+    out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(text.size()));
+    const auto bytes = out.Extend((text.size() + 7) / 8);
+    std::ranges::fill(bytes, std::byte{0});
+    for (std::size_t i = 0; i < text.size(); ++i) bytes[i / 8] |= std::byte(text[i] - '0') << (7 - i % 8);
+}
+
+void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
+    switch (typeOid) {
+        case oidInt2:
+            return out.AppendBE<std::int16_t>(NarrowTo<std::int16_t>(ToWholeNumber(value)));
+        case oidInt4:
+            return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(ToWholeNumber(value)));
+        case oidInt8:
+            return out.AppendBE<std::int64_t>(ToWholeNumber(value));
+        case oidOid:
+            return out.AppendBE<std::uint32_t>(NarrowTo<std::uint32_t>(ToWholeNumber(value)));
+        case oidFloat4:
+            return out.AppendBE<float>(ToSingle(value));
+        case oidFloat8:
+            return out.AppendBE<double>(ToFloat(value));
+        case oidBool:
+            return out.AppendBE<std::uint8_t>(ToBoolean(value));
+        case oidMoney:
+            if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(ToCents(value)));
+            return out.AppendBE<std::int64_t>(ToCents(value));
+        case oidNumeric:
+            return ToNumeric(value)->WriteWire(out);
+        case oidDate:
+            return WriteDate(out, ToMoment(value, typeOid));
+        case oidTime:
+        case oidTimeTZ:
+            return WriteTime(out, ToMoment(value, typeOid), typeOid == oidTimeTZ, settings);
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+            return WriteTimeStamp(out, ToMoment(value, typeOid), typeOid == oidTimeStampTZ, settings);
+        case oidInterval:
+            return WriteInterval(out, value, settings);
+        case oidUuid:
+            return WriteUuid(out, value);
+        case oidBit:
+        case oidVarBit:
+            return WriteBits(out, value);
+        default:
+            break;
+    }
+    if (const Bytes* bytes = value.Get<Bytes>()) return out.Append(*bytes);
+    const bool isRawText = typeOid == oidBytea && value.IsText();
+    const std::string text = isRawText ? value.ToText() : ValueToText(value, typeOid);
+    if (typeOid == oidJsonb && !text.starts_with('\1')) out.AppendBE<std::uint8_t>(1);  // the version of the format
+    WriteText(out, text, settings);
+}
+
+std::string BytesToText(const Bytes& bytes, std::uint32_t typeOid) {
+    if (typeOid == oidBytea) return "\\x" + BytesToHex(bytes);
+    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert();
+    return std::string(AsText(bytes));
+}
+
+std::string BoolToText(bool value, std::uint32_t typeOid) {
+    if (typeOid == oidBool) return value ? "t" : "f";
+    if (typeOid == oidJson || typeOid == oidJsonb) return value ? "true" : "false";
+    return value ? "True" : "False";
+}
+
+}  // namespace
+
+bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
+    // Bytes are right as they are for every type that the program knows better than the driver.
+    if (value.Get<Bytes>())
+        return typeOid == oidBytea || typeOid == oidUuid || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
+    switch (typeOid) {
+        case oidText:
+        case oidVarChar:
+        case oidBytea:
+            return true;
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidFloat4:
+        case oidFloat8:
+        case oidBool:
+        case oidMoney:
+        case oidDate:
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+            return !value.IsText();  // the server reads more texts than the driver
+        case oidNumeric:
+            return ObjectOf<TPgNumeric>(value) != nullptr;
+        case oidInterval:
+            return ObjectOf<TPgInterval>(value) != nullptr;
+        default:
+            return false;
+    }
+}
+
+bool SurvivesCasts(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidFloat4:
+        case oidFloat8:
+        case oidNumeric:
+        case oidMoney:
+        case oidDate:
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+        case oidBpChar:
+            return false;
+        default:
+            return true;
+    }
+}
+
+bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
+    if (value.IsNull()) return false;
+    if (binary) {
+        WriteBinary(out, value, typeOid, settings);
+    } else if (const std::string* text = value.Get<std::string>(); text && typeOid != oidBytea) {
+        WriteText(out, *text, settings);
+    } else if (const Bytes* bytes = value.Get<Bytes>()) {
+        out.Append(BytesToText(*bytes, typeOid));
+    } else {
+        WriteText(out, ValueToText(value, typeOid), settings);
+    }
+    return true;
+}
+
+void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
+    const std::size_t start = out.Size();
+    out.AppendBE<std::int32_t>(-1);
+    try {
+        if (!WriteValue(out, value, typeOid, binary, settings)) return;
+        StoreBE<std::int32_t>(out.Data().data() + start, NarrowTo<std::int32_t>(out.Size() - start - sizeof(std::int32_t)));
+    } catch (...) {
+        out.Truncate(start);
+        throw;
+    }
+}
+
+std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+            if (!value.IsText()) return std::to_string(ToWholeNumber(value));
+            break;
+        case oidBool:
+            if (!value.IsText()) return BoolToText(ToBoolean(value), typeOid);
+            break;
+        case oidFloat4:
+        case oidFloat8:
+        case oidNumeric:
+            if (value.Get<bool>()) return NumberToText(value);
+            break;
+        case oidBytea:
+            if (value.IsText()) return "\\x" + BytesToHex(AsBytes(value.ToText()));
+            break;
+        default:
+            break;
+    }
+    if (const bool* flag = value.Get<bool>()) return BoolToText(*flag, typeOid);
+    if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
+    if (const auto moment = FindMoment(value)) {
+        // A type of the user's own may have a time zone below; types without one ignore it.
+        const bool wantsZone =
+            typeOid == oidTimeTZ || typeOid == oidTimeStampTZ || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
+        return MomentToText(*moment, wantsZone && !moment->IsInfinite() ? moment->ZoneOrLocal() : moment->Zone);
+    }
+    if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetServerText();
+    if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert();
+    return NumberToText(value);
+}
+
+std::string ValueToLiteral(const Variant& value, bool insideDollars) {
+    if (value.IsNull()) return "null";
+    const bool isNumber = IsFractionKind(value) || (IsWholeKind(value) && !value.Get<bool>());
+    const std::uint32_t typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
+    const std::string text = ValueToText(value, typeOid);
+    if (isNumber && text.find_first_of("NI") == std::string::npos) {
+        return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment
+    }
+
+    std::string literal = "'";
+    bool isEscaped = false;
+    for (char c : text) {
+        const std::string_view escape = c == '\''                   ? "''"
+                                        : c == '\\'                 ? "\\\\"
+                                        : c == '\0'                 ? "\\000"
+                                        : c == '$' && insideDollars ? "\\044"
+                                                                    : "";
+        isEscaped = isEscaped || !escape.empty();
+        if (escape.empty()) {
+            literal += c;
+        } else {
+            literal += escape;
+        }
+    }
+    return (isEscaped ? "E" : "") + literal + "'";
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+#include "data/FieldDesc.h"
+
+// A column as the server described it.
+class TPgSQLFieldDesc final : public TFieldDesc {
+public:
+    std::uint32_t TableOID = 0;    // 0 for a computed column
+    std::int16_t TableColumn = 0;  // negative for system columns
+    std::uint32_t TypeOID = 0;
+    std::int32_t TypeModifier = -1;
+    int DatabaseType = 0;  // the code of mapping rules and of `type_code`
+    bool TextFormat = false;
+};

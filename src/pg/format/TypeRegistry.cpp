@@ -1,0 +1,289 @@
+#include "pg/format/TypeRegistry.h"
+
+#include <algorithm>
+#include <array>
+
+#include "pg/format/Decoders.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::uint32_t FirstUserOid = 10000;
+
+// The row types of pg_type, pg_attribute, pg_proc and pg_class, the only ones with a low OID.
+bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 81 || oid == 83; }
+
+bool IsShape(TDataType type) { return (type >= dtPgPoint && type <= dtPgCircle) || type == dtPgLine; }
+bool IsNumeric(std::uint16_t type) { return type == dtPgNumeric || type == dtPgNumericUnconstrained; }
+
+// One row for each type. A domain is followed down to what it is made of.
+std::string CatalogSql(const std::string& oids) {
+    return "WITH RECURSIVE base(oid, type) AS (SELECT oid, oid FROM pg_catalog.pg_type WHERE oid IN (" + oids +
+           ") UNION ALL SELECT b.oid, t.typbasetype FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype = 'd')"
+           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput"
+           " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
+}
+
+}  // namespace
+
+// Learning from the catalog
+
+bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
+    const bool hasSwitches =
+        Options.CompositeTypes || Options.DomainTypes || Options.EnablePgGIS || Options.VectorTypes || Options.ArrayTypes;
+    if (!hasSwitches || FindBuiltInType(oid) || userTypes_.contains(oid)) return false;
+    return oid >= FirstUserOid || Options.ArrayTypes || (Options.CompositeTypes && IsCatalogRow(oid));
+}
+
+void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
+    std::string list;
+    for (std::uint32_t oid : oids) {
+        if (NeedsLookUp(oid)) list.append(list.empty() ? "" : ",").append(std::to_string(oid));
+    }
+    if (list.empty()) return;
+
+    for (const std::vector<std::string>& row : query(CatalogSql(list))) {
+        const auto oid = TryParseDecimal<std::uint32_t>(row.at(0)), base = TryParseDecimal<std::uint32_t>(row.at(1));
+        if (oid && base) userTypes_[*oid] = {KindOf(row.at(2), row.at(3), row.at(4), row.at(5)), *base};
+    }
+    // Whatever the catalog does not know is not asked for again.
+    for (std::uint32_t oid : oids) {
+        if (NeedsLookUp(oid)) userTypes_[oid] = {Kind::Other, oid};
+    }
+}
+
+TPgSQLTypes::Kind TPgSQLTypes::KindOf(std::string_view type, std::string_view name, std::string_view send,
+                                      std::string_view input) {
+    constexpr std::array TextSenders = {"enum_send", "textsend", "citextsend", "varcharsend"};
+    if (type == "c") return Kind::Row;
+    if (input == "array_in") return Kind::Array;
+    if (std::ranges::find(TextSenders, send) != TextSenders.end()) return Kind::Text;
+    if (type != "b") return Kind::Other;
+    if (name == "vector") return Kind::Vector;
+    if (name == "halfvec") return Kind::HalfVector;
+    if (name == "sparsevec") return Kind::SparseVector;
+    return name == "geometry" || name == "geography" ? Kind::Geometry : Kind::Other;
+}
+
+TDataType TPgSQLTypes::GetInternalType(std::uint32_t oid) const {
+    if (const PgBuiltInType* type = FindBuiltInType(oid)) return type->DataType;
+    const auto found = userTypes_.find(oid);
+    if (found == userTypes_.end()) return dtUnknown;
+    const UserType& type = found->second;
+    if (type.BaseOid != oid) {
+        if (!Options.DomainTypes) return dtUnknown;
+        if (const PgBuiltInType* base = FindBuiltInType(type.BaseOid)) return base->DataType;
+    }
+    switch (type.TypeKind) {
+        case Kind::Row:
+            return Options.CompositeTypes ? dtObject : dtUnknown;
+        case Kind::Array:
+            return Options.ArrayTypes ? dtPgArray : dtUnknown;
+        case Kind::Geometry:
+            return Options.EnablePgGIS ? dtPgGeometry : dtUnknown;
+        case Kind::Vector:
+            return Options.VectorTypes ? dtVector : dtUnknown;
+        case Kind::HalfVector:
+            return Options.VectorTypes ? dtHalfVector : dtUnknown;
+        case Kind::SparseVector:
+            return Options.VectorTypes ? dtSparseVector : dtUnknown;
+        default:
+            return dtUnknown;
+    }
+}
+
+std::uint32_t TPgSQLTypes::GetWireType(std::uint32_t oid) const {
+    const auto found = userTypes_.find(oid);
+    if (found == userTypes_.end()) return oid;
+    return found->second.TypeKind == Kind::Text ? std::uint32_t{oidText} : found->second.BaseOid;
+}
+
+// Describing a column
+
+// The storage type of a column without a mapping rule, before strings get their final form.
+TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& options) const {
+    if (options.AllFieldsAsText) return dtString;
+    switch (std::uint16_t{type}) {
+        case dtUnknown:
+        case dtFixedChar:
+        case dtPgVoid:
+        case dtPgName:
+        case dtPgChar:
+        case dtPgBit:
+        case dtPgVarBit:
+            return dtString;
+        case dtCursor:
+            return options.CursorAsString ? dtString : type;
+        case dtPgInterval:
+            return Options.IntervalAsString ? dtString : type;
+        case dtPgJsonb:
+            return dtMemo;
+        case dtPgSingle:
+            return dtFloat;
+        case dtPgOid:
+            return options.OidAsInteger ? dtInt32 : dtPgLargeObject;
+        case dtPgDate:
+            return Options.PgDateTimeObjects ? type : dtDate;
+        case dtPgTime:
+            return Options.PgDateTimeObjects ? type : dtTime;
+        case dtPgTimeStamp:
+            return dtSQLTimeStamp;
+        case dtPgTimeStampTZ:
+            return Options.PgDateTimeObjects ? dtPgTimeStamp : dtSQLTimeStamp;
+        case dtPgTimeTZ:
+            return Options.PgDateTimeObjects ? dtPgTime : dtSQLTimeStamp;
+        default:
+            return IsShape(type) && !Options.GeometricObjects ? dtString : type;
+    }
+}
+
+// Strings that may be long live elsewhere, or are memos.
+void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& options) const {
+    constexpr int maxLength = 65535, maxShortLength = 255, unboundedLength = 8191;
+    const std::uint16_t subType = field.SubDataType;
+    if (field.DataType == dtString) {
+        if (!Options.UseUnicode)
+            field.Length = static_cast<int>(std::min<std::int64_t>(field.Length * std::int64_t{4}, INT32_MAX));
+        if (subType == dtPgNumeric && field.Length > 0) field.Length += 2;  // sign and point
+        const bool hasOwnLength = subType == dtCursor || subType == dtPgVoid || subType == dtPgName || subType == dtPgChar;
+        if (field.Length == 0 && !hasOwnLength) {
+            if (options.UnboundedStrings) {
+                field.Length = unboundedLength;
+            } else {
+                field.DataType = dtMemo;
+            }
+        }
+    }
+    if (field.DataType == dtString && field.Length > maxLength) {
+        field.DataType = dtMemo;
+        field.Length = 0;
+    }
+    if (field.DataType == dtString && !options.LongStrings && field.Length > maxShortLength) field.DataType = dtMemo;
+    if (!Options.UseUnicode) return;
+    if (field.DataType == dtString) field.DataType = dtWideString;
+    if (field.DataType == dtMemo) {
+        field.DataType = dtWideMemo;
+        if (subType == dtString) field.SubDataType = dtWideString;
+    }
+}
+
+void TPgSQLTypes::SetNumericType(PgFieldType& field, const PgFieldOptions& options) const {
+    const int digits = field.Length + field.Scale;
+    if (Options.PgNumericObjects) {
+        field.DataType = dtPgNumeric;
+        if (digits == 0) field.SubDataType = dtPgNumericUnconstrained;
+        return;
+    }
+    const bool bcd = options.EnableBCD || Options.EnableBCD, fmtBcd = options.EnableFMTBCD || Options.EnableFMTBCD;
+    const bool fitsBcd = Options.BCDPrecision > 0 && digits <= Options.BCDPrecision && field.Scale <= Options.BCDScale;
+    field.DataType = bcd && (fitsBcd || !fmtBcd) ? dtBCD : fmtBcd ? dtFMTBCD : dtFloat;
+}
+
+// What the type itself says about its length.
+void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
+    constexpr int maxScale = 1000;  // above it was a negative one
+    switch (field.SubDataType) {
+        case dtFloat:
+        case dtPgSingle:
+            field.Length = 15;
+            return;
+        case dtGuid:
+            field.Length = 38;
+            return;
+        case dtCursor:
+            field.Length = 63;
+            return;
+        case dtPgVoid:
+            field.Length = 0;
+            return;
+        case dtPgName:
+            field.Length = Options.WireCompatibleMode ? 127 : 63;
+            return;
+        case dtPgChar:
+            field.Length = 1;
+            return;
+        default:
+            break;
+    }
+    if (!IsNumeric(field.SubDataType)) return;
+    if (field.DataType == dtFMTBCD) {
+        field.Length = std::min(field.Length, 32);
+        if (field.Scale > maxScale) {
+            field.Scale = 0;
+        } else if (field.Scale > field.Length) {
+            field.Scale = std::min(field.Scale, 32);
+            field.Length = field.Scale;
+        }
+    } else if (field.DataType == dtBCD) {
+        field.Length = std::min(field.Length, 18);
+        field.Scale = std::min(field.Scale, 4);
+    } else if (field.DataType == dtFloat && field.Scale > maxScale) {
+        field.Scale = 0;
+    }
+}
+
+PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
+                                      TDataType mappedType) const {
+    const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
+    PgFieldType field;
+    field.SubDataType = GetInternalType(oid);
+    field.Length = modifier.Length;
+    field.Scale = modifier.Scale;
+    field.Fixed = oid == oidBpChar;
+    field.DatabaseType = GetDatabaseType(oid);
+    field.WireType = GetWireType(oid);
+
+    if (mappedType != dtUnknown) {
+        field.DataType = mappedType;
+        if (mappedType == dtString && !Options.UseUnicode) field.Length *= 4;
+    } else {
+        field.DataType = GetStorageType(TDataType{field.SubDataType}, options);
+        if (IsNumeric(field.DataType)) SetNumericType(field, options);
+        SetStringType(field, options);
+        if (options.AllFieldsAsText) field.WireType = oidText;  // the server's text, whatever the type
+    }
+    SetOwnLength(field);
+
+    const bool isBounded = field.SubDataType == dtString || field.SubDataType == dtWideString ||
+                           (options.UnboundedStrings && (field.SubDataType == dtUnknown || field.SubDataType == dtFixedChar));
+    if (!options.InRecordStrings && field.Length >= 32 && isBounded) {
+        if (field.DataType == dtString) field.DataType = dtHeapString;
+        if (field.DataType == dtWideString) field.DataType = dtHeapWideString;
+    }
+    field.Size = GetFieldDataSize(field.DataType, field.Length);
+    field.Binary = !options.AllFieldsAsText && FindDecoder(field.DataType, field.WireType, true) != nullptr;
+    return field;
+}
+
+PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier) {
+    constexpr int header = 4;  // the server counts the length word too
+    switch (oid) {
+        case oidBpChar:
+        case oidVarChar:
+            return {typeModifier == -1 ? 0 : typeModifier - header, 0};
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+            return {0, typeModifier > 0 ? typeModifier : 6};
+        case oidBit:
+        case oidVarBit:
+            return {typeModifier == -1 ? 0 : typeModifier, 0};
+        case oidNumeric:
+            if (typeModifier == -1) return {};
+            return {(typeModifier - header) >> 16 & 0xFFFF, (typeModifier - header) & 0xFFFF};
+        default:
+            return {};
+    }
+}
+
+void ParsePrecisionScale(std::string_view text, int& precision, int& scale) {
+    precision = scale = 0;
+    text = Trim(text);
+    if (text.empty()) return;
+    const std::size_t comma = text.find(',');
+    precision = ParseInt32(text.substr(0, comma));
+    if (comma != std::string_view::npos) scale = ParseInt32(text.substr(comma + 1));
+}

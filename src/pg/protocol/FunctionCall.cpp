@@ -1,0 +1,114 @@
+#include "pg/protocol/FunctionCall.h"
+
+#include <algorithm>
+
+#include "pg/protocol/Request.h"
+#include "pg/protocol/TextQuery.h"
+#include "runtime/Number.h"
+
+namespace {
+
+class FunctionResult final : public ResultHandler {
+public:
+    void OnFunctionResult(std::optional<std::span<const std::byte>> value) override {
+        if (value) Value.emplace(value->begin(), value->end());
+    }
+
+    std::optional<Bytes> Value;
+};
+
+std::int32_t ToInteger(const std::optional<Bytes>& value) {
+    if (!value) return 0;
+    if (value->size() == 2) return LoadBE<std::uint16_t>(value->data());
+    if (value->size() != 4) RaiseUnexpectedResponse();
+    return LoadBE<std::int32_t>(value->data());
+}
+
+std::array<std::byte, 4> ToWire(std::int32_t value) {
+    std::array<std::byte, 4> bytes;
+    StoreBE<std::int32_t>(bytes.data(), value);
+    return bytes;
+}
+
+// In the order of TPgSQLLargeObjectsAPI::Function.
+constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lo_open",  "lowrite",   "loread",
+                                           "lo_lseek", "lo_tell",   "lo_close", "lo_unlink", "lo_truncate"};
+
+constexpr std::string_view FunctionsQuery =
+    "select proname, oid from pg_catalog.pg_proc where proname in ('lo_open','lo_close', 'lo_creat','lo_create', 'lo_unlink', "
+    "'lo_lseek','lo_tell','loread','lowrite','lo_truncate') and pronamespace = (select oid from pg_catalog.pg_namespace where "
+    "nspname = 'pg_catalog')";
+
+}  // namespace
+
+std::optional<Bytes> CallFunction(TPgSQLProtocol& protocol, std::uint32_t function, std::span<const FunctionArgument> arguments) {
+    FunctionResult result;
+    PgRequest request(protocol, result);
+    request.CallFunction(function, arguments.size(), [&](std::size_t index, ByteBuffer& out) {
+        if (const auto& argument = arguments[index]) out.Append(*argument);
+        return arguments[index].has_value();
+    });
+    request.Run();
+    return std::move(result.Value);
+}
+
+std::int32_t CallIntFunction(TPgSQLProtocol& protocol, std::uint32_t function, std::span<const std::int32_t> arguments) {
+    std::vector<std::array<std::byte, 4>> values(arguments.size());
+    std::ranges::transform(arguments, values.begin(), ToWire);
+    const std::vector<FunctionArgument> spans(values.begin(), values.end());
+    return ToInteger(CallFunction(protocol, function, spans));
+}
+
+std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
+    if (!loaded_) {
+        const auto found = QueryText(protocol_, FunctionsQuery);
+        for (int row = 0; row < found.RowCount(); ++row) {
+            const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
+            if (name == std::end(FunctionNames)) continue;
+            functions_[static_cast<std::size_t>(name - FunctionNames)] =
+                TryParseDecimal<std::uint32_t>(found.GetValue(1, row)).value_or(0);
+        }
+        loaded_ = true;
+    }
+    return functions_[function];
+}
+
+std::int32_t TPgSQLLargeObjectsAPI::Call(Function function, std::initializer_list<std::int32_t> arguments) {
+    return CallIntFunction(protocol_, Load(function), arguments);
+}
+
+std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Creat, {mode})); }
+
+std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t mode) {
+    return Call(Open, {static_cast<std::int32_t>(objectId), mode});
+}
+
+std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
+    const auto wireDescriptor = ToWire(descriptor);
+    const FunctionArgument arguments[]{wireDescriptor, from};
+    return ToInteger(CallFunction(protocol_, Load(Write), arguments));
+}
+
+std::size_t TPgSQLLargeObjectsAPI::LORead(std::int32_t descriptor, std::span<std::byte> to) {
+    const auto wireDescriptor = ToWire(descriptor), wireSize = ToWire(NarrowTo<std::int32_t>(to.size()));
+    const FunctionArgument arguments[]{wireDescriptor, wireSize};
+    const auto value = CallFunction(protocol_, Load(Read), arguments).value_or(Bytes());
+    if (value.size() > to.size()) RaiseUnexpectedResponse();
+    std::ranges::copy(value, to.begin());
+    return value.size();
+}
+
+std::int32_t TPgSQLLargeObjectsAPI::LOSeek(std::int32_t descriptor, std::int32_t offset, std::int32_t whence) {
+    return Call(Seek, {descriptor, offset, whence});
+}
+
+std::int32_t TPgSQLLargeObjectsAPI::LOTell(std::int32_t descriptor) { return Call(Tell, {descriptor}); }
+std::int32_t TPgSQLLargeObjectsAPI::LOClose(std::int32_t descriptor) { return Call(Close, {descriptor}); }
+
+std::int32_t TPgSQLLargeObjectsAPI::LOUnlink(std::uint32_t objectId) {
+    return Call(Unlink, {static_cast<std::int32_t>(objectId)});
+}
+
+std::int32_t TPgSQLLargeObjectsAPI::LOTruncate(std::int32_t descriptor, std::int32_t length) {
+    return Load(Truncate) == 0 ? 0 : Call(Truncate, {descriptor, length});
+}

@@ -1,0 +1,171 @@
+#include "pg/protocol/MessageStream.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "net/Vio.h"
+#include "runtime/Encoding.h"
+
+namespace {
+
+constexpr std::size_t BufferSize = 65536;
+constexpr std::size_t KeptCapacity = 1 << 20;    // larger buffers are not kept for the next message
+constexpr std::uint32_t MaxLength = 0x40000010;  // the server's own limit is 1 GB of content
+constexpr int Utf8CodePage = 65001;
+
+void AppendText(ByteBuffer& out, std::string_view text) {
+    if (text.find('\0') != std::string_view::npos) {
+        throw ArgumentException("A text that is sent to the server must not contain a zero character");
+    }
+    out.Append(text);
+    out.AppendBE<char>(0);
+}
+
+}  // namespace
+
+TPgSQLNet::TPgSQLNet()
+    : encoding_(&Encoding::GetEncoding(Utf8CodePage)), buffer_(std::make_unique_for_overwrite<std::byte[]>(BufferSize)) {}
+
+TPgSQLNet::~TPgSQLNet() = default;
+
+void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
+    vio_ = std::move(vio);
+    position_ = end_ = 0;
+    out_.Clear();
+}
+
+std::unique_ptr<TVkVio> TPgSQLNet::TakeVio() { return std::move(vio_); }
+
+std::string TPgSQLNet::Decode(std::string_view text) const {
+    return encoding_->IsUtf8() ? std::string(text) : encoding_->Decode(AsBytes(text));
+}
+
+TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
+    if (code != 0) out.AppendBE<char>(code);
+    start_ = out.Size();
+    out.Extend(4);
+}
+
+TPgSQLNet::OpenMessage TPgSQLNet::Message(char code) { return OpenMessage(out_, code); }
+
+void TPgSQLNet::WriteString(std::string_view text) {
+    if (encoding_->IsUtf8()) {
+        AppendText(out_, text);
+    } else {
+        AppendText(out_, encoding_->Encode(text));
+    }
+}
+
+void TPgSQLNet::WriteCString(std::string_view text) { AppendText(out_, text); }
+
+bool TPgSQLNet::Flush() {
+    if (out_.IsEmpty()) return false;
+    const auto size = out_.Size();
+    std::size_t written = 0;
+    try {
+        written = vio_->Write(out_.Data());
+    } catch (const SocketException&) {
+        // Closed by another thread: told like any other loss.
+    }
+    if (size > KeptCapacity) out_ = ByteBuffer();
+    out_.Clear();
+    if (written != size) RaiseTransportError();
+    return true;
+}
+
+ServerMessage TPgSQLNet::ReadMessage() {
+    Require(RowBatch::HeaderSize);
+    const auto* header = buffer_.get() + position_;
+    const auto code = static_cast<char>(header[0]);
+    const auto length = LoadBE<std::uint32_t>(header + 1);
+    if (length > MaxLength && code == 'E') return ReadBareError();  // the "length" is text
+    if (length < 4 || length > MaxLength) RaiseUnexpectedResponse();
+
+    const std::size_t size = 1 + std::size_t{length};
+    if (size > BufferSize) return ReadLongMessage(size);
+    Require(size);
+    const auto* body = buffer_.get() + position_ + RowBatch::HeaderSize;
+    position_ += size;
+    return {code, {body, size - RowBatch::HeaderSize}};
+}
+
+// Memory grows with what has arrived, never with what the length claims.
+ServerMessage TPgSQLNet::ReadLongMessage(std::size_t size) {
+    if (long_.Size() > KeptCapacity) long_ = ByteBuffer();
+    long_.Clear();
+    long_.Append({buffer_.get() + position_, Available()});
+    position_ = end_ = 0;
+    while (long_.Size() < size) {
+        const auto filled = long_.Size();
+        const auto room = long_.Extend(std::min(size - filled, std::max(filled, BufferSize)));
+        long_.Truncate(filled + Receive(room));
+    }
+    return {static_cast<char>(long_.Data()[0]), long_.Data().subspan(RowBatch::HeaderSize)};
+}
+
+ServerMessage TPgSQLNet::ReadBareError() {
+    const auto start = [this] { return buffer_.get() + position_ + 1; };
+    std::size_t size = 4;
+    try {
+        while (std::find(start(), start() + size, std::byte{0}) == start() + size && size < BufferSize - 1) {
+            Require(size + 2);
+            size = Available() - 1;
+        }
+    } catch (const EPgError&) {
+        // The text ends with the connection.
+    }
+    const std::span<const std::byte> text(start(), std::find(start(), start() + size, std::byte{0}));
+    position_ = end_;
+    return {BareError, text};
+}
+
+char TPgSQLNet::ReadByte() {
+    Require(1);
+    return static_cast<char>(buffer_[position_++]);
+}
+
+RowBatch TPgSQLNet::RowsFrom(const ServerMessage& first) const {
+    const auto* start = first.Body.data() - RowBatch::HeaderSize;
+    const auto* end = IsInBuffer(start) ? buffer_.get() + end_ : first.Body.data() + first.Body.size();
+    return RowBatch({start, end});
+}
+
+void TPgSQLNet::Consume(const RowBatch& rows) {
+    if (const auto* at = rows.Position(); IsInBuffer(at - 1)) position_ = static_cast<std::size_t>(at - buffer_.get());
+}
+
+bool TPgSQLNet::HasMessage() const {
+    return Available() >= RowBatch::HeaderSize && Available() > std::size_t{LoadBE<std::uint32_t>(buffer_.get() + position_ + 1)};
+}
+
+bool TPgSQLNet::WouldWait() {
+    while (!HasMessage()) {
+        if (!vio_->HasData()) return true;
+        if (Available() == BufferSize) return false;  // the start of a long message, with more of it to read
+        Require(Available() + 1);
+    }
+    return false;
+}
+
+void TPgSQLNet::Fill(std::size_t size) {
+    if (position_ != 0) {
+        std::memmove(buffer_.get(), buffer_.get() + position_, Available());
+        end_ -= position_;
+        position_ = 0;
+    }
+    while (end_ < size) end_ += Receive({buffer_.get() + end_, BufferSize - end_});
+}
+
+std::size_t TPgSQLNet::Receive(std::span<std::byte> to) {
+    try {
+        if (const auto count = vio_->ReadNoWait(to)) return count;
+    } catch (const SocketException&) {
+        // Closed by another thread: told like any other loss.
+    }
+    RaiseTransportError();
+}
+
+void TPgSQLNet::RaiseTransportError() const {
+    const auto reason = vio_->LastError();
+    throw EPgError(TPgSeverity::sFatal, vio_->LastErrorCode(), reason.empty() ? ServerClosedConnection : reason);
+}

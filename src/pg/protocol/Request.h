@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <span>
+#include <string_view>
+
+#include "pg/protocol/Protocol.h"
+
+// Receives the answers of a request, in the order of its messages. An exception of one of these functions ends the request:
+// the rest of the answer is dropped, then the exception continues out of PgRequest.
+class ResultHandler {
+public:
+    virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
+    virtual void OnFields(TPgSQLItemDescs /*fields*/) {}                   // after a Describe; empty when there are no rows
+    virtual void OnRows(RowBatch& /*rows*/) {}                             // loop over them; what is left over is dropped
+    virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}       // COPY ... TO STDOUT
+    virtual void OnComplete(const CommandTag& /*tag*/) {}
+    virtual void OnSuspended() {}  // the row limit of an Execute was reached, more rows wait in the portal
+    virtual void OnFunctionResult(std::optional<std::span<const std::byte>> /*value*/) {}
+
+    // When set, OnWait is called whenever rows were read and the next ones have not arrived yet.
+    bool WantsWait = false;
+    virtual void OnWait() {}
+
+protected:
+    ~ResultHandler() = default;
+};
+
+// Writes the value of one parameter, without its length. False stands for NULL.
+using ParameterWriter = std::function<bool(std::size_t index, ByteBuffer& value)>;
+
+// Messages that leave together and are answered together.
+//
+//     PgRequest request(protocol, handler);      // takes along the Close messages that waited
+//     request.Parse("", "SELECT $1::int", types);
+//     request.Bind("", "", formats, 1, write, {});
+//     request.DescribePortal("");
+//     request.Execute("");
+//     request.Run();                             // one write, then all answers
+//
+// Everything up to Run is one implicit transaction. Any number of Bind and Execute may be added: after each 64 KB they are
+// sent, and the answers that have come are handed to the handler. Whatever fails, the session is ready again, or broken,
+// when the exception arrives. A request that is given up before Run leaves nothing behind; when a part of it had been sent
+// inside an open transaction, that transaction has failed, as after any error.
+class PgRequest {
+public:
+    PgRequest(TPgSQLProtocol& protocol, ResultHandler& handler);
+    ~PgRequest();
+    PgRequest(const PgRequest&) = delete;
+    PgRequest& operator=(const PgRequest&) = delete;
+
+    // A statement without rows that runs first, such as BEGIN. The handler does not hear of it; when it fails, nothing runs.
+    void Prelude(std::string_view sql);
+
+    void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
+    void DescribeStatement(std::string_view statement);
+    // Format codes: one that holds for all, or one each. None means binary.
+    void Bind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,
+              std::size_t parameterCount, const ParameterWriter& write, std::span<const std::int16_t> resultFormats);
+    void DescribePortal(std::string_view portal);
+    void Execute(std::string_view portal, std::int32_t rowLimit = 0);
+
+    // The simple protocol: text values, any number of statements, and a transaction of its own.
+    void Query(std::string_view sql);
+
+    // A function of the server by its OID, all values binary.
+    void CallFunction(std::uint32_t function, std::size_t argumentCount, const ParameterWriter& write);
+
+    // Sends what Run would send, and leaves the session to others: the answers are read by Run, or before the next request.
+    void Start();
+    void Run();
+
+    // How many Binds the server has accepted, also after a failure. As long as it is 0 no statement has run.
+    std::size_t Bound() const { return bound_; }
+
+private:
+    friend class TPgSQLCopyIn;
+    friend class TPgSQLProtocol;
+
+    template <class Write> void Add(char code, Write&& write);
+    void AddNamed(char code, char kind, std::string_view name);
+    void Sync();  // ends the messages that have no end yet
+    void Send();
+    void SendPart();
+    void GiveUp();
+    void Settle();
+
+    void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
+    void ReadAnswer();
+    void ReadRows(const ServerMessage& first);
+    void RefuseCopy();
+    void Fail(std::exception_ptr failure);
+    template <class Call> void Tell(Call&& call);
+    void Finish();
+
+    TPgSQLProtocol& protocol_;
+    TPgSQLNet& net_;
+    ResultHandler& handler_;
+    std::exception_ptr failure_;  // the first one; the handler hears nothing afterwards
+    std::string groups_;          // one letter for each ReadyForQuery to come: what it ends
+    std::size_t answered_ = 0;    // of those
+    std::size_t preludes_ = 0;    // not done yet
+    std::size_t bound_ = 0;
+    std::size_t closes_ = 0;    // taken from those that wait in the session
+    std::size_t executes_ = 0;  // since the last Sync
+    char last_ = 0;             // the message added last
+    bool open_ = false;         // messages have been added that wait for a Sync
+    bool sent_ = false;
+    bool done_ = false;
+    bool takesCopy_ = false;  // a loader stands ready for COPY ... FROM STDIN
+    bool inCopy_ = false;
+};

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "access/Connection.h"
+#include "pg/values/CodecSettings.h"
+#include "pg/session/KnownStatements.h"
+#include "pg/session/PropertyIds.h"
+#include "pg/protocol/Protocol.h"
+#include "pg/session/Transaction.h"
+#include "pg/format/TypeRegistry.h"
+
+// A connection to a PostgreSQL server.
+//
+//     TPgSQLConnection connection;
+//     connection.Server = "localhost";
+//     connection.Username = "alice";
+//     connection.Connect();
+class TPgSQLConnection final : public TVkConnection {
+public:
+    TPgSQLConnection();
+    ~TPgSQLConnection() override;
+
+    // They count from the next Connect on.
+    TSSLMode SSLMode = TSSLMode::smDisable;
+    std::string ApplicationName;
+    std::string MessagesCharset;  // encoding of error texts until the login is done; empty: UTF-8
+    bool RedshiftMode = false;
+
+    std::int64_t LastInsertOID = 0;  // of the last statement
+
+    // How columns are stored. They count from the next statement on.
+    PgTypeOptions& TypeOptions() { return types_.Options; }
+    const PgTypeOptions& TypeOptions() const { return types_.Options; }
+
+    // These change an open session at once.
+    void SetSchema(std::string_view names);  // the search path; an empty one stays as it is, or becomes public
+    const std::string& GetSchema() const { return schema_; }
+    void SetCharset(std::string_view name);  // the client encoding; empty: UTF8
+    const std::string& GetCharset() const { return charset_; }
+    void SetProtocolVersion(TProtocolVersion version);  // closes a session that speaks another one
+    TProtocolVersion GetProtocolVersion() const { return protocolVersion_; }
+    void SetImmediateNotices(bool immediate) { protocol_.ImmediateNotices = immediate; }
+    bool GetImmediateNotices() const { return protocol_.ImmediateNotices; }
+
+    void SetProp(Prop id, const Variant& value) override;
+    Variant GetProp(Prop id) const override;
+    void Assign(const TPgSQLConnection& source);  // its settings
+
+    void Connect() override;
+    void Disconnect() override;
+    bool GetConnected() const override { return connected_; }  // also when the session was lost meanwhile
+    void Ping() override;
+    bool CheckIsValid() noexcept override;
+    void CancelQuery() override;
+    void ResetSession();  // as it was after Connect: the server forgets settings, locks, temporary tables...
+
+    // The open session. Raises "Operation is not allowed when the connection is closed".
+    TPgSQLProtocol& GetProtocol();
+    TPgSQLTypes& GetTypes() { return types_; }
+    CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
+    KnownStatements& GetKnownStatements() { return knownStatements_; }
+    TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
+    const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
+
+    // Lets the error handler reconnect, then raises the failure; or raises EFailOver.
+    [[noreturn]] void ProcessPgError(const EPgError& error);
+
+    std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
+    std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()
+    bool VersionIsEqualOrHigher(int major, int minor) const;                         // false when not connected
+    std::int32_t GetProcessID() { return GetProtocol().GetProcessID(); }
+
+    std::string GetCurrentSchema();  // where unqualified names are created; asks the server
+
+    std::function<void(const TPgErrors&)> OnNotice;
+    std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
+
+private:
+    std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
+    LoginOptions MakeLogin() const;
+
+    // SessionSetup.cpp
+    void SetUpSession();
+    std::string_view GetWantedEncoding() const;
+    void SetConfig(std::string_view name, std::string_view value);
+    void SetSearchPath(std::string_view names);
+    void ReadServerParameter(const std::string& name, const std::string& value);
+
+    TPgSQLProtocol protocol_;
+    TPgSQLTypes types_;
+    KnownStatements knownStatements_;
+    TPgSQLTransaction transaction_{*this, protocol_};
+    CodecSettings codecSettings_;
+    std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    bool connected_ = false;
+
+    TProtocolVersion protocolVersion_ = TProtocolVersion::pvAuto;
+    std::string charset_;
+    std::string schema_;
+};
+
+// Learns from the catalog what types of the user's own are. It asks only about those that are new.
+void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids);

@@ -1,0 +1,125 @@
+#include "pg/session/Connection.h"
+#include "sql/PgDialect.h"
+#include "pg/protocol/TextQuery.h"
+#include "runtime/DateTime.h"
+
+// What a session must be told after the login, and what the value formats must know of it.
+
+namespace {
+
+struct DateSettings {
+    TDateStyle Style;
+    TDateOrder Order;
+};
+
+// Such as "ISO, MDY".
+DateSettings ParseDateStyle(std::string_view value) {
+    const auto text = UpperAscii(value);
+    const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
+    using enum TDateOrder;
+    const auto order = has("DMY")         ? doDMY
+                       : has("MDY")       ? doMDY
+                       : has("HIDE_TIME") ? doHideTime
+                       : has("SHOW_TIME") ? doShowTime
+                                          : doYMD;
+    const auto monthFirst = order == doDMY ? doDMY : doMDY;
+    if (has("ISO")) return {TDateStyle::dsISO, doYMD};
+    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst};
+    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst};
+    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY};
+    if (has("REDWOOD")) return {TDateStyle::dsRedwood, order == doMDY || order == doYMD ? doDMY : order};
+    return {TDateStyle::dsUnknown, order};
+}
+
+}  // namespace
+
+void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::string& value) {
+    if (EqualsNoCase(name, "DateStyle")) {
+        const auto date = ParseDateStyle(value);
+        codecSettings_.DateStyle = date.Style;
+        codecSettings_.DateOrder = date.Order;
+    } else if (EqualsNoCase(name, "integer_datetimes")) {
+        codecSettings_.IntegerDateTimes = EqualsNoCase(value, "on");
+    }
+}
+
+CodecSettings TPgSQLConnection::GetCodecSettings() const {
+    auto settings = codecSettings_;
+    const auto& encoding = protocol_.TextEncoding();
+    settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
+    settings.UuidWithBraces = UuidWithBraces;
+    settings.ShownZoneOffset = TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
+    return settings;
+}
+
+// Most servers need not be told anything.
+void TPgSQLConnection::SetUpSession() {
+    if (protocol_.MajorVersion < 9) protocol_.ReadServerVersion();  // may be a server of another kind
+    codecSettings_.WideMoney = VersionIsEqualOrHigher(8, 3);
+    const auto encoding = GetWantedEncoding();
+    if (!EqualsNoCase(encoding, protocol_.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
+    if (!schema_.empty()) SetSearchPath(schema_);
+}
+
+void TPgSQLConnection::ResetSession() {
+    QueryText(GetProtocol(), "DISCARD ALL");
+    knownStatements_.SessionReset();
+    SetUpSession();
+}
+
+// The protocol follows by itself, also when a statement changes the encoding.
+// One that is not known here would garble texts: then the server converts to UTF-8.
+std::string_view TPgSQLConnection::GetWantedEncoding() const {
+    const bool known = !charset_.empty() && !protocol_.IsRedshift && FindClientEncoding(charset_);
+    return known ? std::string_view(charset_) : "UTF8";
+}
+
+void TPgSQLConnection::SetCharset(std::string_view name) {
+    if (name == charset_) return;
+    charset_ = name;
+    if (connected_) SetConfig("client_encoding", GetWantedEncoding());
+}
+
+void TPgSQLConnection::SetSchema(std::string_view names) {
+    if (TypeOptions().WireCompatibleMode) {
+        schema_.clear();
+    } else if (names != schema_) {
+        if (connected_) {
+            SetSearchPath(names.empty() ? "public" : names);
+            knownStatements_.MeaningChanged();
+        }
+        schema_ = names;
+    }
+}
+
+void TPgSQLConnection::SetSearchPath(std::string_view names) {
+    std::string list;
+    for (const auto& name : PgSQLInfo.SplitNameList(names)) {
+        list.append(list.empty() ? "" : ",").append(PgSQLInfo.QuoteIfNeeded(name));
+    }
+    SetConfig("search_path", list);
+}
+
+void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) {
+    std::string sql("SELECT set_config('");
+    sql.append(name).append("', ").append(PgSQLInfo.QuoteStr(value)).append(", false)");
+    QueryText(GetProtocol(), sql);
+}
+
+std::string TPgSQLConnection::GetCurrentSchema() {
+    const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
+    return result.RowCount() == 0 ? std::string() : result.GetValue(0, 0);
+}
+
+void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
+    connection.GetTypes().LookUp(oids, [&](const std::string& sql) {
+        const auto result = QueryText(connection.GetProtocol(), sql);
+        std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));
+        for (int row = 0; row < result.RowCount(); ++row) {
+            for (int column = 0; column < result.FieldCount(); ++column) {
+                rows[static_cast<std::size_t>(row)].push_back(result.GetValue(column, row));
+            }
+        }
+        return rows;
+    });
+}

@@ -1,0 +1,104 @@
+#include "pg/session/Transaction.h"
+
+#include <vector>
+
+#include "pg/session/Connection.h"
+#include "pg/protocol/Request.h"
+#include "sql/PgDialect.h"
+#include "pg/protocol/TextQuery.h"
+#include "runtime/Text.h"
+
+namespace {
+
+std::string_view GetLevelName(TVkIsolationLevel level) {
+    switch (level) {
+        case TVkIsolationLevel::ilReadCommitted:
+            return "READ COMMITTED";
+        case TVkIsolationLevel::ilReadUnCommitted:
+            return "READ UNCOMMITTED";
+        case TVkIsolationLevel::ilRepeatableRead:
+            return "REPEATABLE READ";
+        case TVkIsolationLevel::ilIsolated:
+        case TVkIsolationLevel::ilSnapshot:
+            return "SERIALIZABLE";
+        default:
+            throw Exception("Unsupported transaction isolation level");
+    }
+}
+
+// Names in quotes and plain ones stay as they are, so that the same name may also be used in SQL texts.
+std::string GetSavepointName(std::string_view name) {
+    const bool plain = PgSQLInfo.IsQuoted(name) || !PgSQLInfo.QuotesNeeded(LowerAscii(name));
+    return plain ? std::string(name) : PgSQLInfo.Quote(name);
+}
+
+}  // namespace
+
+char TPgSQLTransaction::ServerStatus() const { return connection_.GetConnected() ? protocol_.TransactionStatus() : 'I'; }
+
+bool TPgSQLTransaction::GetInTransaction() const { return !waitingBegin_.empty() || ServerStatus() != 'I'; }
+
+std::string TPgSQLTransaction::GetBeginSQL() const {
+    std::string sql("BEGIN ISOLATION LEVEL ");
+    sql += GetLevelName(IsolationLevel);
+    if (ReadOnly) sql += " READ ONLY";
+    if (ReadOnly && IsolationLevel == TVkIsolationLevel::ilIsolated) sql += " DEFERRABLE";
+    return sql;
+}
+
+void TPgSQLTransaction::StartTransaction() {
+    if (!connection_.GetConnected()) throw Exception("One of the connections in the transaction is not active");
+    CheckInactive();
+    Run(GetBeginSQL());
+}
+
+void TPgSQLTransaction::StartWithNextRequest() {
+    if (!GetInTransaction()) waitingBegin_ = GetBeginSQL();
+}
+
+void TPgSQLTransaction::AddBegin(PgRequest& request) {
+    if (ServerStatus() != 'I') waitingBegin_.clear();
+    if (!waitingBegin_.empty()) request.Prelude(waitingBegin_);
+}
+
+void TPgSQLTransaction::Run(std::string_view sql) {
+    auto& protocol = connection_.GetProtocol();
+    protocol.SetTimeout(0);
+    QueryText(protocol, sql);
+}
+
+void TPgSQLTransaction::End(std::string_view sql) {
+    CheckActive();
+    const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
+    waitingBegin_.clear();
+    if (!begun) return;
+    connection_.GetKnownStatements().TransactionEnded();
+    Run(sql);
+}
+
+void TPgSQLTransaction::Commit() {
+    const bool failed = ServerStatus() == 'E';
+    End("COMMIT");
+    // The server takes it for a ROLLBACK, without an error.
+    if (failed) {
+        throw EPgError(TPgSeverity::sError, "25P02", "The transaction was rolled back, because one of its statements had failed");
+    }
+}
+
+void TPgSQLTransaction::Rollback() { End("ROLLBACK"); }
+
+void TPgSQLTransaction::RunForSavepoint(std::string_view command, std::string_view name) {
+    CheckActive();
+    if (ServerStatus() == 'I') Run(waitingBegin_);
+    waitingBegin_.clear();
+    Run(std::string(command) + GetSavepointName(name));
+}
+
+void TPgSQLTransaction::Savepoint(std::string_view name) { RunForSavepoint("SAVEPOINT ", name); }
+
+void TPgSQLTransaction::ReleaseSavepoint(std::string_view name) { RunForSavepoint("RELEASE SAVEPOINT ", name); }
+
+void TPgSQLTransaction::RollbackToSavepoint(std::string_view name) {
+    connection_.GetKnownStatements().TransactionEnded();
+    RunForSavepoint("ROLLBACK TO SAVEPOINT ", name);
+}

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "access/Command.h"
+#include "sql/ParsedSql.h"
+#include "pg/protocol/Request.h"
+#include "runtime/FunctionRef.h"
+
+class TPgSQLConnection;
+struct KnownStatement;
+struct PgArgument;
+struct PgRoutineCall;
+
+// What running a statement brings. Rows are dropped; a subclass reads them.
+class CommandResult : public ResultHandler {
+public:
+    virtual ~CommandResult() = default;
+
+    std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
+    std::int64_t LastInsertOID = 0;
+    bool HasRows = false;          // the server described columns
+    bool IsSuspended = false;      // the portal has more rows
+    bool ChangesMeaning = false;   // a command ran that may change what other texts mean
+    bool EndsTransaction = false;  // or a part of it
+    bool HasStarted = false;       // after a failure: something may have run
+    bool IsOutdated = false;       // the columns are not what was expected, and cannot be read
+
+    virtual void Restart();   // nothing has run yet, and the statement is sent again
+    virtual void Finish() {}  // all has been read, and the session is ready for questions
+
+    void OnFields(TPgSQLItemDescs fields) override { HasRows = !fields.empty(); }
+    void OnComplete(const CommandTag& tag) override;
+    void OnSuspended() override { IsSuspended = true; }
+};
+
+// An SQL statement of a PostgreSQL connection, which must outlive it.
+//
+// A text that ran before on the connection costs one round trip, a new one two: the first asks the server what its
+// parameters and columns are. Nothing is kept prepared on the server, so no plan and no type grows old there.
+class TPgSQLCommand final : public TVkCommand {
+public:
+    explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
+
+    bool MergeParamsByName = true;  // markers of one name share a parameter; taken when the text is set
+
+    void SetSQL(std::string_view text) override;
+    // A text that ParseSql has read already, which needs no connection and no lock.
+    void SetSQL(ParsedSql sql, std::string userText = {});
+
+    bool IsDML() const override { return ::IsDML(sqlType_); }
+
+    // Has the server check the text and say what it takes and returns.
+    void Prepare() override;
+    void Unprepare() override;
+    bool GetPrepared() const override { return cursorState_ > TCursorState::csParsed; }
+    const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
+
+    void Execute() override;  // TPgSQLRecordSet keeps the rows
+    void ExecuteBatch(int iterations, int offset = 0) override;
+    void BreakExec() override;
+
+    // "name:2" is the second routine of that name.
+    std::string CreateProcCall(std::string_view name) override;
+    // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
+    // index of its argument, -1 for one that has none.
+    std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
+
+    // The next run reads the rows of a cursor that a function has left open, by the name it returned.
+    void SetCursor(std::string_view name);
+
+    std::int64_t GetLastOID() const { return lastOid_; }
+    TPgSQLConnection& GetConnection() const { return connection_; }
+
+private:
+    friend class TPgSQLRecordSet;
+
+    struct RunOptions {
+        int Item = 0;            // of the parameter arrays
+        bool AllAsText = false;  // columns come in the server's text form
+        std::string Portal;      // a named one stays open when it has more rows
+        std::int32_t RowLimit = 0;
+    };
+    void Run(CommandResult& result, const RunOptions& options);
+    void RunBatch(CommandResult& result, int iterations, int offset, bool allAsText);
+    bool CanBatch() const { return IsDML() && !parsed_.HasDollarMarkers && !parsed_.HasSeveralStatements; }
+    int GetListRows() const;
+    void ParseRows(PgRequest& request, const KnownStatement& known, int rows) const;
+    std::string RepeatValues(int rows) const;
+
+    // Adds the messages of a statement to a request.
+    using Send = FunctionRef<void(PgRequest& request, const KnownStatement& known)>;
+    void Guarded(CommandResult& result, FunctionRef<void()> run);
+    void RunKnown(const std::string& sql, CommandResult& result, Send send);
+    void RunRequest(CommandResult& result, FunctionRef<void(PgRequest&)> add);
+    const KnownStatement& Describe(const std::string& sql);
+
+    std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
+    bool HasOutputs() const;
+    void ExecuteForOutputs();
+
+    void CheckText() const;
+    bool IsSimple() const;
+    std::string WriteValuesIntoSQL(int item) const;
+
+    TPgSQLConnection& connection_;
+    ParsedSql parsed_;
+    TPgSQLItemDescs columns_;
+    std::int64_t lastOid_ = 0;
+};

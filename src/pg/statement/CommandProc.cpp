@@ -1,0 +1,176 @@
+#include <algorithm>
+#include <atomic>
+
+#include "pg/statement/Command.h"
+#include "pg/session/Connection.h"
+#include "sql/PgDialect.h"
+#include "pg/statement/RecordSet.h"
+#include "pg/catalog/RoutineCall.h"
+#include "pg/statement/RowReader.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+using enum TParsedSQLType;
+using enum TParamDirection;
+
+// Calls of functions and procedures by their name. The catalog says what they take and return.
+
+namespace {
+
+struct RoutineName {
+    std::string_view Name;
+    int Number = 0;  // of several with that name; 0: the arguments decide
+};
+
+// "sales.report:2" is the second report in the schema sales.
+RoutineName SplitNumber(std::string_view name) {
+    const auto colon = name.rfind(':');
+    if (colon == name.npos) return {name};
+    const auto number = TryParseDecimal<std::uint16_t>(Trim(name.substr(colon + 1)));
+    return number ? RoutineName{name.substr(0, colon), std::max<int>(*number, 1)} : RoutineName{name};
+}
+
+// Writes the call twice: as the server takes it, and as a program would have written it.
+class CallWriter {
+public:
+    CallWriter(const PgRoutineCall& call, std::string_view name) : routine_(*call.Routine) {
+        const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
+        Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
+        Add(routine_.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ");
+        Sql.Text += PgSQLInfo.Quote(routine_.Schema) + "." + PgSQLInfo.Quote(routine_.Name);
+        UserText += PgSQLInfo.NormalizeName(name);
+        Add("(");
+        if (routine_.HasResult()) Sql.Params.push_back(routine_.Result.Label);
+        for (const auto& item : call.Items) {
+            Sql.Params.push_back(GetFreeName(item.Param->Label));
+            if (item.IsPassed) AddArgument(item);
+        }
+        Add(")");
+    }
+
+    ParsedSql Sql;
+    std::string UserText;
+
+private:
+    static bool IsOutput(const PgRoutineCall::Item& item) { return item.Param->IsOutput(); }
+
+    void Add(std::string_view text) {
+        Sql.Text += text;
+        UserText += text;
+    }
+
+    // Each value of a variadic parameter is a parameter here: v, v_1, v_2...
+    std::string GetFreeName(const std::string& label) const {
+        auto name = label;
+        for (int number = 1; std::ranges::find(Sql.Params, name) != Sql.Params.end(); ++number) {
+            name = label + '_' + std::to_string(number);
+        }
+        return name;
+    }
+
+    void AddArgument(const PgRoutineCall::Item& item) {
+        if (!Sql.Markers.empty()) Add(", ");
+        if (item.Param->Mode == 'v' && !item.IsElement) Add("VARIADIC ");
+        if (item.IsNamed) Add(PgSQLInfo.Quote(item.Param->Name) + " => ");
+        const auto param = static_cast<int>(Sql.Params.size()) - 1;
+        const auto start = Sql.Text.size();
+        Sql.Bound.push_back(param);
+        Sql.Text += '$' + std::to_string(Sql.Bound.size());
+        Sql.Markers.push_back({param, start, Sql.Text.size()});
+        if (!item.TypeName.empty()) Sql.Text += "::" + item.TypeName;
+        UserText += ':' + PgSQLInfo.QuoteIfNeeded(Sql.Params.back());
+    }
+
+    const PgRoutine& routine_;
+};
+
+}  // namespace
+
+std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name) {
+    CallWriter writer(call, name);
+    const auto names = writer.Sql.Params;
+    SetSQL(std::move(writer.Sql), std::move(writer.UserText));
+
+    std::vector<int> arguments;
+    std::vector<std::uint32_t> types;
+    Params.Clear();
+    const auto add = [&](const PgRoutineParam& type, TParamDirection direction, int argument) {
+        auto& param = Params.Add(std::make_unique<TParamDesc>(names[arguments.size()]));
+        param.Direction = direction;
+        types.push_back(type.TypeOID);
+        arguments.push_back(argument);
+    };
+    const auto& routine = *call.Routine;
+    if (routine.HasResult()) add(routine.Result, pdResult, -1);
+    for (const auto& item : call.Items) {
+        const bool isOutput = item.Param->IsOutput() && !routine.ReturnsSet;
+        const auto direction = !isOutput ? pdInput : item.Param->IsInput() ? pdInputOutput : pdOutput;
+        add(item.IsElement ? routine.Element : *item.Param, direction, item.Argument);
+    }
+
+    LookUpTypes(connection_, types);
+    for (int i = 0; i < Params.Count(); ++i) {
+        const auto field = connection_.GetTypes().GetFieldType(types[static_cast<std::size_t>(i)], -1, {});
+        Params[i].DataType = field.DataType;
+        Params[i].SubDataType = field.SubDataType;
+    }
+    return arguments;
+}
+
+std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
+    const auto lock = connection_.GetProtocol().Lock();
+    const auto [routineName, number] = SplitNumber(name);
+    const auto routines = FindRoutines(connection_, routineName);
+    SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName);
+    return userSQL_;
+}
+
+std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
+    const auto lock = connection_.GetProtocol().Lock();
+    const auto [routineName, number] = SplitNumber(name);
+    const auto routines = FindRoutines(connection_, routineName);
+    const auto& first = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+    const auto call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(routines), arguments);
+    const auto sources = SetCall(call, routineName);
+    for (std::size_t i = 0; i < sources.size(); ++i) {
+        if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
+    }
+    return sources;
+}
+
+// Values that come back
+
+bool TPgSQLCommand::HasOutputs() const {
+    return std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
+}
+
+void TPgSQLCommand::ExecuteForOutputs() {
+    const TPgSQLRecordSet records(connection_);  // knows what the cells hold
+    auto rows = std::make_shared<RecordStorage>();
+    const std::atomic<bool> canceled = false;
+    RowReader reader(connection_, records.FieldOptions, rows, canceled);
+    Run(reader, {});
+
+    int index = 0;
+    for (const auto& param : Params) {
+        if (!param->IsOutput() || index == rows->Fields.Count() || rows->Items.empty()) continue;
+        const auto& field = rows->Fields[index++];
+        if (!IsCompatibleDataType(param->DataType, field.DataType)) {
+            throw Exception("DataType of " + param->Name + " output parameter does not correspond to the type returned by query");
+        }
+        std::vector<Variant> values;
+        for (const auto* row : rows->Items) {
+            const auto object = TPgSQLRecordSet::GetFieldObject(field, *row);
+            values.push_back(object ? Variant(object) : records.GetFieldAsVariant(field, *row));
+        }
+        param->SetValueArray(std::move(values));
+    }
+}
+
+void TPgSQLCommand::SetCursor(std::string_view name) {
+    ParsedSql sql;
+    sql.Text = "FETCH ALL FROM " + PgSQLInfo.Quote(name);
+    sql.Type = qtCursor;
+    SetSQL(std::move(sql), std::string(name));
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "access/RecordSet.h"
+#include "data/SharedObject.h"
+#include "pg/statement/Command.h"
+#include "pg/protocol/ReadStream.h"
+#include "pg/statement/RowReader.h"
+#include "pg/format/TypeRegistry.h"
+
+class TPgExtFieldsInfoThread;
+
+// The rows of a PostgreSQL statement. The connection must outlive it.
+//
+//     TPgSQLRecordSet rows(connection);
+//     rows.GetCommand().SetSQL("SELECT * FROM t WHERE id = :id");
+//     rows.GetCommand().Params[0].SetValue(std::int64_t{5});
+//     rows.Execute();
+//     if (rows.ReturnsRows()) Show(rows.GetStorage());
+class TPgSQLRecordSet final : public TVkRecordSet {
+public:
+    explicit TPgSQLRecordSet(TPgSQLConnection& connection);
+    ~TPgSQLRecordSet() override;
+
+    PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
+
+    // With FetchAll off: how many rows the server sends while the program works on those before. 0 is as many as it reads at a
+    // time, at most 50; below 0 none.
+    int ReadAheadCount = 0;
+
+    TPgSQLCommand& GetCommand() override { return command_; }
+
+    // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
+    // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
+    // after the other, and the last one's rows stay.
+    void Execute(int iterations = 1) override;
+    std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
+
+    void SetToEnd() override;
+    // The value as an object of its server type, such as TPgNumeric; nullptr for types that have none.
+    static Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record);
+    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;  // such an object as its text
+
+    // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
+    void StartExtFieldsInfo();
+    TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
+    Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
+    bool HasExactValue(const TFieldDesc& field) const override;
+    // The server's order of its own types.
+    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                  TCompareOptions options) const override;
+
+    bool ReturnsRows() const override { return returnsRows_; }
+    void BreakFetch() override { breakFetch_ = true; }
+
+    // Called in Execute while the server is awaited and at least a thousand new records are complete: those from `first` up
+    // to, not including, `last`. It must not use the connection. What it was not told of is complete after Execute.
+    std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
+
+private:
+    void InternalPrepare() override;
+    void InternalUnPrepare() override;
+    void InternalOpen() override;
+    void InternalClose() override;
+    bool Fetch() override;
+    bool CanFetch() const override { return stream_.has_value(); }
+    void CheckIndexFieldNames() const override;
+    void InitSortColumn(TSortColumn& column) const override;
+    TCompareOptions GetSortOptions(const TSortColumn& column) const override;
+    bool NeedConvertEOL() const override;
+    void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
+
+    std::unique_ptr<RowReader> NewReader();
+    void RunOne(int item, bool isOnly);
+    void StartReadAhead();
+    [[noreturn]] void HandleFetchError();
+    void ClosePortal();
+    std::set<std::uint32_t> GetFieldTables() const;
+
+    TPgSQLCommand command_;
+    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::unique_ptr<RowReader> reader_;       // that reads them
+    std::int64_t rowsAffected_ = 0;
+    bool returnsRows_ = false;
+    std::atomic<bool> breakFetch_ = false;
+    std::unique_ptr<TPgExtFieldsInfoThread> extFieldsInfo_;
+};

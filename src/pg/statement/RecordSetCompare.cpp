@@ -1,0 +1,90 @@
+#include "pg/session/Connection.h"
+#include "pg/statement/RecordSet.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Numeric.h"
+
+namespace {
+
+template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
+
+int CompareNumerics(const Cell& a, const Cell& b) {
+    TPgNumeric left, right;
+    left.ReadWire(a.Text());
+    right.ReadWire(b.Text());
+    const bool leftIsNaN = left.Sign == TPgNumeric::NaN, rightIsNaN = right.Sign == TPgNumeric::NaN;
+    if (leftIsNaN || rightIsNaN) return Order(leftIsNaN, rightIsNaN);  // it comes last
+    const auto order = Compare(left, right);
+    return (order > 0) - (order < 0);
+}
+
+// Months count 30 days.
+int CompareIntervals(const Cell& a, const Cell& b) {
+    const auto lengthOf = [](const Cell& cell) {
+        const auto days = LoadBE<std::int32_t>(cell.Bytes + 8) + std::int64_t{30} * LoadBE<std::int32_t>(cell.Bytes + 12);
+        const auto time = LoadBE<std::int64_t>(cell.Bytes);
+        return std::pair(days + time / PgDayTicks, time % PgDayTicks);
+    };
+    const auto left = lengthOf(a), right = lengthOf(b);
+    // The rests of the days may have different signs.
+    return Order((left.first - right.first) * PgDayTicks + left.second - right.second, std::int64_t{0});
+}
+
+// Times with a zone count in UTC.
+std::int64_t TimeOf(const Cell& cell) { return cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}; }
+
+// Also those that the record of a time stamp cannot hold have their place.
+std::int64_t PlaceOf(const Cell& cell) {
+    switch (cell.Integer) {
+        case SQLTimeStampMinusInfinity:
+            return PgMinusInfinity;
+        case SQLTimeStampBC:
+            return PgMinusInfinity + 1;
+        case SQLTimeStampTooLate:
+            return PgInfinity - 1;
+        case SQLTimeStampInfinity:
+            return PgInfinity;
+        default:
+            return cell.Integer;
+    }
+}
+
+}  // namespace
+
+int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                               TCompareOptions options) const {
+    if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
+    const bool isOwnType = aType == bType && aType >= dtPgVoid;
+    if (!isOwnType) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
+    switch (std::uint16_t{aType}) {
+        case dtPgNumeric:
+        case dtPgNumericUnconstrained:
+            return CompareNumerics(a, b);
+        case dtPgInterval:
+            return CompareIntervals(a, b);
+        case dtPgLargeObject:
+        case dtPgDate:
+        case dtPgTimeStamp:
+            return Order(a.Integer, b.Integer);
+        case dtPgTime:
+            return Order(TimeOf(a), TimeOf(b));
+        default:
+            // The others have no order that people would miss.
+            return CompareBinary(a.Text(), b.Text(), options);
+    }
+}
+
+// Local sorting
+
+void TPgSQLRecordSet::CheckIndexFieldNames() const {
+    if (UniDirectional) throw Exception("IndexFieldNames must be empty when UniDirectional is True");
+}
+
+void TPgSQLRecordSet::InitSortColumn(TSortColumn& column) const { column.SortType = command_.GetConnection().DefaultSortType; }
+
+TCompareOptions TPgSQLRecordSet::GetSortOptions(const TSortColumn& column) const {
+    auto options = TVkRecordSet::GetSortOptions(column);
+    options.Insert(TCompareOption::coInvertNullOrder);  // as the server has it
+    return options;
+}
+
+bool TPgSQLRecordSet::NeedConvertEOL() const { return command_.GetConnection().LineBreakConversion; }

@@ -1,0 +1,154 @@
+#include "pg/statement/RowReader.h"
+
+#include "pg/session/Connection.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
+
+namespace {
+
+// The value itself, until its type is known.
+void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
+
+bool HoldsSlice(TDataType type) {
+    switch (std::uint16_t{type}) {
+        case dtPgDate:
+        case dtPgTime:
+        case dtPgTimeStamp:
+        case dtPgLargeObject:
+            return false;
+        default:
+            return type >= dtCursor || GetDataTypeInfo(type).Kind != CellKind::Inline;
+    }
+}
+
+}  // namespace
+
+RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
+                     const std::atomic<bool>& canceled)
+    : connection_(connection),
+      options_(options),
+      settings_(connection.GetCodecSettings()),
+      storage_(storage),
+      canceled_(canceled) {}
+
+void RowReader::Restart() {
+    CommandResult::Restart();
+    told_ = 0;
+}
+
+// Describing
+
+void RowReader::OnFields(TPgSQLItemDescs fields) {
+    // Of several results the last one with rows stays.
+    if (fields.empty()) return;
+    HasRows = true;
+    Describe(fields);
+}
+
+void RowReader::Describe(const TPgSQLItemDescs& columns) {
+    Renew(storage_);
+    told_ = 0;
+    decoders_.clear();
+    decoders_.reserve(columns.size());
+    newTypeFields_.clear();
+    keepsRows_ = false;
+    for (const auto& column : columns) {
+        auto field = std::make_unique<TPgSQLFieldDesc>();
+        field->Name = field->ActualName = column.Name;
+        field->ActualFieldNo = static_cast<int>(decoders_.size());
+        field->TableOID = column.TableOID;
+        field->TableColumn = static_cast<std::int16_t>(column.TableColumn);
+        field->IsTableColumn = column.TableOID != 0 && column.TableColumn > 0;
+        field->TypeOID = column.TypeOID;
+        field->TypeModifier = column.TypeModifier;
+        field->TextFormat = column.FormatCode == 0;
+        decoders_.push_back(&KeepBytes);
+        if (connection_.GetTypes().NeedsLookUp(column.TypeOID)) {
+            newTypeFields_.push_back(field->ActualFieldNo);
+            keepsRows_ = true;
+        } else {
+            SetType(*field);
+        }
+        storage_->Fields.Add(std::move(field));
+    }
+    storage_->Fields.MakeNamesUnique();
+}
+
+void RowReader::SetType(TPgSQLFieldDesc& field) {
+    const auto type = connection_.GetTypes().GetFieldType(field.TypeOID, field.TypeModifier, options_);
+    field.DataType = type.DataType;
+    field.SubDataType = type.SubDataType;
+    field.Length = type.Length;
+    field.Scale = type.Scale;
+    field.Size = type.Size;
+    field.Fixed = type.Fixed;
+    field.DatabaseType = type.DatabaseType;
+    // The row identifier of old tables is a number, not a large object.
+    if (field.DataType == dtPgLargeObject && field.TableColumn < 0 && EqualsNoCase(field.Name, "oid")) {
+        field.DataType = dtUInt32;
+        field.Size = GetFieldDataSize(dtUInt32, 0);
+    }
+
+    const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
+    if (!decoder) {
+        IsOutdated = true;
+        throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
+    }
+    decoders_[static_cast<std::size_t>(field.ActualFieldNo)] = decoder;
+    keepsRows_ |= HoldsSlice(field.DataType);
+}
+
+void RowReader::Finish() {
+    if (newTypeFields_.empty()) return;
+    std::vector<std::uint32_t> oids;
+    const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
+    for (const int index : newTypeFields_) oids.push_back(fieldAt(index).TypeOID);
+    LookUpTypes(connection_, oids);
+
+    const DecodeContext context{settings_, storage_->Memory};
+    for (const int index : newTypeFields_) {
+        SetType(fieldAt(index));
+        const auto decode = decoders_[static_cast<std::size_t>(index)];
+        for (auto* item : storage_->Items) {
+            auto& cell = item->Cells()[index];
+            if (!cell.IsNull) decode(cell.Text(), cell, context);
+        }
+    }
+    newTypeFields_.clear();
+}
+
+// Rows
+
+void RowReader::OnRows(RowBatch& rows) {
+    if (canceled_) throw Exception("Query opening was canceled during data fetching");
+    if (storage_->Items.empty()) ReserveFor(rows);
+    for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
+    WantsWait = OnRowsReady && newTypeFields_.empty() && storage_->Items.size() >= told_ + EarlyRows;
+}
+
+// A small result has arrived as a whole, and gets memory of just its size.
+void RowReader::ReserveFor(RowBatch rows) {
+    const auto itemSize = sizeof(Item) + decoders_.size() * sizeof(Cell);
+    std::size_t count = 0, size = 0;
+    for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (keepsRows_ ? (row.size() + 7) & ~7ull : 0);
+    storage_->Memory.Reserve(size);
+    storage_->Items.reserve(count);
+}
+
+void RowReader::AddRow(std::span<const std::byte> row) {
+    auto& storage = *storage_;
+    WireReader reader(keepsRows_ ? AsBytes(storage.Memory.Copy(AsText(row))) : row);
+    if (reader.ReadWord() != decoders_.size()) RaiseUnexpectedResponse();
+    const DecodeContext context{settings_, storage.Memory};
+    auto* cell = storage.AppendItem()->Cells();
+    for (const auto decode : decoders_) {
+        if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
+        ++cell;
+    }
+}
+
+void RowReader::OnWait() {
+    const auto first = std::exchange(told_, storage_->Items.size());
+    WantsWait = false;
+    OnRowsReady(first, told_);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "data/RecordStorage.h"
+#include "pg/values/CodecSettings.h"
+#include "pg/statement/Command.h"
+#include "pg/format/Decoders.h"
+#include "pg/format/FieldDesc.h"
+#include "pg/format/TypeRegistry.h"
+
+// Turns data rows into records. A row is copied once, into the memory of the result; for each column one function, chosen
+// when the server describes it, fills the cell.
+class RowReader final : public CommandResult {
+public:
+    // `storage` is replaced whenever the server describes a result, and filled from then on.
+    // Once `canceled` is set, by any thread, reading ends with an error.
+    RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
+              const std::atomic<bool>& canceled);
+
+    // Called with the records that are complete, when there are at least EarlyRows new ones and the server is awaited.
+    std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
+    static constexpr std::size_t EarlyRows = 1000;
+
+    void Describe(const TPgSQLItemDescs& columns);
+
+    void Restart() override;
+    void OnFields(TPgSQLItemDescs fields) override;
+    void OnRows(RowBatch& rows) override;
+    void OnWait() override;
+    void Finish() override;
+
+private:
+    void SetType(TPgSQLFieldDesc& field);
+    void ReserveFor(RowBatch rows);
+    void AddRow(std::span<const std::byte> row);
+
+    TPgSQLConnection& connection_;
+    const PgFieldOptions options_;
+    const CodecSettings settings_;
+    std::shared_ptr<RecordStorage>& storage_;
+    const std::atomic<bool>& canceled_;
+    std::vector<Decoder> decoders_;   // of the columns
+    std::vector<int> newTypeFields_;  // indexes of fields whose types have to be looked up first
+    bool keepsRows_ = false;          // some cells point into their row
+    std::size_t told_ = 0;            // records that OnRowsReady was called with
+};

@@ -1,0 +1,154 @@
+#include "python/types/DbTypes.h"
+
+#include <structmember.h>
+
+#include "pg/format/Converters.h"
+#include "python/Boundary.h"
+#include "python/ErrorHandler.h"
+#include "python/PythonType.h"
+
+namespace {
+
+DbTypeObject& Of(PyObject* self) { return *reinterpret_cast<DbTypeObject*>(self); }
+
+PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
+    return Guard([&] {
+        PyRef dbType = Check(type->tp_alloc(type, 0));
+        Of(dbType.Get()).Values = Check(PyDict_New()).Release();
+        return dbType;
+    });
+}
+
+PyObject* Str(PyObject* self) { return PyObject_Str(Of(self).Values); }
+
+Py_ssize_t Length(PyObject* self) { return PyDict_Size(Of(self).Values); }
+
+PyObject* Item(PyObject* self, Py_ssize_t index) {
+    Py_ssize_t position = 0;
+    PyObject *code, *name;
+    while (index >= 0 && PyDict_Next(Of(self).Values, &position, &code, &name)) {
+        if (index-- == 0) return PyTuple_Pack(2, code, name);
+    }
+    PyErr_SetString(PyExc_IndexError, "index out of range");
+    return nullptr;
+}
+
+int Contains(PyObject* self, PyObject* value) {
+    return Guard([&] {
+        PyObject* values = Of(self).Values;
+        switch (GetPythonType(value)) {
+            case TPythonType::ptLong:
+                return Check(PyDict_Contains(values, value));
+            case TPythonType::ptUnicode:
+                return Check(PySequence_Contains(Check(PyDict_Values(values)).Get(), value));
+            default:
+                throw DbApiError("NotSupportedError", "incorrect argument type");
+        }
+    });
+}
+
+PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item, .sq_contains = Contains};
+
+PyMemberDef members[] = {{"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, nullptr},
+                         {"values", T_OBJECT, offsetof(DbTypeObject, Values), READONLY, nullptr},
+                         {}};
+
+PyObject* CompareNaN(PyObject* self, PyObject* other, int operation) {
+    const bool isSame = GetPythonType(self) == TPythonType::ptNaN && GetPythonType(other) == TPythonType::ptNaN;
+    return PyBool_FromLong((operation == Py_EQ && isSame) || (operation == Py_NE && !isSame));
+}
+
+PyObject* NegateInfinity(PyObject*) { return PyRef::Borrow(NegInfinityObject).Release(); }
+
+PyNumberMethods infinityNumber = {.nb_negative = NegateInfinity};
+
+constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
+
+}  // namespace
+
+PyObject *NaNObject, *InfinityObject, *NegInfinityObject;
+
+PyTypeObject DbTypeType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.dbtype",
+    .tp_basicsize = sizeof(DbTypeObject),
+    .tp_dealloc = Deallocate<DbTypeObject, &DbTypeObject::Values>,
+    .tp_as_sequence = &sequence,
+    .tp_str = Str,
+    .tp_flags = flags,
+    .tp_doc =
+        "Type objects are used to establish type correspondence\r\n"
+        "between the database types and Python types.\r\n"
+        "You can use these type objects as arguments for\r\n"
+        "the `addtypecast()` cursor method to define a data type cast rule\r\n"
+        "to be used when fetching data from the cursor.\r\n"
+        "Also, they can be used to determine the exact Python types\r\n"
+        "of the result columns returned by the `execute*()` cursor methods.\r\n"
+        "\r\n"
+        "STRING\r\n"
+        "    This type object describes columns in a database that are string-based.\r\n"
+        "\r\n"
+        "BINARY\r\n"
+        "    This type object describes binary columns in a database.\r\n"
+        "\r\n"
+        "NUMBER\r\n"
+        "    This type object describes numeric columns in a database.\r\n"
+        "\r\n"
+        "DATETIME\r\n"
+        "    This type object describes date/time columns in a database.\r\n"
+        "\r\n"
+        "ROWID\r\n"
+        "    This type object describes the `row ID` column in a database.",
+    .tp_members = members,
+    .tp_new = New,
+};
+
+PyTypeObject SpecificType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.specific",
+    .tp_basicsize = sizeof(PyObject),
+    .tp_flags = flags,
+    .tp_doc = "Description of the `specific` class is not available yet.",
+    .tp_new = PyType_GenericNew,
+};
+
+PyTypeObject NaNType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.NaN",
+    .tp_basicsize = sizeof(PyObject),
+    .tp_flags = flags,
+    .tp_doc = "Description of the `NaN` type is not available yet.",
+    .tp_richcompare = CompareNaN,
+    .tp_new = PyType_GenericNew,
+};
+
+PyTypeObject InfinityType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.Infinity",
+    .tp_basicsize = sizeof(PyObject),
+    .tp_as_number = &infinityNumber,
+    .tp_flags = flags,
+    .tp_doc = "Description of the `Infinity` type is not available yet.",
+    .tp_new = PyType_GenericNew,
+};
+
+PyTypeObject NegInfinityType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.-Infinity",
+    .tp_basicsize = sizeof(PyObject),
+    .tp_flags = flags,
+    .tp_doc = "Description of the `NegInfinity` type is not available yet.",
+    .tp_new = PyType_GenericNew,
+};
+
+PyRef NewDbType(const char* name, std::span<const int> codes) {
+    PyRef dbType = Check(New(&DbTypeType, nullptr, nullptr));
+    Of(dbType.Get()).Name = name;
+    for (const int code : codes) {
+        const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(code);
+        if (!type) throw DbApiError("ImportError", "cannot find type info for " + std::to_string(code));
+        const PyRef number = Check(PyLong_FromLong(code)), typeName = NewText(type->Name);
+        Check(PyDict_SetItem(Of(dbType.Get()).Values, number.Get(), typeName.Get()));
+    }
+    return dbType;
+}

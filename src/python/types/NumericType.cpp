@@ -1,0 +1,236 @@
+#include "python/types/NumericType.h"
+
+#include <structmember.h>
+
+#include <algorithm>
+
+#include "python/Boundary.h"
+#include "python/types/DbTypes.h"
+#include "python/ErrorHandler.h"
+#include "python/PythonType.h"
+
+namespace {
+
+NumericObject& Of(PyObject* self) { return *reinterpret_cast<NumericObject*>(self); }
+bool IsNumeric(PyObject* value) { return PyObject_TypeCheck(value, &NumericType); }
+
+// LoadGroup(i) gives the i-th group.
+template <class F> PyRef MakeDigits(std::size_t count, F&& loadGroup) {
+    PyRef digits = Check(PyTuple_New(static_cast<Py_ssize_t>(count)));
+    for (std::size_t i = 0; i < count; ++i) {
+        PyTuple_SET_ITEM(digits.Get(), static_cast<Py_ssize_t>(i), Check(PyLong_FromLong(loadGroup(i))).Release());
+    }
+    return digits;
+}
+
+template <class F> void SetGroups(NumericObject& numeric, std::size_t count, F&& loadGroup) {
+    const PyRef old(std::exchange(numeric.Digits, nullptr));
+    numeric.GroupCount = 0;
+    if (count <= NumericObject::MaxInlineGroups) {
+        for (std::size_t i = 0; i < count; ++i) numeric.Groups[i] = loadGroup(i);
+        numeric.GroupCount = static_cast<std::uint16_t>(count);
+        return;
+    }
+    numeric.Digits = MakeDigits(count, loadGroup).Release();
+}
+
+PyObject* GetDigits(PyObject* self, void*) {
+    return Guard([&] {
+        NumericObject& numeric = Of(self);
+        if (!numeric.Digits) {
+            numeric.Digits = MakeDigits(numeric.GroupCount, [&](std::size_t i) { return numeric.Groups[i]; }).Release();
+        }
+        return PyRef::Borrow(numeric.Digits);
+    });
+}
+
+int SetDigits(PyObject* self, PyObject* value, void*) {
+    Of(self).GroupCount = 0;
+    SetMember(Of(self).Digits, PyRef::Borrow(value));
+    return 0;
+}
+
+void Assign(NumericObject& to, const TPgNumeric& value) {
+    to.Weight = value.Weight;
+    to.Scale = value.Scale;
+    to.Sign = value.Sign;
+    SetGroups(to, value.Digits.size(), [&](std::size_t i) { return value.Digits[i]; });
+}
+
+// Empty for values that are no numbers. A bool is none.
+Ref<TPgNumeric> PythonToNumeric(PyObject* value) {
+    auto numeric = New<TPgNumeric>();
+    switch (GetPythonType(value)) {
+        case TPythonType::ptUnicode:
+            numeric->SetAsString(GetText(value));
+            return numeric;
+        case TPythonType::ptLong: {
+            const long long number = PyLong_AsLongLong(value);
+            if (number == -1 && PyErr_Occurred()) throw PythonError{};
+            numeric->SetAsInt64(number);
+            return numeric;
+        }
+        case TPythonType::ptFloat:
+            numeric->SetAsFloat(PyFloat_AS_DOUBLE(value));
+            return numeric;
+        case TPythonType::ptNaN:
+            numeric->SetAsString("NaN");
+            return numeric;
+        case TPythonType::ptInfinity:
+            numeric->SetAsString("Infinity");
+            return numeric;
+        case TPythonType::ptNegInfinity:
+            numeric->SetAsString("-Infinity");
+            return numeric;
+        default:
+            return IsNumeric(value) ? GetNumeric(value) : nullptr;
+    }
+}
+
+void InitFromValue(NumericObject& numeric, PyObject* value) {
+    if (IsNumeric(value)) {
+        const NumericObject& source = Of(value);
+        const PyRef digits(GetDigits(value, nullptr));
+        numeric.Weight = source.Weight;
+        numeric.Scale = source.Scale;
+        numeric.Sign = source.Sign;
+        SetDigits(reinterpret_cast<PyObject*>(&numeric), digits.Get(), nullptr);
+        return;
+    }
+    const Ref<TPgNumeric> converted = PythonToNumeric(value);
+    if (!converted) RaiseWrongType();
+    Assign(numeric, *converted);
+}
+
+int Init(PyObject* self, PyObject* args, PyObject* keywords) {
+    return Guard("ProgrammingError", [&] {
+        switch (CountArguments(args, keywords)) {
+            case 1: {
+                static const char* names[] = {"value", nullptr};
+                PyObject* value;
+                if (!PyArg_ParseTupleAndKeywords(args, keywords, "O", const_cast<char**>(names), &value)) throw PythonError{};
+                InitFromValue(Of(self), value);
+                return 0;
+            }
+            case 4: {
+                static const char* names[] = {"weight", "scale", "sign", "digits", nullptr};
+                int weight, scale, sign;
+                PyObject* digits;
+                if (!PyArg_ParseTupleAndKeywords(args, keywords, "iiiO", const_cast<char**>(names), &weight, &scale, &sign,
+                                                 &digits)) {
+                    throw PythonError{};
+                }
+                Of(self).Weight = weight;
+                Of(self).Scale = scale;
+                Of(self).Sign = sign;
+                return SetDigits(self, digits, nullptr);
+            }
+            default:
+                RaiseWrongCount();
+        }
+    });
+}
+
+PyObject* Repr(PyObject* self) {
+    return Guard([&] {
+        const NumericObject& numeric = Of(self);
+        const PyRef digits = Check(GetDigits(self, nullptr));
+        return Check(PyUnicode_FromFormat("<%s object at %p; weight=%d, scale=%d, sign=%d, digits=%S>", Py_TYPE(self)->tp_name,
+                                          self, numeric.Weight, numeric.Scale, numeric.Sign, digits.Get()));
+    });
+}
+
+PyObject* Str(PyObject* self) {
+    return Guard("ProgrammingError", [&] { return NewText(GetNumeric(self)->GetAsString()); });
+}
+
+bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
+    if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return operation == Py_EQ;
+    const std::partial_ordering order = Compare(a, b);
+    switch (operation) {
+        case Py_EQ:
+            return order == 0;
+        case Py_NE:
+            return order != 0;
+        case Py_LT:
+            return order < 0;
+        case Py_LE:
+            return order <= 0;
+        case Py_GT:
+            return order > 0;
+        default:
+            return order >= 0;
+    }
+}
+
+PyObject* Compare(PyObject* self, PyObject* other, int operation) {
+    return Guard([&] {
+        try {
+            const Ref<TPgNumeric> a = PythonToNumeric(self), b = PythonToNumeric(other);
+            return Check(PyBool_FromLong(a && b && Holds(*a, *b, operation)));
+        } catch (const EConvertError&) {
+            RaiseMisuse("illegal comparison");
+        }
+    });
+}
+
+PyMemberDef members[] = {
+    {"weight", T_INT, offsetof(NumericObject, Weight), 0, "Description of the `numeric.weight` member is not available yet."},
+    {"scale", T_INT, offsetof(NumericObject, Scale), 0, "Description of the `numeric.scale` member is not available yet."},
+    {"sign", T_INT, offsetof(NumericObject, Sign), 0, "Description of the `numeric.sign` member is not available yet."},
+    {}};
+
+PyGetSetDef attributes[] = {
+    {"digits", GetDigits, SetDigits, "Description of the `numeric.digits` member is not available yet.", nullptr}, {}};
+
+}  // namespace
+
+PyTypeObject NumericType = {
+    .ob_base = TypeHead,
+    .tp_name = "postgresql.numeric",
+    .tp_basicsize = sizeof(NumericObject),
+    .tp_dealloc = Deallocate<NumericObject, &NumericObject::Digits>,
+    .tp_repr = Repr,
+    .tp_str = Str,
+    .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+    .tp_doc = "Description of the `numeric` type is not available yet.",
+    .tp_richcompare = Compare,
+    .tp_members = members,
+    .tp_getset = attributes,
+    .tp_base = &SpecificType,
+    .tp_init = Init,
+    .tp_new = PyType_GenericNew,
+};
+
+PyObject* NewNumeric(std::string_view wire) {
+    return Guard([&] {
+        const auto word = [wire](std::size_t index) { return LoadBE<std::uint16_t>(wire.data() + index * 2); };
+        PyRef value = Check(reinterpret_cast<PyObject*>(PyObject_New(NumericObject, &NumericType)));
+        NumericObject& numeric = Of(value.Get());
+        numeric.Weight = static_cast<std::int16_t>(word(1));
+        numeric.Sign = word(2);
+        numeric.Scale = word(3);
+        numeric.Digits = nullptr;
+        SetGroups(numeric, word(0), [&](std::size_t i) { return word(4 + i); });
+        return value;
+    });
+}
+
+Ref<TPgNumeric> GetNumeric(PyObject* value) {
+    const NumericObject& numeric = Of(value);
+    auto groups = std::vector<std::uint16_t>(numeric.Groups, numeric.Groups + numeric.GroupCount);
+    if (numeric.Digits) {
+        if (!PyTuple_Check(numeric.Digits)) throw EConvertError("Invalid numeric value");
+        groups.clear();
+        for (Py_ssize_t i = 0; i < PyTuple_GET_SIZE(numeric.Digits); ++i) {
+            PyObject* item = PyTuple_GET_ITEM(numeric.Digits, i);
+            const long group = PyLong_Check(item) ? PyLong_AsLong(item) : -1;
+            if (group < 0 || group > 9999) {
+                PyErr_Clear();
+                throw EConvertError("Invalid numeric value");
+            }
+            groups.push_back(static_cast<std::uint16_t>(group));
+        }
+    }
+    return New<TPgNumeric>(numeric.Weight, numeric.Scale, numeric.Sign, std::move(groups));
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/StatementType.h"
+
+// A place where a value goes into the statement.
+struct SqlMarker {
+    int Param = 0;               // index into ParsedSql::Params
+    std::size_t Start = 0;       // of the "$n" in ParsedSql::Text
+    std::size_t End = 0;         // behind it
+    bool InDollarBlock = false;  // the server sees no parameter here: the value must be written into the text
+};
+
+// A statement as the server takes it, and what its text tells about it.
+struct ParsedSql {
+    std::string Text;                 // every marker is a "$n"
+    std::vector<std::string> Params;  // names in order of appearance
+    std::vector<SqlMarker> Markers;   // in the order of the text
+    std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
+    TParsedSQLType Type = TParsedSQLType::qtUnknown;
+    bool HasDollarQuotes = false;
+    bool HasDollarMarkers = false;      // some values must be written into the text
+    bool HasSeveralStatements = false;  // only the simple query protocol takes them
+
+    // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
+    // what the statement does row by row. Both are 0 otherwise.
+    std::size_t ValuesStart = 0;
+    std::size_t ValuesEnd = 0;
+
+    bool CanRepeatValues() const { return ValuesEnd > 0; }
+};
+
+// Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
+// With mergeByName markers of one name share a parameter, whatever their letter case.
+// Without values there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?.
+// What does not make sense is left to the server; only a control character outside quotes raises.
+ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true);
+
+// Statements that change data, or may: they can run as a batch.
+bool IsDML(TParsedSQLType type);

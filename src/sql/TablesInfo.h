@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "sql/SqlInfo.h"
+
+// A table in the FROM clause of a query. The names are SQL text in normal form.
+struct TVkTableInfo {
+    std::string TableName;
+    std::string TableAlias;  // empty without one
+
+    // The rest of the query can name it so: a table of a schema goes by its own name, too.
+    bool IsCalled(std::string_view name) const {
+        if (!TableAlias.empty()) return name == TableAlias;
+        return name == TableName || TableName.ends_with("." + std::string(name));
+    }
+};
+using TVkTablesInfo = std::vector<TVkTableInfo>;
+
+// An item of a select list: a column, or an expression that may begin with one.
+struct TVkColumnInfo {
+    std::string Name;   // "*" for all columns; empty for an expression that begins otherwise
+    std::string Table;  // what stands before the name, in normal form
+};
+using TVkColumnsInfo = std::vector<TVkColumnInfo>;
+
+// They read the outermost SELECT of a query. Functions and subqueries are no tables.
+TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info);
+TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info);

@@ -1,0 +1,32 @@
+import os
+import re
+import unittest
+
+ROOT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..")
+
+
+def read(*path):
+    with open(os.path.join(ROOT, *path)) as file:
+        return file.read()
+
+
+class LayoutTest(unittest.TestCase):
+    def test_folders_include_only_what_they_link(self):
+        """Inline code of a folder that is not linked slips past the linker."""
+        allowed = {folder: {folder, *others.split()}
+                   for folder, others in re.findall(r"^add_folder\((\S+)(.*)\)$", read("CMakeLists.txt"), re.MULTILINE)}
+        self.assertIn("pg/values", allowed)
+
+        def home(path):
+            """The innermost folder with a library of its own that holds the file."""
+            return max((folder for folder in allowed if path.startswith(folder + "/")), key=len, default=None)
+
+        wrong = []
+        for directory, _, names in os.walk(os.path.join(ROOT, "src")):
+            for name in names:
+                path = os.path.relpath(os.path.join(directory, name), os.path.join(ROOT, "src"))
+                if home(path):
+                    wrong += ["%s includes %s" % (path, header)
+                              for header in re.findall(r'^#include "(.+?)"', read("src", path), re.MULTILINE)
+                              if home(header) not in allowed[home(path)]]
+        self.assertEqual(wrong, [])

@@ -1,0 +1,12 @@
+#include "crypto/QsError.h"
+
+#include <gtest/gtest.h>
+
+TEST(QsError, TextIsThatOfTheCodeAndNeverFormatted) {
+    EXPECT_STREQ(EQsError(TQsErrorCode::seSuccess).what(), "");
+    EXPECT_STREQ(EQsError(TQsErrorCode::seInvalidInputArg).what(), "Invalid input argument: %s");
+    EXPECT_STREQ(EQsError(TQsErrorCode::seAuthenticationFailed).what(), "Authentication failed ");
+    EXPECT_STREQ(EQsError(TQsErrorCode::seConnectionClosedWithMessage).what(),
+                 "Connection was closed by the other side with message: \r\n%s");
+    EXPECT_EQ(EQsError("free text").ErrorCode, TQsErrorCode::seInternalError);
+}

@@ -1,0 +1,144 @@
+#include "sql/ParsedSql.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using enum TParsedSQLType;
+
+std::string Join(const std::vector<std::string>& names) {
+    std::string all;
+    for (const auto& name : names) all += (all.empty() ? "" : ",") + name;
+    return all;
+}
+
+TEST(CommandText, NumbersMarkers) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SELECT * FROM t WHERE a = :a OR b = :A OR c = :\"b \"\"c\"", "SELECT * FROM t WHERE a = $1 OR b = $1 OR c = $2",
+         "a,b \"c"},
+        {"SELECT ?, :2, ?, :from", "SELECT $1, $2, $3, $4", "p1,2,p2,from"},
+        {"SELECT d \\? 'k', d \\?| :k", "SELECT d ? 'k', d ?| $1", "k"},
+        {"SELECT x::int4, :x::text, y :: \"T\"", "SELECT x::int4, $1::text, y :: \"T\"", "x"},
+        {"SELECT 1 WHERE true AND:b AND?=?OR 1<:c", "SELECT 1 WHERE true AND $1 AND $2=$3 OR 1<$4", "b,p1,p2,c"},
+        {"SELECT :j#>'{a}'", "SELECT $1#>'{a}'", "j"},
+        {"SELECT $1, a$b, 10 : x", "SELECT $1, a$b, 10 : x", ""},
+        // Nothing inside literals, names and comments is a marker.
+        {"SELECT ':a', 'it''s :a', \":a\" -- :a\n, /* :a /* :a */ :a */ :b",
+         "SELECT ':a', 'it''s :a', \":a\" -- :a\n, /* :a /* :a */ :a */ $1", "b"},
+        {"SELECT E'\\' :a', e'\\\\', :b, 'c\\', :d, E'x''\\' :e'", "SELECT E'\\' :a', e'\\\\', $1, 'c\\', $2, E'x''\\' :e'",
+         "b,d"},
+        // Subscripts and slices.
+        {"SELECT a[1:2], a[:i], a[1::n], a[1::int4], a[?:?]", "SELECT a[1:2], a[$1], a[1:$2], a[1::int4], a[$3:$4]", "i,n,p1,p2"},
+        {"SELECT (b)[:i::int], c[1][:2], d[f(1::x.y)]", "SELECT (b)[$1::int], c[1][:2], d[f(1::x.y)]", "i"},
+        {"SELECT ARRAY[:1, 'sad'::mood], ARRAY[[:2],[a[:3]]]", "SELECT ARRAY[$1, 'sad'::mood], ARRAY[[$2],[a[:3]]]", "1,2"},
+        // What is broken is left to the server.
+        {"SELECT (a[:b) :", "SELECT (a[$1) :", "b"},
+        {"SELECT 'open :a", "SELECT 'open :a", ""},
+    };
+    for (const auto& [text, expected, params] : cases) {
+        const ParsedSql sql = ParseSql(text);
+        EXPECT_EQ(sql.Text, expected);
+        EXPECT_EQ(Join(sql.Params), params) << text;
+        EXPECT_FALSE(sql.HasDollarQuotes) << text;
+        for (const auto& marker : sql.Markers) {
+            EXPECT_EQ(sql.Text.substr(marker.Start, marker.End - marker.Start), "$" + std::to_string(marker.Param + 1)) << text;
+        }
+    }
+}
+
+TEST(CommandText, KeepsEqualNamesApartOnRequest) {
+    const ParsedSql sql = ParseSql("SELECT :a, :A", false);
+    EXPECT_EQ(sql.Text, "SELECT $1, $2");
+    EXPECT_EQ(Join(sql.Params), "a,A");
+}
+
+// The server knows no parameters inside a dollar block: those are counted apart.
+TEST(CommandText, FindsMarkersInDollarBlocks) {
+    const ParsedSql block = ParseSql("DO $$ BEGIN x := 1; PERFORM :x, 'it :y'; END $$");
+    EXPECT_EQ(block.Text, "DO $$ BEGIN x := 1; PERFORM $1, 'it :y'; END $$");
+    EXPECT_TRUE(block.HasDollarQuotes && block.HasDollarMarkers && !block.HasSeveralStatements);
+    EXPECT_TRUE(block.Bound.empty());
+
+    const ParsedSql mixed = ParseSql("SELECT $a$:x $b$ ? $b$:z$a$, :y, :x, $$none$$, '$$', :y");
+    EXPECT_EQ(mixed.Text, "SELECT $a$$1 $b$ $2 $b$ $3$a$, $1, $2, $$none$$, '$$', $1");
+    EXPECT_EQ(Join(mixed.Params), "x,p1,z,y");
+    EXPECT_EQ(mixed.Bound, (std::vector<int>{3, 0}));
+    std::string inBlock;
+    for (const auto& marker : mixed.Markers) inBlock += marker.InDollarBlock ? 'b' : '-';
+    EXPECT_EQ(inBlock, "bbb---");
+
+    const ParsedSql plain = ParseSql("SELECT $$:$$, :x");
+    EXPECT_TRUE(plain.HasDollarQuotes && !plain.HasDollarMarkers);
+    EXPECT_EQ(plain.Text, "SELECT $$:$$, $1");
+
+    const ParsedSql body = ParseSql("SELECT $a$x[a:b] ? $b$:z$b$ \\?$a$, :y", true, false);
+    EXPECT_EQ(body.Text, "SELECT $a$x[a:b] ? $b$:z$b$ ?$a$, $1");
+    EXPECT_EQ(Join(body.Params), "y");
+}
+
+TEST(CommandText, TellsTheKindOfStatement) {
+    const std::pair<const char*, TParsedSQLType> cases[] = {
+        {"", qtUnknown},
+        {"/* x */ SELECT f(1)", qtSelectProc},
+        {"SELECT extract(year FROM now())", qtSelectProc},
+        {"SELECT 1 IS DISTINCT FROM 2", qtSelectProc},
+        {"SELECT a FROM t", qtSelect},
+        {"SELECT a INTO b FROM t", qtSelectInto},
+        {"(SELECT 1) UNION (SELECT 2)", qtSelect},
+        {"CREATE VIEW v AS SELECT 1 UNION SELECT 2", qtUnknown},
+        {"INSERT INTO t VALUES (1)", qtInsert},
+        {"insert into t values (1) returning id", qtInsertReturning},
+        {"INSERT INTO t(conflict) VALUES (1)", qtInsert},
+        {"INSERT INTO t VALUES (1) ON CONFLICT DO NOTHING", qtInsertOnConflict},
+        {"INSERT INTO t VALUES (1) ON CONFLICT DO NOTHING RETURNING id", qtInsertOnConflictReturning},
+        {"UPDATE t SET a = 1 RETURNING a", qtUpdateReturning},
+        {"DELETE FROM t", qtDelete},
+        {"WITH w AS (SELECT 1) DELETE FROM t", qtDelete},
+        {"WITH RECURSIVE update(a) AS NOT MATERIALIZED (SELECT 1), w AS (DELETE FROM t RETURNING a) INSERT INTO u SELECT 1",
+         qtInsert},
+        {"WITH w AS (INSERT INTO t VALUES (1) RETURNING a) SELECT a FROM w", qtSelect},
+        {"MERGE INTO t USING u ON true WHEN MATCHED THEN DELETE", qtMerge},
+        {"SHOW search_path", qtSelect},
+        {"SHOW TIME ZONE", qtSelect},
+        {"COPY t FROM STDIN", qtCopyIn},
+        {"COPY (SELECT 1) TO STDOUT WITH CSV", qtCopyOut},
+        {"COPY t FROM STDOUT", qtCopyIn},
+        {"COPY stdin FROM '/x'", qtUnknown},
+        {"CALL p(1)", qtCallProc},
+        {"EXECUTE x", qtExecuteBlock},
+        {"DELETE FROM t; SELECT 1 RETURNING", qtDelete},
+    };
+    for (const auto& [text, type] : cases) EXPECT_EQ(ParseSql(text).Type, type) << text;
+}
+
+TEST(CommandText, CountsStatements) {
+    EXPECT_FALSE(ParseSql("SELECT ';' ; -- x\n").HasSeveralStatements);
+    EXPECT_TRUE(ParseSql("CREATE TABLE a(); CREATE TABLE b()").HasSeveralStatements);
+}
+
+// A list of rows must do exactly what the rows would do one by one, and no value may get lost.
+TEST(CommandText, RepeatsOnlyRowsThatStandAlone) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"INSERT INTO t (a, b) VALUES (:a, :b)", "($1, $2)"},
+        {"INSERT INTO values VALUES (:a::numeric(10,2), -1, 'x', DEFAULT, null, :b::int[], +:c) RETURNING id, a;",
+         "($1::numeric(10,2), -1, 'x', DEFAULT, null, $2::int[], +$3)"},
+        {"INSERT INTO m(a) VALUES (:a) RETURNING coalesce(a, 0)", ""},
+        {"INSERT INTO m(a) VALUES (:a) RETURNING a + :b", ""},
+        {"INSERT INTO m(a) VALUES (:a),(:b)", ""},
+        {"INSERT INTO m(a) SELECT f(:a)", ""},
+        {"INSERT INTO m(a) VALUES ((SELECT max(a) FROM m) + :a)", ""},
+        {"INSERT INTO m(a) VALUES (f(:a))", ""},
+        {"INSERT INTO m(a) VALUES (:a::int IN (SELECT a FROM m))", ""},
+        {"INSERT INTO m(a) VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = 1", ""},
+        {"WITH d AS (DELETE FROM n) INSERT INTO m(a) VALUES (:a)", ""},
+        {"INSERT INTO m(a) VALUES (:a); DELETE FROM n", ""},
+        {"UPDATE m SET a = :a", ""},
+    };
+    for (const auto& [text, row] : cases) {
+        const ParsedSql sql = ParseSql(text);
+        EXPECT_EQ(sql.Text.substr(sql.ValuesStart, sql.ValuesEnd - sql.ValuesStart), row) << text;
+        EXPECT_EQ(sql.CanRepeatValues(), *row != 0) << text;
+    }
+}
+
+}  // namespace
