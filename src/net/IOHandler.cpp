@@ -11,7 +11,7 @@ TVkVioHandler::TVkVioHandler(TransportPlan plan, std::unique_ptr<TVkIOHandler> h
     VK_ASSERT(handler_, "IOHandler", "TVkVioHandler");
 }
 
-TVkVioHandler::~TVkVioHandler() { Close(); }
+TVkVioHandler::~TVkVioHandler() { TVkVioHandler::Close(); }
 
 std::shared_ptr<TVkIOHandler::Handle> TVkVioHandler::Current() const {
     if (Inherited()) return nullptr;
@@ -21,7 +21,7 @@ std::shared_ptr<TVkIOHandler::Handle> TVkVioHandler::Current() const {
 
 int TVkVioHandler::GetReceiveTimeout() const {
     auto handle = Current();
-    return handle ? handle->GetTimeout() : timeout_;
+    return handle ? handle->GetTimeout() : timeout_.load();
 }
 
 void TVkVioHandler::SetReceiveTimeout(int seconds) {
@@ -33,17 +33,36 @@ bool TVkVioHandler::GetConnected() const { return Current() != nullptr; }
 
 void TVkVioHandler::Connect() {
     InternalClose();
-    Reopen();
+    std::stop_token stop;
+    {
+        std::lock_guard guard(handleLock_);
+        Reopen();
+        abort_ = std::stop_source();
+        stop = abort_.get_token();
+    }
     std::shared_ptr<TVkIOHandler::Handle> handle;
     try {
-        handle = handler_->Connect(plan_);
+        handle = handler_->Connect(plan_, stop);
     } catch (const SocketException& failure) {
         SetError(failure.what(), failure.ErrorCode);
         throw;
     }
-    if (timeout_ > 0) handle->SetTimeout(timeout_);
+    handle->SetTimeout(timeout_);
     std::lock_guard guard(handleLock_);
+    if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
     handle_ = std::move(handle);
+}
+
+void TVkVioHandler::Close() {
+    if (!Inherited()) {
+        std::stop_source abort;
+        {
+            std::lock_guard guard(handleLock_);
+            abort = abort_;
+        }
+        abort.request_stop();
+    }
+    TVkVio::Close();
 }
 
 void TVkVioHandler::Shutdown() {

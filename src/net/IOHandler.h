@@ -14,8 +14,8 @@ public:
 
     virtual ~TVkIOHandler() = default;
     virtual std::string_view HandlerType() const { return {}; }  // "ssl", "ssh"
-    // Opens the way to plan.Host and plan.Port. TLS is still off. Raises when that fails.
-    virtual std::unique_ptr<Handle> Connect(const TransportPlan& plan) = 0;
+    // Opens the way to plan.Host and plan.Port. TLS is still off. Raises when that fails, and soon after stop was asked.
+    virtual std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) = 0;
 };
 
 // One open connection of a handler. The destructor disconnects.
@@ -26,7 +26,9 @@ public:
     virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
 
     virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;     // at least one byte; 0 only at the end of the stream
-    virtual std::size_t Write(std::span<const std::byte> from) = 0;  // everything, or less when the connection is gone
+    // Everything, or less when the connection is gone. What the peer sends meanwhile is taken in and kept for the next read:
+    // a peer that nobody listens to stops reading, too.
+    virtual std::size_t Write(std::span<const std::byte> from) = 0;
     virtual bool WaitForData(int milliseconds) = 0;                  // below 0: without limit
     virtual int GetTimeout() const = 0;                              // seconds, 0: none
     virtual void SetTimeout(int seconds) = 0;                        // also for the transport below
@@ -47,6 +49,7 @@ public:
     void SetReceiveTimeout(int seconds) override;
     bool GetConnected() const override;
     void Connect() override;
+    void Close() override;  // also ends a Connect that another thread is in
     void Shutdown() override;
 
     std::size_t ReadNoWait(std::span<std::byte> to) override;
@@ -68,5 +71,6 @@ private:
     const std::unique_ptr<TVkIOHandler> handler_;
     mutable std::mutex handleLock_;
     std::shared_ptr<TVkIOHandler::Handle> handle_;  // shared with a reader that another thread closes under it
-    int timeout_ = 0;                               // of the next handle
+    std::atomic<int> timeout_ = 0;                  // of the next handle
+    std::stop_source abort_;                        // of the Connect under way
 };

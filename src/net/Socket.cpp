@@ -30,7 +30,6 @@ constexpr auto napTime = 200us;
 
 // A signal that arrives just before a wait begins does not interrupt it: so no sleep is longer than this, in milliseconds.
 constexpr int sleepTime = 1000;
-thread_local const std::function<void()>* signalCheck = nullptr;
 
 bool HasSeveralCores() {
     cpu_set_t cores;
@@ -227,7 +226,7 @@ Transfer Socket::SleepAndRead(std::span<std::byte> to, const Deadline& deadline)
         const auto count = recv(handle_, to.data(), to.size(), 0);
         if (count >= 0) return {static_cast<std::size_t>(count), 0};
         if (errno != EAGAIN && errno != EINTR) return {0, errno};
-        if (signalCheck) (*signalCheck)();
+        CheckSignals();
     }
 }
 
@@ -245,17 +244,15 @@ Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
     return transfer;
 }
 
-void SetSignalCheck(const std::function<void()>* check) { signalCheck = check; }
-
 short Socket::Wait(short events, const Deadline& deadline) const {
     pollfd watched{handle_, events, 0};
     for (;;) {
         int time = deadline.Left();
-        if (signalCheck && (time < 0 || time > sleepTime)) time = sleepTime;
+        if (HasSignalCheck() && (time < 0 || time > sleepTime)) time = sleepTime;
         int ready = poll(&watched, 1, time);
         if (ready > 0) return watched.revents;
         if (ready == 0 && deadline.Left() == 0) return 0;
         if (ready < 0 && errno != EINTR) RaiseSocketError("Error on data waiting from the connection", errno);
-        if (signalCheck) (*signalCheck)();
+        CheckSignals();
     }
 }

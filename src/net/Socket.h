@@ -4,7 +4,6 @@
 #include <sys/socket.h>
 
 #include <cstddef>
-#include <functional>
 #include <optional>
 #include <span>
 #include <stop_token>
@@ -52,10 +51,6 @@ struct Transfer {
     std::size_t Count = 0;
     int Error = 0;
 };
-
-// What the calling thread does when a signal may have interrupted its wait on a socket; the wait then goes on. nullptr: nothing.
-// The function lives until another one takes its place.
-void SetSignalCheck(const std::function<void()>* check);
 
 // Owns the handle of a stream socket. Signals never end a wait early.
 class Socket {

@@ -1,5 +1,7 @@
 #include "net/Transport.h"
 
+#include <cerrno>
+
 #include "net/IOHandler.h"
 #include "net/Tcp.h"
 #include "runtime/Error.h"
@@ -12,19 +14,27 @@ template <class Factory> const Factory& Needed(const Factory& factory, const cha
 }
 
 std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
-    std::unique_ptr<TVkIOHandler> handler;
-    if (plan.SSHOptions.Enabled) handler = Needed(plan.Handlers.Ssh, "SSH tunnelling")();
-    if (withTls) handler = Needed(plan.Handlers.Tls, "TLS encryption")(std::move(handler));
-    if (handler) return std::make_unique<TVkVioHandler>(plan, std::move(handler));
+    if (withTls) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Tls, "TLS encryption")());
+    if (plan.SSHOptions.Enabled) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Ssh, "SSH tunnelling")());
     if (plan.HttpOptions.Enabled) return Needed(plan.Handlers.HttpTunnel, "HTTP tunnelling")(plan);
     return std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
 }
 
 }  // namespace
 
-std::unique_ptr<TVkVio> TransportPlan::Open(bool withTls) const {
+std::unique_ptr<TVkVio> TransportPlan::Open(bool withTls, std::stop_token stop) const {
     auto vio = MakeVio(*this, withTls);
     vio->SetTimeout(Timeout);
+    const std::stop_callback abort(stop, [&] { vio->Close(); });
     vio->Connect();
+    if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
     return vio;
+}
+
+TransportPlan TransportPlan::ToGateway() const {
+    TransportPlan plan = *this;
+    plan.Host = SSHOptions.Hostname;
+    plan.Port = SSHOptions.Port;
+    plan.SSHOptions.Enabled = false;
+    return plan;
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 
 #include "net/ConnectionOptions.h"
@@ -14,8 +15,7 @@ struct TransportPlan;
 // missing makes the connections that need it fail.
 struct TransportHandlers {
     std::function<std::unique_ptr<TVkIOHandler>()> Ssh;
-    // Over the given handler, or over TCP of its own when that is null.
-    std::function<std::unique_ptr<TVkIOHandler>(std::unique_ptr<TVkIOHandler> inner)> Tls;
+    std::function<std::unique_ptr<TVkIOHandler>()> Tls;
     std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
 };
 
@@ -33,5 +33,10 @@ struct TransportPlan {
 
     // A new connected stream that owns everything below it. With TLS it is one that can SetIsSecure(true), still in the
     // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing.
-    std::unique_ptr<TVkVio> Open(bool withTls) const;
+    // A stop that is asked for meanwhile ends the attempt.
+    //
+    // Each transport opens the one below it in the same way: TLS runs over Open(false), SSH over ToGateway().Open(false),
+    // and the lowest is the HTTP tunnel or TCP.
+    std::unique_ptr<TVkVio> Open(bool withTls, std::stop_token stop = {}) const;
+    TransportPlan ToGateway() const;  // the way to the SSH server
 };

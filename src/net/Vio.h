@@ -11,16 +11,14 @@
 #include "runtime/Bytes.h"
 #include "runtime/Sync.h"
 
-class AsyncReceiver;
-
 // The byte stream under every network connection: plain TCP, TLS, a tunnel.
 //
 // One thread reads and one writes. Shutdown, Close and the last error may be used from any thread, and closing
 // wakes a reader that waits. Time-outs are in seconds and cover the wait of one read or write as a whole.
 class TVkVio {
 public:
-    TVkVio();
-    virtual ~TVkVio();  // derived classes call Close in their own destructor
+    TVkVio() = default;
+    virtual ~TVkVio() = default;  // derived classes call Close in their own destructor
     TVkVio(const TVkVio&) = delete;
     TVkVio& operator=(const TVkVio&) = delete;
 
@@ -70,15 +68,6 @@ public:
 
     void SetOnClose(std::function<void(TVkVio&)> handler);  // called once, by the call of Close that closes
 
-    // Receiving on a thread of its own, for clients that must listen all the time. The thread only waits: `arrived` runs on
-    // it and calls EndReceive, which reads into the memory given here and returns the count.
-    void BeginReceive(std::span<std::byte> to, std::function<void()> arrived);
-    std::size_t EndReceive();
-    // Calls the handler on that thread whenever data has arrived. The handler reads it.
-    void SetOnAsyncReceive(std::function<void(TVkVio&)> handler);
-    void SetAsyncNotify(bool notify);
-    void WaitForReceiveEnd();  // until that thread has left its loop
-
 protected:
     virtual void InternalClose() {}  // gives the resource back; Shutdown has run before
 
@@ -90,21 +79,15 @@ protected:
     std::size_t Buffered() const { return readEnd_ - readPos_; }
 
 private:
-    friend class AsyncReceiver;
-
     std::size_t TakeBuffered(std::span<std::byte> to);
-    AsyncReceiver* Receiver(bool make);
-    void StopReceiver();
 
     const ForkMark forkMark_;
     std::atomic<bool> closed_ = false;
-    mutable std::recursive_mutex lock_;  // the members below, up to the read buffer
+    mutable std::mutex lock_;  // the members below, up to the read buffer
     std::string lastError_;
     std::atomic<int> lastErrorCode_ = 0;
     std::atomic<bool> hasError_ = false;  // also set for errors without a code
     std::function<void(TVkVio&)> onClose_;
-    std::function<void(TVkVio&)> onAsyncReceive_;
-    std::unique_ptr<AsyncReceiver> receiver_;  // made on first use
 
     std::unique_ptr<std::byte[]> readBuffer_;  // made by the first small Read
     std::size_t readPos_ = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <utility>
 
 #include "runtime/Error.h"
 
@@ -26,9 +27,11 @@ void TQsCancellationToken::Cancel() {
     if (state_ != ctsInited) return;
     state_ = ctsNotifying;
     canceled_.Set();
-    while (state_ == ctsNotifying && !callbacks_.empty()) {
-        const Call call{callbacks_.front(), std::this_thread::get_id()};
-        callbacks_.erase(callbacks_.begin());
+    // The whole list is taken first: a callback that resets the token for its next use keeps nobody from being called.
+    for (const Method& callback : std::exchange(callbacks_, {})) pending_.push_back(callback);
+    while (!pending_.empty()) {
+        const Call call{pending_.front(), std::this_thread::get_id()};
+        pending_.erase(pending_.begin());
         running_.push_back(call);
         lock.unlock();
         try {
@@ -67,6 +70,7 @@ void TQsCancellationToken::Register(Method callback) {
 void TQsCancellationToken::Unregister(Method callback) {
     std::unique_lock lock(mutex_);
     std::erase(callbacks_, callback);
+    std::erase(pending_, callback);
     const auto runsElsewhere = [&](const Call& call) {
         return call.Callback == callback && call.Thread != std::this_thread::get_id();
     };

@@ -39,7 +39,8 @@ private:
     mutable std::mutex mutex_;
     TQsCancellationTokenState state_ = TQsCancellationTokenState::ctsInited;
     std::vector<Method> callbacks_;
-    std::vector<Call> running_;  // by Cancel
+    std::vector<Method> pending_;  // still to be called by Cancel
+    std::vector<Call> running_;    // by Cancel
     std::condition_variable callEnded_;
     Event canceled_;  // set while cancellation is requested
 };

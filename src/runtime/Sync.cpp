@@ -18,6 +18,18 @@ int Deadline::Left() const {
     return left > 0 ? static_cast<int>(left) : 0;
 }
 
+namespace {
+
+thread_local const std::function<void()>* signalCheck = nullptr;
+
+}  // namespace
+
+void SetSignalCheck(const std::function<void()>* check) { signalCheck = check; }
+bool HasSignalCheck() { return signalCheck != nullptr; }
+void CheckSignals() {
+    if (signalCheck) (*signalCheck)();
+}
+
 void Event::Set() {
     // Notified under the lock: a waiter may destroy the event as soon as it wakes.
     std::lock_guard lock(mutex_);
@@ -31,11 +43,13 @@ void Event::Reset() {
 }
 
 bool Event::Wait(int milliseconds, std::stop_token stop) {
-    const auto isSet = [this] { return set_; };
+    std::stop_callback wake(stop, [this] {
+        std::lock_guard lock(mutex_);
+        changed_.notify_all();
+    });
     std::unique_lock lock(mutex_);
-    if (milliseconds == 0) return set_;
-    if (milliseconds < 0 || milliseconds == std::numeric_limits<int>::max()) return changed_.wait(lock, stop, isSet);
-    return changed_.wait_for(lock, stop, std::chrono::milliseconds(milliseconds), isSet);
+    WaitUntil(changed_, lock, Deadline(milliseconds), [&] { return set_ || stop.stop_requested(); });
+    return set_;
 }
 
 namespace {

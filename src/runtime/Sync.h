@@ -20,6 +20,35 @@ private:
     bool limited_;
 };
 
+// What the calling thread does now and then while it waits, such as looking for Ctrl-C. It may raise, which ends the wait.
+// nullptr: nothing. The function lives until another one takes its place.
+void SetSignalCheck(const std::function<void()>* check);
+bool HasSignalCheck();
+void CheckSignals();
+
+// Waits for a condition that other threads change under the mutex of `lock`. False when time is over first.
+// Signals are looked at without the mutex.
+template <class Lock, class Condition, class Predicate>
+bool WaitUntil(Condition& changed, Lock& lock, const Deadline& deadline, Predicate isDone) {
+    constexpr int checkTime = 100;  // a condition is not interrupted by signals
+    while (!isDone()) {
+        const int left = deadline.Left();
+        if (left == 0) return false;
+        const bool checks = HasSignalCheck();
+        if (left < 0 && !checks) {
+            changed.wait(lock);
+            continue;
+        }
+        changed.wait_for(lock, std::chrono::milliseconds(checks && (left < 0 || left > checkTime) ? checkTime : left));
+        if (checks && !isDone()) {
+            lock.unlock();
+            CheckSignals();
+            lock.lock();
+        }
+    }
+    return true;
+}
+
 // Stays set until Reset.
 class Event {
 public:
@@ -31,7 +60,7 @@ public:
 
 private:
     std::mutex mutex_;
-    std::condition_variable_any changed_;
+    std::condition_variable changed_;
     bool set_;
 };
 

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "Peer.h"
+#include "net/AsyncReceiver.h"
 #include "runtime/Error.h"
 
 using namespace std::chrono_literals;
@@ -286,31 +287,37 @@ TEST(Tcp, ReceivesOnAThreadOfItsOwn) {
     auto vio = ConnectTo(peer.Port);
     std::string received;
     std::promise<void> ended;
-    std::byte memory[10];
-    std::function<void()> arrived = [&] {
-        std::size_t count = vio->EndReceive();
-        if (count == 0) return ended.set_value();
+    const AsyncReceiver receiver(*vio, [&] {
+        std::byte memory[10];
+        const std::size_t count = vio->ReadNoWait(memory);
         received += AsText(std::span(memory).first(count));
-        vio->BeginReceive(memory, arrived);
-        vio->Write(Bytes(1));
-    };
-    EXPECT_THROW(vio->EndReceive(), Exception);
-    vio->BeginReceive(memory, arrived);
+        if (count > 0) {
+            vio->Write(Bytes(1));
+        } else {
+            ended.set_value();
+        }
+        return count > 0;
+    });
     EXPECT_EQ(ended.get_future().wait_for(5s), std::future_status::ready);
-    vio->WaitForReceiveEnd();
     EXPECT_EQ(received, "\1\2\3");
-    EXPECT_FALSE(vio->GetConnected());
 }
 
-TEST(Tcp, ClosesFromInsideTheNotification) {
-    Peer peer({"send:01", "sleep:5"});
+TEST(Tcp, StopsReceivingFromAnyThread) {
+    Peer peer({"recv:1", "send:01", "sleep:5"});
     auto vio = ConnectTo(peer.Port);
-    std::promise<void> closed;
-    vio->SetOnAsyncReceive([&](TVkVio& sender) {
-        sender.Close();
-        closed.set_value();
+    std::promise<void> gone;
+    std::unique_ptr<AsyncReceiver> receiver;
+    receiver = std::make_unique<AsyncReceiver>(*vio, [&] {
+        receiver.reset();
+        gone.set_value();
+        return false;
     });
-    vio->SetAsyncNotify(true);
-    EXPECT_EQ(closed.get_future().wait_for(2s), std::future_status::ready);
-    vio.reset();
+    vio->Write(Bytes(1));
+    EXPECT_EQ(gone.get_future().wait_for(2s), std::future_status::ready);
+
+    Peer silent({"sleep:5"});
+    vio = ConnectTo(silent.Port);
+    const auto start = std::chrono::steady_clock::now();
+    std::make_unique<AsyncReceiver>(*vio, [] { return true; }).reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
 }

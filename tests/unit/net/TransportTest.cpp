@@ -2,47 +2,59 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <thread>
+
 #include "Peer.h"
 #include "net/IOHandler.h"
 #include "net/Tcp.h"
 #include "runtime/Error.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
 // A handler over TCP whose "secure" mode turns every bit around, so that a mix-up of the two modes shows.
 class InvertingHandler : public TVkIOHandler {
 public:
-    explicit InvertingHandler(std::string& log, std::unique_ptr<TVkIOHandler> inner = nullptr) : log_(log) {
-        log_ += inner ? "tls(ssh) " : "handler ";
+    explicit InvertingHandler(TransportPlan (*below)(const TransportPlan&)) : below_(below) {}
+    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override {
+        return std::make_unique<Inverting>(below_(plan).Open(false, stop));
     }
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan) override { return std::make_unique<Inverting>(plan); }
 
 private:
     class Inverting : public Handle {
     public:
-        explicit Inverting(const TransportPlan& plan) : vio_(plan.Host, plan.Port, plan.IPVersion) { vio_.Connect(); }
-        void Shutdown() override { vio_.Shutdown(); }
+        explicit Inverting(std::unique_ptr<TVkVio> vio) : vio_(std::move(vio)) {}
+        void Shutdown() override { vio_->Shutdown(); }
         std::size_t ReadNoWait(std::span<std::byte> to) override {
-            std::size_t count = vio_.ReadNoWait(to);
-            if (count == 0 && vio_.LastErrorCode() != 0) throw SocketException(vio_.LastError(), vio_.LastErrorCode());
+            std::size_t count = vio_->ReadNoWait(to);
+            if (count == 0 && vio_->LastErrorCode() != 0) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
             if (secure_)
                 for (auto& byte : to.first(count)) byte = ~byte;
             return count;
         }
-        std::size_t Write(std::span<const std::byte> from) override { return vio_.Write(from); }
-        bool WaitForData(int milliseconds) override { return vio_.WaitForData(milliseconds); }
-        int GetTimeout() const override { return vio_.GetTimeout(); }
-        void SetTimeout(int seconds) override { vio_.SetTimeout(seconds); }
+        std::size_t Write(std::span<const std::byte> from) override { return vio_->Write(from); }
+        bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
+        int GetTimeout() const override { return vio_->GetTimeout(); }
+        void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
         void SetIsSecure(bool secure) override { secure_ = secure; }
         bool GetIsSecure() const override { return secure_; }
 
     private:
-        TVkVioTcp vio_;
+        const std::unique_ptr<TVkVio> vio_;
         bool secure_ = false;
     };
 
-    std::string& log_;
+    TransportPlan (*const below_)(const TransportPlan&);
 };
+
+std::unique_ptr<TVkIOHandler> MakeTls() {
+    return std::make_unique<InvertingHandler>([](const TransportPlan& plan) { return plan; });
+}
+std::unique_ptr<TVkIOHandler> MakeSsh() {
+    return std::make_unique<InvertingHandler>([](const TransportPlan& plan) { return plan.ToGateway(); });
+}
 
 TransportPlan PlanTo(int port) {
     TransportPlan plan;
@@ -64,14 +76,15 @@ TEST(Transport, NeverFallsBackWhenAHandlerIsMissing) {
 }
 
 TEST(Transport, StartsTlsOnTheOpenStream) {
-    std::string log;
     Peer peer({"recv:1", "send:53", "recv:1", "send:acac", "sleep:3"});
-    TransportPlan plan = PlanTo(peer.Port);
-    plan.SSHOptions.Enabled = true;
-    plan.Handlers.Ssh = [&] { return std::make_unique<InvertingHandler>(log); };
-    plan.Handlers.Tls = [&](auto inner) { return std::make_unique<InvertingHandler>(log, std::move(inner)); };
+    // TLS over SSH over a tunnel: only the lowest of them knows how to reach anybody.
+    TransportPlan plan = PlanTo(1);
+    plan.HttpOptions.Enabled = true;
+    plan.SSHOptions = {.Enabled = true, .Hostname = "127.0.0.1", .Port = peer.Port};
+    plan.Handlers = {MakeSsh, MakeTls, [](const TransportPlan& lowest) {
+                         return std::make_unique<TVkVioTcp>(lowest.Host, lowest.Port, lowest.IPVersion);
+                     }};
     auto vio = plan.Open(true);
-    EXPECT_EQ(log, "handler tls(ssh) ");
 
     std::byte one[1];
     vio->Write(one);
@@ -88,16 +101,27 @@ TEST(Transport, StartsTlsOnTheOpenStream) {
 }
 
 TEST(Transport, RefusesBytesThatCameBeforeTls) {
-    std::string log;
     Peer peer({"send:5341", "sleep:3"});
     TransportPlan plan = PlanTo(peer.Port);
-    plan.Handlers.Tls = [&](auto inner) { return std::make_unique<InvertingHandler>(log, std::move(inner)); };
+    plan.Handlers.Tls = MakeTls;
     auto vio = plan.Open(true);
     std::byte one[1];
     ASSERT_TRUE(vio->WaitForData(1000));
     vio->Read(one);
     EXPECT_THROW(vio->SetIsSecure(true), SocketException);
     EXPECT_FALSE(vio->GetConnected());
+}
+
+TEST(Transport, ClosingEndsAConnectInsideAHandler) {
+    Peer proxy({"sleep:5"});  // takes the request and never answers
+    TransportPlan plan = PlanTo(1);
+    plan.Timeout = 0;
+    plan.ProxyOptions = {.Hostname = "127.0.0.1", .Port = proxy.Port};
+    TVkVioHandler vio(plan, MakeTls());
+    auto failure = std::async(std::launch::async, [&] { EXPECT_THROW(vio.Connect(), SocketException); });
+    std::this_thread::sleep_for(100ms);
+    vio.Close();
+    EXPECT_EQ(failure.wait_for(2s), std::future_status::ready);
 }
 
 TEST(Transport, FindsTheProxyOfTheEnvironment) {

@@ -83,11 +83,8 @@ class ClearHandler final : public TVkIOHandler {
         std::unique_ptr<TVkVio> vio_;
     };
 
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan) override {
-        TransportPlan plain;
-        plain.Host = plan.Host;
-        plain.Port = plan.Port;
-        return std::make_unique<Stream>(plain.Open(false));
+    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override {
+        return std::make_unique<Stream>(plan.Open(false, stop));
     }
 };
 
@@ -98,7 +95,7 @@ std::string TryConnect(const std::vector<std::vector<std::string>>& connections,
     plan->Host = "127.0.0.1";
     plan->Port = server.Port;
     plan->Timeout = 5;
-    plan->Handlers.Tls = [](std::unique_ptr<TVkIOHandler>) { return std::make_unique<ClearHandler>(); };
+    plan->Handlers.Tls = [] { return std::make_unique<ClearHandler>(); };
     LoginOptions login;
     login.User = "somebody";
     login.Database = database;
