@@ -81,6 +81,9 @@ enum class TQsKeyExchangeAlgorithm : std::uint8_t {
 // Kinds of public keys.
 enum class TQsAsymmetricAlgorithm : std::uint8_t { aaDSA, aaRSA, aaEC };
 
+// How RSA fills a block around a hash or a message. pmPKCS1 signs and pmPKCS2 encrypts in the form of PKCS #1 v1.5.
+enum class TQsPaddingMode : std::uint8_t { pmPKCS1, pmPKCS2, pmOAEP, pmPSS, pmNone };
+
 // Signatures of certificates: kind of key and hash.
 enum class TQsSignatureAlgorithm : std::uint8_t {
     saUnknown,

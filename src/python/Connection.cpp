@@ -8,10 +8,12 @@
 #include "python/Cursor.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "tunnel/Transports.h"
 
 // The session
 
 TPythonPostgreSQLConnection::TPythonPostgreSQLConnection() : session_(std::make_shared<TPgSQLConnection>()) {
+    session_->Handlers = AllTransports();
     PgTypeOptions& options = session_->TypeOptions();
     options.PgDateTimeObjects = true;
     options.IntervalAsString = true;

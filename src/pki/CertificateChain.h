@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "pki/Certificate.h"
+#include "pki/Crl.h"
+#include "runtime/EnumSet.h"
+
+// What can be wrong with a certificate, the worst last.
+enum class TQsCertificateStatus : std::uint8_t {
+    csValid,
+    csOtherError,
+    csExpired,
+    csInsecureSignature,
+    csForbiddenSignature,
+    csInvalidPolicies,
+    csUnknownCriticalExtension,
+    csCRLNotFound,
+    csCRLIsNotValid,
+    csCertificateIsRevoked,
+    csInvalidBasicConstraints,
+    csInvalidKeyUsage,
+    csIssuerNotEqualSubject,
+    csInvalidSubjectName,
+    csUntrustedRoot,
+    csInvalidSignature
+};
+using TQsCertificateStatusSet = EnumSet<TQsCertificateStatus>;
+
+// Whom we trust, and how certificates are looked up there.
+class TrustAnchors {
+public:
+    virtual ~TrustAnchors() = default;
+    virtual std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const = 0;
+};
+
+struct ChainOptions {
+    std::int64_t Time = 0;     // at which certificates have to be valid, Unix time; 0: now
+    // The revocation list behind a distribution point. Without this function nothing is looked up.
+    std::function<TQsCRL::Ptr(const std::string& url, const TQsCertificate& issuer)> ObtainCRL;
+};
+
+// Judges what a peer has sent, its own certificate first. The chain from there is built of the peer's certificates in any order
+// and ends at an anchor; nothing that the peer brings along can become one. Empty: everything is in order.
+TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCertificates, const TrustAnchors& anchors,
+                                    const ChainOptions& options = {});

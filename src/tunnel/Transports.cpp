@@ -1,0 +1,3 @@
+#include "tunnel/Transports.h"
+
+TransportHandlers AllTransports() { return {}; }
