@@ -8,6 +8,12 @@
 
 #include "pki/DistinguishedName.h"
 #include "pki/Key.h"
+#include "pki/SignedData.h"
+
+struct TQsGeneralName {
+    enum class Kind { Other, Email, DNSName, X400, DirectoryName, EdiParty, URI, IPAddress, RegisteredId } NameKind;
+    std::string Value;  // the text of the kinds that have one; otherwise the bytes as they are encoded
+};
 
 // What a certificate says beyond name and key. Absent parts are empty.
 struct TQsCertificateExtensions {
@@ -15,25 +21,38 @@ struct TQsCertificateExtensions {
         bool IsCA = false;
         std::optional<int> PathLength;
     };
-    struct GeneralName {
-        enum class Kind { Other, Email, DNSName, X400, DirectoryName, EdiParty, URI, IPAddress, RegisteredId } NameKind;
-        std::string Value;  // the text; raw bytes for kinds that have none
-    };
     enum KeyUsage : std::uint32_t {  // as bits
-        kuDigitalSignature = 1, kuNonRepudiation = 2, kuKeyEncipherment = 4, kuDataEncipherment = 8, kuKeyAgreement = 16,
-        kuKeyCertSign = 32, kuCRLSign = 64, kuEncipherOnly = 128, kuDecipherOnly = 256
+        kuDigitalSignature = 1,
+        kuNonRepudiation = 2,
+        kuKeyEncipherment = 4,
+        kuDataEncipherment = 8,
+        kuKeyAgreement = 16,
+        kuKeyCertSign = 32,
+        kuCRLSign = 64,
+        kuEncipherOnly = 128,
+        kuDecipherOnly = 256
     };
     struct ExtendedKeyUsage {
         bool Critical = false;
         std::vector<std::string> Purposes;  // object identifiers
     };
+    struct NameConstraints {
+        std::vector<TQsGeneralName> Permitted, Excluded;
+    };
+    struct PolicyConstraints {
+        std::optional<int> RequireExplicitPolicy, InhibitPolicyMapping;  // after so many certificates
+    };
 
     std::optional<BasicConstraints> Constraints;
     std::optional<std::uint32_t> KeyUsages;
     std::optional<ExtendedKeyUsage> ExtendedKeyUsages;
-    std::vector<GeneralName> SubjectAlternativeNames;
-    std::vector<std::string> Policies;
-    std::vector<std::string> CRLDistributionPoints;  // URLs
+    std::vector<TQsGeneralName> SubjectAlternativeNames;
+    std::optional<NameConstraints> NamesAllowed;
+    std::vector<std::string> Policies;  // object identifiers
+    std::vector<std::pair<std::string, std::string>> PolicyMappings;  // of the issuer, and what it is called further down
+    PolicyConstraints PoliciesRequired;
+    std::optional<int> InhibitAnyPolicy;
+    std::optional<std::vector<std::string>> CRLDistributionPoints;  // URLs; empty when it names another kind of place
     Bytes SubjectKeyId, AuthorityKeyId;
     std::vector<std::string> UnknownCritical;  // object identifiers
 };
@@ -49,34 +68,43 @@ public:
     static std::vector<Ptr> ImportAll(std::span<const std::byte> data);
     static std::vector<Ptr> ImportAllFromFile(const std::string& fileName);
 
-    const Bytes& GetRawData() const { return der_; }
-    const TQsKey& GetKey() const { return key_; }  // the public key
+    const Bytes& GetRawData() const { return signed_.GetRawData(); }
+    // The public key. Not ready when it is of a kind that nothing here can use.
+    const TQsKey& GetKey() const { return key_; }
+    const std::string& GetKeyOid() const { return keyOid_; }  // tells RSA keys made for PSS alone from the others
     const TQsDistinguishedName& GetSubjectName() const { return subject_; }
     const TQsDistinguishedName& GetIssuerName() const { return issuer_; }
     const Bytes& GetSerialNumber() const { return serialNumber_; }
+    int GetVersion() const { return version_; }               // 1 to 3
     std::int64_t GetNotBefore() const { return notBefore_; }  // Unix time, both inclusive
     std::int64_t GetNotAfter() const { return notAfter_; }
     const TQsCertificateExtensions& GetExtensions() const { return extensions_; }
     // How the issuer signed it, saUnknown for a kind that cannot be checked.
-    TQsSignatureAlgorithm GetSignatureAlgorithm() const { return signatureAlgorithm_; }
-    const TQsSignatureScheme& GetSignatureScheme() const { return signatureScheme_; }
+    TQsSignatureAlgorithm GetSignatureAlgorithm() const { return signed_.GetAlgorithm(); }
+    const TQsSignatureScheme& GetSignatureScheme() const { return signed_.GetScheme(); }
 
-    bool GetIsSelfSigned() const { return isSelfSigned_; }          // subject and issuer are equal, and the signature is its own
-    bool IsSignedBy(const TQsKey& issuerKey) const;
-    bool operator==(const TQsCertificate& other) const { return der_ == other.der_; }
+    bool GetIsSelfIssued() const { return subject_.Equals(issuer_); }
+    bool GetIsSelfSigned() const { return isSelfSigned_; }  // self-issued, and the signature is its own
+    bool IsSignedBy(const TQsKey& issuerKey) const { return signed_.IsSignedBy(issuerKey); }
+    bool operator==(const TQsCertificate& other) const { return GetRawData() == other.GetRawData(); }
 
 private:
-    TQsCertificate() = default;
+    explicit TQsCertificate(std::span<const std::byte> der);
+    void ReadContent();
 
-    Bytes der_;
-    std::size_t signedOffset_ = 0, signedSize_ = 0;  // the part of der_ that the signature covers
-    Bytes signature_;
-    TQsSignatureAlgorithm signatureAlgorithm_ = TQsSignatureAlgorithm::saUnknown;
-    TQsSignatureScheme signatureScheme_;
+    SignedData signed_;
+    int version_ = 1;
     TQsKey key_;
+    std::string keyOid_;
     TQsDistinguishedName subject_, issuer_;
     Bytes serialNumber_;
     std::int64_t notBefore_ = 0, notAfter_ = 0;
     TQsCertificateExtensions extensions_;
     bool isSelfSigned_ = false;
 };
+
+// Whether the certificate speaks for that host: by one of its DNS names or, only when it has none, by its common name.
+// Neither of them: seDistinguishedNameNotFound.
+bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostName);
+// Label by label, each of the certificate's as a mask: "*" stands for one label or a part of it, never for two.
+bool HostMatches(std::string_view hostName, std::string_view certificateName);

@@ -37,12 +37,13 @@ public:
 };
 
 struct ChainOptions {
-    std::int64_t Time = 0;     // at which certificates have to be valid, Unix time; 0: now
-    // The revocation list behind a distribution point. Without this function nothing is looked up.
+    std::int64_t Time = 0;  // at which certificates have to be valid, Unix time; 0: now
+    // The revocation list behind a distribution point, nullptr when it cannot be had. Without this function nothing is looked up.
     std::function<TQsCRL::Ptr(const std::string& url, const TQsCertificate& issuer)> ObtainCRL;
 };
 
 // Judges what a peer has sent, its own certificate first. The chain from there is built of the peer's certificates in any order
-// and ends at an anchor; nothing that the peer brings along can become one. Empty: everything is in order.
+// and ends at a self-signed anchor; nothing that the peer brings along can become one. A self-signed certificate of the peer's is
+// trusted only when it is itself among the anchors. Empty: everything is in order. No certificate at all: seCertificateNotExists.
 TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCertificates, const TrustAnchors& anchors,
                                     const ChainOptions& options = {});

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "pki/Crl.h"
+
+// Keeps revocation lists until their next update, in memory and, given a folder, on disk. Any thread may use it.
+class CrlCache {
+public:
+    using Download = std::function<Bytes(const std::string& url)>;
+
+    explicit CrlCache(std::string folder = {}) : folder_(std::move(folder)) {}
+
+    // The list behind an address. Only one that is valid for the issuer is kept; what was downloaded is returned in any case, for
+    // the caller to judge. Nothing there, or the download fails: nullptr.
+    TQsCRL::Ptr Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download);
+
+private:
+    std::string folder_;
+    std::mutex mutex_;
+    std::map<std::string, TQsCRL::Ptr> lists_;
+};
+
+// The cache of this process. It writes to the user's cache folder.
+CrlCache& SharedCrlCache();

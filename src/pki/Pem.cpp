@@ -1,0 +1,27 @@
+#include "pki/Pem.h"
+
+#include <string>
+
+#include "crypto/QsError.h"
+
+std::vector<PemBlock> ReadPem(std::string_view text) {
+    constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----";
+    std::vector<PemBlock> blocks;
+    for (std::size_t at = 0; (at = text.find(begin, at)) != text.npos;) {
+        if (at != 0 && text[at - 1] != '\n' && text[at - 1] != '\r') {  // a mention inside a line
+            at += begin.size();
+            continue;
+        }
+        const std::size_t label = at + begin.size(), labelEnd = text.find(dashes, label);
+        if (labelEnd == text.npos) throw EQsError(TQsErrorCode::seWrongDataFormat);
+        const std::size_t body = labelEnd + dashes.size(), bodyEnd = text.find(end, body);
+        PemBlock block{text.substr(label, labelEnd - label)};
+        if (bodyEnd == text.npos || !text.substr(bodyEnd + end.size()).starts_with(std::string(block.Label) + "-----")) {
+            throw EQsError(TQsErrorCode::seWrongDataFormat);
+        }
+        block.Body = text.substr(body, bodyEnd - body);
+        blocks.push_back(block);
+        at = bodyEnd + end.size();
+    }
+    return blocks;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+// One "-----BEGIN label-----" to "-----END label-----" of a text file that carries certificates, keys or revocation lists.
+struct PemBlock {
+    std::string_view Label;
+    std::string_view Body;  // what stands between the two lines: perhaps headers, then Base64
+};
+
+// The blocks of a text in order; what stands around them is skipped. A block without its end: seWrongDataFormat.
+std::vector<PemBlock> ReadPem(std::string_view text);

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "pki/CertificateChain.h"
+
+// Certificates that somebody decided to trust, in memory: those of a CA file, for instance.
+class CertificateSet : public TrustAnchors {
+public:
+    explicit CertificateSet(std::span<const TQsCertificate::Ptr> certificates);
+
+    std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override;
+    std::size_t GetCount() const { return certificates_.size(); }
+
+private:
+    std::unordered_multimap<std::string, TQsCertificate::Ptr> certificates_;  // by the match key of the subject
+};
+
+// What this machine trusts: /etc/ssl/certs, read once when it is first asked for.
+const CertificateSet& SystemTrustStore();
