@@ -22,6 +22,9 @@ struct TQsSignatureScheme {
     TQsPaddingMode Padding = TQsPaddingMode::pmPKCS1;  // or pmPSS; of RSA keys only
     TQsPSSParams PSSParams;                            // for pmPSS
     TQsSignatureForm Form = TQsSignatureForm::Der;     // of ECDSA and DSA signatures
+
+    // RSASSA-PSS as TLS uses it: one hash for everything, a salt as long as the hash.
+    static TQsSignatureScheme PSS(TQsHashAlgorithm hash);
 };
 
 // An asymmetric key, public or private. It never changes: copies share the numbers, in any thread.
@@ -30,21 +33,23 @@ public:
     using Data = std::variant<TRsaPublicKey, TRsaPrivateKey, TDsaPublicKey, TDsaPrivateKey, TEcKey>;
 
     TQsKey() = default;  // no key; everything below raises seKeyNotReady
-    TQsKey(Data data);   // an EC point that is not on its curve: seWrongECPointFormat
+    // Halves that do not belong together or numbers that no key has: seBrokenKey. An EC point that is not on its curve:
+    // seWrongECPointFormat; it may be left out when the private value is there.
+    TQsKey(Data data);
     static TQsKey GenerateEC(TQsECName curve, IQsRandom& random = DefaultRandom());
 
     bool IsReady() const { return data_ != nullptr; }
     TQsAsymmetricAlgorithm GetAlgorithm() const;
     std::size_t GetBitCount() const;  // of the modulus, of P, of a coordinate
     bool GetIsPrivate() const;
-    TQsKey GetPublic() const;                     // without its private half
+    TQsKey GetPublic() const;                      // without its private half
     bool EqualsPublic(const TQsKey& other) const;  // the public halves are the same
 
-    const TEcKey* GetEC() const;                   // nullptr for other algorithms
+    const TEcKey* GetEC() const;  // nullptr for other algorithms
     const TRsaPublicKey* GetRsaPublic() const;
     const TDsaPublicKey* GetDsaPublic() const;
 
-    // Of a message. Without the private half: seCannotSignData.
+    // Of a message; with haNone the message is taken for the digest. Without the private half: seCannotSignData.
     Bytes Sign(std::span<const std::byte> message, const TQsSignatureScheme& scheme) const;
     // A signature that cannot even be read is as wrong as any other.
     bool VerifySign(std::span<const std::byte> message, std::span<const std::byte> signature,
@@ -60,5 +65,10 @@ public:
     SecretBytes DecryptOr(std::span<const std::byte> data, std::span<const std::byte> instead) const;  // see RsaDecryptOr
 
 private:
+    const Data& GetData() const;
+    bool IsEd25519() const;
+    void CheckEncrypts() const;
+    const TRsaPrivateKey& GetDecryptionKey() const;
+
     std::shared_ptr<const Data> data_;
 };

@@ -3,14 +3,10 @@
 #include <string>
 #include <string_view>
 
-#include "pki/Key.h"
+#include "pki/KeyInfo.h"
 
 // Reads a key of any kind and file form, which the content tells: PKCS #1, SEC 1 and PKCS #8 as PEM or DER, encrypted or not;
 // private keys of OpenSSH and PuTTY; public keys of PEM, DER and SSH. Curves given by their numbers count when they are named
 // ones. Raises EQsError: seWrongDataFormat, seBadKeyData..., and sePasswordNotSpecified when only the password is missing.
 TQsKey ImportKey(std::span<const std::byte> data, std::string_view password = {});
 TQsKey ImportKeyFromFile(const std::string& fileName, std::string_view password = {});
-
-// The SubjectPublicKeyInfo of certificates and of "PUBLIC KEY" files.
-TQsKey ImportPublicKeyInfo(std::span<const std::byte> der);
-Bytes ExportPublicKeyInfo(const TQsKey& key);
