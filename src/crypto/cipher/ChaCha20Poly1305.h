@@ -29,10 +29,8 @@ public:
     // The tag is the Poly1305 of the data alone, without padding, additional data and lengths: the form of SSH.
     bool PlainPoly1305 = false;
 
-    // SetIV starts at block 0. The next call to encrypt or decrypt begins one block later.
-    void IncrementCounter() { ++counter_; }
-    // The tag over data that is already encrypted. Encrypting or decrypting then begins at block 1.
-    std::array<std::byte, TagSize> ComputeTag(std::span<const std::byte> ciphertext);
+    std::array<std::byte, TagSize> ComputeTag(std::span<const std::byte> ciphertext) override;
+    void IncrementCounter() override { ++counter_; }
 
 protected:
     void SetupKey(std::span<const std::byte> key) override;

@@ -163,3 +163,9 @@ std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::GetTag(
 }
 
 void TSymmetricAlgorithm::IncrementInvocationCounter() { StoreBE<std::uint64_t>(&iv_[4], LoadBE<std::uint64_t>(&iv_[4]) + 1); }
+
+std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::ComputeTag(std::span<const std::byte>) {
+    throw EQsError(TQsErrorCode::seInvalidOperation);
+}
+
+void TSymmetricAlgorithm::IncrementCounter() { throw EQsError(TQsErrorCode::seInvalidOperation); }

@@ -54,6 +54,11 @@ public:
     // The next nonce of AES-GCM in SSH: counts bytes 4 to 11 of the IV up by one.
     void IncrementInvocationCounter();
 
+    // ChaCha20-Poly1305 as in SSH; other ciphers refuse. The tag over data that is already encrypted: encrypting or decrypting
+    // then begins at block 1, as it does after SetIV and one IncrementCounter.
+    virtual std::array<std::byte, TagSize> ComputeTag(std::span<const std::byte> ciphertext);
+    virtual void IncrementCounter();
+
 protected:
     static constexpr std::size_t MaxBlockSize = 64;
 

@@ -249,17 +249,14 @@ TEST(Cipher, ChaCha20AsInSsh) {
     Reference reference;
     for (std::size_t size : {4, 13, 16, 64, 255, 256, 257, 1000}) {
         const Bytes key = RandomBytes(32), nonce = RandomBytes(12), data = RandomBytes(size);
-        TCipher_Chacha20Poly1305 cipher;
-        cipher.PlainPoly1305 = true;
-        cipher.SetKey(key);
-        cipher.SetIV(nonce);
-        cipher.IncrementCounter();
+        const auto cipher = CipherFactory::CreateCipher(TQsSymmetricAlgorithm::saChacha20Poly1305, key, nonce);
+        cipher->IncrementCounter();
         Bytes packet = data;
-        cipher.EncryptInPlace(packet);
-        const auto tag = cipher.ComputeTag(packet);
+        cipher->EncryptInPlace(packet);
+        const auto tag = cipher->ComputeTag(packet);
 
         Bytes opened = packet;
-        cipher.DecryptInPlace(opened);
+        cipher->DecryptInPlace(opened);
         EXPECT_EQ(opened, data);
 
         packet.insert(packet.end(), tag.begin(), tag.end());

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "crypto/Algorithms.h"
+
+// What certificates and key files call keys, hashes, signatures and ciphers. Letters compare without regard to case.
+// What is unknown raises EQsError.
+
+// An empty object identifier stands for haNone and saUnknown.
+TQsHashAlgorithm OidToHashAlgorithm(std::string_view oid);
+std::string_view HashAlgorithmToOid(TQsHashAlgorithm algorithm);
+TQsSignatureAlgorithm OidToSignatureAlgorithm(std::string_view oid);
+std::string_view SignatureAlgorithmToOid(TQsSignatureAlgorithm algorithm);   // not for saEC_...
+TQsHashAlgorithm SignatureAlgorithmToHash(TQsSignatureAlgorithm algorithm);  // haNone when it names none
+TQsSymmetricAlgorithm OidToCipher(std::string_view oid);
+std::string_view CipherToOid(TQsSymmetricAlgorithm algorithm);
+
+// "RSA", "SHA256"...
+std::string_view PublicKeyAlgorithmToName(TQsAsymmetricAlgorithm algorithm);
+TQsAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name);
+std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm);
+TQsHashAlgorithm NameToHashAlgorithm(std::string_view name);
+
+// "ssh-rsa", "ecdsa-sha2-nistp256"... in the keys of SSH.
+std::string PublicKeyToSSHName(TQsAsymmetricAlgorithm algorithm, TQsECName curve);
+TQsAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name);
