@@ -1,61 +1,15 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
+#include "pki/CertificateExtensions.h"
 #include "pki/DistinguishedName.h"
 #include "pki/Key.h"
 #include "pki/SignedData.h"
-
-struct TQsGeneralName {
-    enum class Kind { Other, Email, DNSName, X400, DirectoryName, EdiParty, URI, IPAddress, RegisteredId } NameKind;
-    std::string Value;  // the text of the kinds that have one; otherwise the bytes as they are encoded
-};
-
-// What a certificate says beyond name and key. Absent parts are empty.
-struct TQsCertificateExtensions {
-    struct BasicConstraints {
-        bool IsCA = false;
-        std::optional<int> PathLength;
-    };
-    enum KeyUsage : std::uint32_t {  // as bits
-        kuDigitalSignature = 1,
-        kuNonRepudiation = 2,
-        kuKeyEncipherment = 4,
-        kuDataEncipherment = 8,
-        kuKeyAgreement = 16,
-        kuKeyCertSign = 32,
-        kuCRLSign = 64,
-        kuEncipherOnly = 128,
-        kuDecipherOnly = 256
-    };
-    struct ExtendedKeyUsage {
-        bool Critical = false;
-        std::vector<std::string> Purposes;  // object identifiers
-    };
-    struct NameConstraints {
-        std::vector<TQsGeneralName> Permitted, Excluded;
-    };
-    struct PolicyConstraints {
-        std::optional<int> RequireExplicitPolicy, InhibitPolicyMapping;  // after so many certificates
-    };
-
-    std::optional<BasicConstraints> Constraints;
-    std::optional<std::uint32_t> KeyUsages;
-    std::optional<ExtendedKeyUsage> ExtendedKeyUsages;
-    std::vector<TQsGeneralName> SubjectAlternativeNames;
-    std::optional<NameConstraints> NamesAllowed;
-    std::vector<std::string> Policies;  // object identifiers
-    std::vector<std::pair<std::string, std::string>> PolicyMappings;  // of the issuer, and what it is called further down
-    PolicyConstraints PoliciesRequired;
-    std::optional<int> InhibitAnyPolicy;
-    std::optional<std::vector<std::string>> CRLDistributionPoints;  // URLs; empty when it names another kind of place
-    Bytes SubjectKeyId, AuthorityKeyId;
-    std::vector<std::string> UnknownCritical;  // object identifiers
-};
 
 // An X.509 certificate. It never changes; everybody who needs it shares it.
 class TQsCertificate {
@@ -79,12 +33,12 @@ public:
     std::int64_t GetNotBefore() const { return notBefore_; }  // Unix time, both inclusive
     std::int64_t GetNotAfter() const { return notAfter_; }
     const TQsCertificateExtensions& GetExtensions() const { return extensions_; }
-    // How the issuer signed it, saUnknown for a kind that cannot be checked.
-    TQsSignatureAlgorithm GetSignatureAlgorithm() const { return signed_.GetAlgorithm(); }
+    // How the issuer signed it.
+    const std::string& GetSignatureOid() const { return signed_.GetAlgorithmOid(); }
     const TQsSignatureScheme& GetSignatureScheme() const { return signed_.GetScheme(); }
 
     bool GetIsSelfIssued() const { return subject_.Equals(issuer_); }
-    bool GetIsSelfSigned() const { return isSelfSigned_; }  // self-issued, and the signature is its own
+    bool GetIsSelfSigned() const;  // self-issued, and the signature is its own
     bool IsSignedBy(const TQsKey& issuerKey) const { return signed_.IsSignedBy(issuerKey); }
     bool operator==(const TQsCertificate& other) const { return GetRawData() == other.GetRawData(); }
 
@@ -100,7 +54,8 @@ private:
     Bytes serialNumber_;
     std::int64_t notBefore_ = 0, notAfter_ = 0;
     TQsCertificateExtensions extensions_;
-    bool isSelfSigned_ = false;
+    enum class Answer : std::uint8_t { Unknown, No, Yes };
+    mutable std::atomic<Answer> isSelfSigned_ = Answer::Unknown;  // worked out when somebody asks
 };
 
 // Whether the certificate speaks for that host: by one of its DNS names or, only when it has none, by its common name.

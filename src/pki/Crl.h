@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <memory>
-#include <set>
+#include <span>
+#include <string>
+#include <vector>
 
 #include "pki/Certificate.h"
 
@@ -11,7 +13,8 @@ class TQsCRL {
 public:
     using Ptr = std::shared_ptr<const TQsCRL>;
 
-    // DER or PEM; anything else: seWrongCRLContext. Delta lists and those that speak for other issuers are refused as well.
+    // DER or PEM; anything else: seWrongCRLContext. Lists that only add to another one, or that speak for other issuers, are
+    // refused as well.
     static Ptr Import(std::span<const std::byte> data);
 
     const Bytes& GetRawData() const { return signed_.GetRawData(); }
@@ -21,19 +24,22 @@ public:
 
     // Whether the list is the issuer's word at that time: its name, its signature, its right to sign lists, and the dates.
     bool IsValid(const TQsCertificate& issuer, std::int64_t time) const;
-    // Whether it speaks for a certificate of that issuer at all: some lists are only about CAs or one distribution point.
+    // Whether it speaks for a certificate of that issuer at all: some lists are only about authorities, or one distribution
+    // point.
     bool Covers(const TQsCertificate& certificate) const;
     bool Contains(std::span<const std::byte> serialNumber) const;
 
 private:
     explicit TQsCRL(std::span<const std::byte> der);
-    void ReadContent();
+    void ReadRevoked(DerReader entries);
     void ReadExtensions(DerReader extensions);
+    void ReadScope(DerReader content);
 
     SignedData signed_;
     TQsDistinguishedName issuer_;
     std::int64_t thisUpdate_ = 0, nextUpdate_ = 0;
-    std::set<Bytes> revoked_;
-    std::vector<std::string> distributionPoint_;  // its URLs; a list for all points has none
-    bool onlyUserCertificates_ = false, onlyCACertificates_ = false;
+    std::vector<std::string_view> revoked_;  // serial numbers, sorted; they lie in signed_
+    bool isForOnePoint_ = false;
+    std::vector<std::string> pointUrls_;
+    bool onlyForUsers_ = false, onlyForAuthorities_ = false;
 };

@@ -15,14 +15,19 @@ public:
     explicit CrlCache(std::string folder = {}) : folder_(std::move(folder)) {}
 
     // The list behind an address. Only one that is valid for the issuer is kept; what was downloaded is returned in any case, for
-    // the caller to judge. Nothing there, or the download fails: nullptr.
+    // the caller to judge. nullptr when the download fails; seWrongCRLContext when it brings something else.
     TQsCRL::Ptr Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download);
 
 private:
+    TQsCRL::Ptr Find(const std::string& url) const;
+    std::string GetFileName(const std::string& url) const;
+    TQsCRL::Ptr Load(const std::string& url) const;
+    void Save(const std::string& url, const TQsCRL& list) const;
+
     std::string folder_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::map<std::string, TQsCRL::Ptr> lists_;
 };
 
-// The cache of this process. It writes to the user's cache folder.
+// The cache of this process. It writes to a folder in the user's home, when there is one.
 CrlCache& SharedCrlCache();

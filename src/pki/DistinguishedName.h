@@ -28,7 +28,7 @@ public:
     const std::string& GetValueByOId(std::string_view oid) const;
     const std::string* FindValue(std::string_view oid) const;  // nullptr: none
     std::string GetText() const;                               // names joined by "; ", the attributes of one by ", "
-    std::string GetDisplayText() const;  // the common name, or else what comes closest to one
+    std::string GetDisplayText() const;                        // the common name, or else what comes closest to one
 
 private:
     std::vector<RelativeName> names_;

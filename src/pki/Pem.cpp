@@ -1,6 +1,8 @@
 #include "pki/Pem.h"
 
-#include <string>
+#include <cerrno>
+#include <fstream>
+#include <system_error>
 
 #include "crypto/QsError.h"
 
@@ -15,13 +17,31 @@ std::vector<PemBlock> ReadPem(std::string_view text) {
         const std::size_t label = at + begin.size(), labelEnd = text.find(dashes, label);
         if (labelEnd == text.npos) throw EQsError(TQsErrorCode::seWrongDataFormat);
         const std::size_t body = labelEnd + dashes.size(), bodyEnd = text.find(end, body);
-        PemBlock block{text.substr(label, labelEnd - label)};
-        if (bodyEnd == text.npos || !text.substr(bodyEnd + end.size()).starts_with(std::string(block.Label) + "-----")) {
+        const std::string_view name = text.substr(label, labelEnd - label);
+        const std::size_t blockEnd = bodyEnd + end.size() + name.size() + dashes.size();
+        if (bodyEnd == text.npos || !text.substr(bodyEnd + end.size()).starts_with(std::string(name).append(dashes))) {
             throw EQsError(TQsErrorCode::seWrongDataFormat);
         }
-        block.Body = text.substr(body, bodyEnd - body);
-        blocks.push_back(block);
-        at = bodyEnd + end.size();
+        blocks.push_back({text.substr(at, blockEnd - at), name, text.substr(body, bodyEnd - body)});
+        at = blockEnd;
     }
     return blocks;
+}
+
+SecretBytes ReadPkiFile(const std::string& fileName) {
+    const auto fail = [&](int error) {
+        throw EQsError(TQsErrorCode::seStreamReadError,
+                       "Cannot read the file \"" + fileName + "\": " + std::generic_category().message(error));
+    };
+    std::filebuf file;
+    if (!file.open(fileName, std::ios::in | std::ios::binary)) fail(errno);
+    SecretBytes content;
+    for (;;) {
+        const std::size_t size = content.size();
+        if (size > 64 << 20) fail(EFBIG);
+        content.resize(size + 65536);
+        const std::streamsize count = file.sgetn(reinterpret_cast<char*>(&content[size]), 65536);
+        content.resize(size + static_cast<std::size_t>(count));
+        if (count == 0) return content;
+    }
 }

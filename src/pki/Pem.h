@@ -1,13 +1,20 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "runtime/Bytes.h"
+
 // One "-----BEGIN label-----" to "-----END label-----" of a text file that carries certificates, keys or revocation lists.
 struct PemBlock {
+    std::string_view Whole;  // with both lines
     std::string_view Label;
     std::string_view Body;  // what stands between the two lines: perhaps headers, then Base64
 };
 
 // The blocks of a text in order; what stands around them is skipped. A block without its end: seWrongDataFormat.
 std::vector<PemBlock> ReadPem(std::string_view text);
+
+// The content of a file of certificates or keys. One that cannot be read raises seStreamReadError with its name.
+SecretBytes ReadPkiFile(const std::string& fileName);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "crypto/Der.h"
 #include "pki/Key.h"
 
@@ -10,12 +13,13 @@ public:
     explicit SignedData(std::span<const std::byte> der);  // one element and nothing behind it, else seWrongDataFormat
 
     const Bytes& GetRawData() const { return der_; }
-    DerReader EnterContent() const;  // the reader's memory is that of this object
+    DerReader EnterContent() const { return DerReader(GetContent()).Enter(); }  // the memory is that of this object
+    // The content repeats how it is signed. Raises seWrongDataFormat when the two differ.
+    void CheckAlgorithm(std::span<const std::byte> identifier) const;
 
-    // saUnknown for a kind that cannot be checked.
-    TQsSignatureAlgorithm GetAlgorithm() const { return algorithm_; }
+    const std::string& GetAlgorithmOid() const { return algorithmOid_; }
     const TQsSignatureScheme& GetScheme() const { return scheme_; }
-    bool HasAlgorithm(std::span<const std::byte> identifier) const;  // the content names the algorithm too
+    // Of a kind that nothing here can check: false.
     bool IsSignedBy(const TQsKey& key) const;
 
 private:
@@ -23,7 +27,8 @@ private:
 
     Bytes der_;
     std::size_t contentOffset_ = 0, contentSize_ = 0;
-    Bytes algorithmIdentifier_, signature_;
-    TQsSignatureAlgorithm algorithm_ = TQsSignatureAlgorithm::saUnknown;
+    Bytes algorithm_, signature_;
+    std::string algorithmOid_;
+    std::optional<TQsAsymmetricAlgorithm> keyAlgorithm_;  // none: unknown
     TQsSignatureScheme scheme_;
 };

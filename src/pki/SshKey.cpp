@@ -1,14 +1,14 @@
 #include "pki/SshKey.h"
 
-#include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
 #include "crypto/curve/CurveNames.h"
+#include "pki/AlgorithmOids.h"
 
 Bytes ExportSSHPublicKeyBlob(const TQsKey& key) {
     const TEcKey* ec = key.GetEC();
     TSSHDataStream blob;
-    blob.WriteString(CipherFactory::PublicKeyToSSHName(key.GetAlgorithm(), ec != nullptr ? ec->Curve : TQsECName::x25519));
+    blob.WriteString(PublicKeyToSSHName(key.GetAlgorithm(), ec != nullptr ? ec->Curve : TQsECName::x25519));
     if (const TRsaPublicKey* rsa = key.GetRsaPublic()) {
         blob.WriteBigInteger(rsa->Exponent).WriteBigInteger(rsa->Modulus);
     } else if (const TDsaPublicKey* dsa = key.GetDsaPublic()) {

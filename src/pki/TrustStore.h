@@ -19,5 +19,9 @@ private:
     std::unordered_multimap<std::string, TQsCertificate::Ptr> certificates_;  // by the match key of the subject
 };
 
+// A folder of certificates under their hashed names, as "openssl rehash" makes it, or the bundle "ca-bundle.trust.crt" in a
+// folder without any. What cannot be read is left out.
+CertificateSet LoadTrustStore(const std::string& folder);
+
 // What this machine trusts: /etc/ssl/certs, read once when it is first asked for.
 const CertificateSet& SystemTrustStore();

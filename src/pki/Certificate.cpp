@@ -1,0 +1,135 @@
+#include "pki/Certificate.h"
+
+#include <algorithm>
+
+#include "crypto/Base64.h"
+#include "crypto/QsError.h"
+#include "pki/KeyInfo.h"
+#include "pki/Pem.h"
+#include "runtime/Text.h"
+#include "runtime/WildcardMask.h"
+
+namespace {
+
+constexpr std::string_view CommonName = "2.5.4.3", ServerAuthentication = "1.3.6.1.5.5.7.3.1", AnyPurpose = "2.5.29.37.0";
+
+bool NamesServers(DerReader purposes) {
+    while (!purposes.AtEnd()) {
+        const std::string purpose = purposes.ReadOid();
+        if (purpose == ServerAuthentication || purpose == AnyPurpose) return true;
+    }
+    return false;
+}
+
+// What follows the certificate in a "TRUSTED CERTIFICATE": for which purposes its owner trusts or distrusts it.
+bool IsTrustedForServers(DerReader settings) {
+    if (settings.AtEnd()) return true;
+    DerReader fields = settings.Enter();
+    const auto trusted = fields.EnterOptional(DerTag::Sequence);
+    const auto rejected = fields.EnterOptional(DerTag::ContextConstructed(0));
+    return (!trusted || NamesServers(*trusted)) && !(rejected && NamesServers(*rejected));
+}
+
+}  // namespace
+
+TQsCertificate::TQsCertificate(std::span<const std::byte> der) : signed_(der) { ReadContent(); }
+
+void TQsCertificate::ReadContent() {
+    DerReader content = signed_.EnterContent();
+    if (auto version = content.EnterOptional(DerTag::ContextConstructed(0))) version_ = 1 + version->ReadSmallInteger();
+    if (version_ > 3) throw EQsError(TQsErrorCode::seWrongDataFormat);
+    const auto serialNumber = content.Read(DerTag::Integer);
+    serialNumber_.assign(serialNumber.begin(), serialNumber.end());
+    signed_.CheckAlgorithm(content.ReadElement());
+    issuer_ = TQsDistinguishedName::Decode(content.ReadElement());
+    DerReader validity = content.Enter();
+    notBefore_ = validity.ReadTime();
+    notAfter_ = validity.ReadTime();
+    validity.Finish();
+    subject_ = TQsDistinguishedName::Decode(content.ReadElement());
+
+    const auto key = content.ReadElement();
+    keyOid_ = DerReader(key).Enter().Enter().ReadOid();
+    try {
+        key_ = ImportPublicKeyInfo(key);
+    } catch (const EQsError&) {
+        // The certificate can still be read and shown. Nothing that needs its key will work.
+    }
+
+    for (unsigned number = 1; number <= 2; ++number) {  // unique identifiers, which nobody uses
+        if (content.NextIs(DerTag::Context(number))) content.Skip();
+    }
+    if (auto extensions = content.EnterOptional(DerTag::ContextConstructed(3))) {
+        if (version_ != 3) throw EQsError(TQsErrorCode::seWrongDataFormat);
+        extensions_ = TQsCertificateExtensions::Decode(extensions->Enter());
+        extensions->Finish();
+    }
+    content.Finish();
+}
+
+TQsCertificate::Ptr TQsCertificate::Import(std::span<const std::byte> data) {
+    const auto certificates = ImportAll(data);
+    if (certificates.size() != 1) throw EQsError(TQsErrorCode::seWrongCertContext);
+    return certificates.front();
+}
+
+std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAll(std::span<const std::byte> data) {
+    std::vector<Ptr> certificates;
+    const auto add = [&](std::span<const std::byte> der) { certificates.push_back(Ptr(new TQsCertificate(der))); };
+    try {
+        if (!data.empty() && data[0] == std::byte{DerTag::Sequence}) {
+            add(data);
+            return certificates;
+        }
+        for (const PemBlock& block : ReadPem(AsText(data))) {
+            const Bytes content = TBase64::Decode(block.Body);
+            if (block.Label == "CERTIFICATE" || block.Label == "X509 CERTIFICATE") {
+                add(content);
+            } else if (block.Label == "TRUSTED CERTIFICATE") {
+                DerReader parts(content);
+                const auto certificate = parts.ReadElement();
+                if (IsTrustedForServers(parts)) add(certificate);
+            }
+        }
+    } catch (const EQsError&) {
+        throw EQsError(TQsErrorCode::seWrongCertContext);
+    }
+    if (certificates.empty()) throw EQsError(TQsErrorCode::seNonCertificate);
+    return certificates;
+}
+
+std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAllFromFile(const std::string& fileName) {
+    return ImportAll(ReadPkiFile(fileName));
+}
+
+bool TQsCertificate::GetIsSelfSigned() const {
+    if (isSelfSigned_ == Answer::Unknown) {
+        isSelfSigned_ = GetIsSelfIssued() && IsSignedBy(key_) ? Answer::Yes : Answer::No;
+    }
+    return isSelfSigned_ == Answer::Yes;
+}
+
+bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostName) {
+    bool hasNames = false;
+    for (const TQsGeneralName& name : certificate.GetExtensions().SubjectAlternativeNames) {
+        if (name.NameKind != TQsGeneralName::Kind::DNSName) continue;
+        if (HostMatches(hostName, name.Value)) return true;
+        hasNames = true;
+    }
+    return !hasNames && HostMatches(hostName, certificate.GetSubjectName().GetValueByOId(CommonName));
+}
+
+bool HostMatches(std::string_view hostName, std::string_view certificateName) {
+    const auto getLabels = [](std::string_view name) {
+        auto labels = SplitText(name, ".");
+        std::erase(labels, "");
+        return labels;
+    };
+    const auto labels = getLabels(hostName), masks = getLabels(certificateName);
+    if (labels.empty()) return false;
+    try {
+        return std::ranges::equal(labels, masks, MatchesMask);
+    } catch (const Exception&) {
+        return false;  // not a mask
+    }
+}

@@ -1,0 +1,201 @@
+#include "pki/CertificateChain.h"
+
+#include <algorithm>
+#include <ctime>
+#include <optional>
+
+#include "crypto/QsError.h"
+#include "pki/ChainRules.h"
+
+namespace {
+
+using enum TQsCertificateStatus;
+using enum TQsHashAlgorithm;
+using Extensions = TQsCertificateExtensions;
+using StatusSet = TQsCertificateStatusSet;
+using Chain = std::vector<TQsCertificate::Ptr>;
+
+// What a peer may make us do before it has proved anything.
+constexpr std::size_t MaxChainLength = 16;
+constexpr int MaxSignatures = 64;
+
+void CheckSignatureKind(const TQsCertificate& certificate, StatusSet& errors) {
+    const TQsHashAlgorithm hash = certificate.GetSignatureScheme().Hash;
+    if (hash == haMD2 || hash == haMD4 || hash == haMD5) errors.Insert(csForbiddenSignature);
+    if (hash == haSHA1) errors.Insert(csInsecureSignature);
+}
+
+void CheckCertificate(const TQsCertificate& certificate, std::int64_t time, StatusSet& errors) {
+    if (time < certificate.GetNotBefore() || time > certificate.GetNotAfter()) errors.Insert(csExpired);
+    if (!certificate.GetExtensions().UnknownCritical.empty()) errors.Insert(csUnknownCriticalExtension);
+    const TQsKey& key = certificate.GetKey();
+    if (key.IsReady() && key.GetAlgorithm() != TQsAsymmetricAlgorithm::aaEC && key.GetBitCount() < 1024) {
+        errors.Insert(csInsecureSignature);
+    }
+}
+
+// `authoritiesBelow` counts those between the issuer and the peer's own certificate.
+void CheckIssuer(const TQsCertificate& issuer, int authoritiesBelow, StatusSet& errors) {
+    const Extensions& extensions = issuer.GetExtensions();
+    const bool isOldRoot = issuer.GetVersion() < 3 && issuer.GetIsSelfSigned();  // from before there were extensions
+    if (!extensions.Constraints) {
+        if (!isOldRoot) errors.Insert(csInvalidBasicConstraints);
+    } else if (!extensions.Constraints->IsCA ||
+               authoritiesBelow > extensions.Constraints->PathLength.value_or(authoritiesBelow)) {
+        errors.Insert(csInvalidBasicConstraints);
+    }
+    if (extensions.KeyUsages && !(*extensions.KeyUsages & Extensions::kuKeyCertSign)) errors.Insert(csInvalidKeyUsage);
+}
+
+// A chain whose signatures are right and whose root is trusted. Revocation is looked up later, for the chosen chain alone.
+StatusSet Judge(const Chain& chain, std::int64_t time) {
+    StatusSet errors;
+    int authorities = 0;
+    for (std::size_t i = 0; i < chain.size(); ++i) {
+        const bool isRoot = i + 1 == chain.size();
+        CheckCertificate(*chain[i], time, errors);
+        if (!isRoot) CheckSignatureKind(*chain[i], errors);
+        if (i == 0) continue;
+        CheckIssuer(*chain[i], authorities, errors);
+        if (!chain[i]->GetIsSelfIssued()) ++authorities;
+    }
+    const NameVerdict names = CheckNameConstraints(chain);
+    if (names == NameVerdict::Forbidden) errors.Insert(csInvalidSubjectName);
+    if (names == NameVerdict::Unknown) errors.Insert(csUnknownCriticalExtension);
+    if (!CheckPolicies(chain)) errors.Insert(csInvalidPolicies);
+    return errors;
+}
+
+bool IsLessBad(StatusSet a, StatusSet b) {
+    while (!a.IsEmpty() && !b.IsEmpty() && a.Max() == b.Max()) {
+        a.Remove(a.Max());
+        b.Remove(b.Max());
+    }
+    return !b.IsEmpty() && (a.IsEmpty() || a.Max() < b.Max());
+}
+
+// Looks for the best way from the peer's certificate to a root that we trust. There can be several: authorities sign each
+// other, and renew their certificates under the same name.
+class ChainSearch {
+public:
+    ChainSearch(CertificateSpan peer, const TrustAnchors& anchors, std::int64_t time)
+        : peer_(peer), anchors_(anchors), time_(time), chain_{peer.front()} {}
+
+    void Run() {
+        const TQsCertificate& last = *chain_.back();
+        // Those we trust come first, which also ends the chain below a root that the peer has signed by an older one.
+        for (const auto& anchor : anchors_.FindBySubject(last.GetIssuerName())) {
+            if (!IsNext(anchor)) continue;
+            chain_.push_back(anchor);
+            if (anchor->GetIsSelfSigned()) {
+                Finish();
+            } else {
+                Run();
+            }
+            chain_.pop_back();
+        }
+        for (const auto& certificate : peer_.subspan(1)) {
+            if (certificate->GetIsSelfIssued() || !IsNext(certificate)) continue;
+            chain_.push_back(certificate);
+            Run();
+            chain_.pop_back();
+        }
+    }
+
+    const std::optional<StatusSet>& GetErrors() const { return errors_; }  // none: no chain
+    const Chain& GetBest() const { return best_; }
+    bool HasSeenWrongSignature() const { return hasSeenWrongSignature_; }
+
+private:
+    bool IsNext(const TQsCertificate::Ptr& issuer) {
+        const TQsCertificate& last = *chain_.back();
+        if (errors_ && errors_->IsEmpty()) return false;  // nothing better can come
+        if (chain_.size() == MaxChainLength || !issuer->GetSubjectName().Equals(last.GetIssuerName())) return false;
+        const Bytes &wanted = last.GetExtensions().AuthorityKeyId, &id = issuer->GetExtensions().SubjectKeyId;
+        if (!wanted.empty() && !id.empty() && wanted != id) return false;  // another one of that name
+        if (std::ranges::any_of(chain_, [&](const auto& used) { return *used == *issuer; })) return false;
+        if (signaturesLeft_ == 0) return false;
+        --signaturesLeft_;
+        if (last.IsSignedBy(issuer->GetKey())) return true;
+        hasSeenWrongSignature_ = true;
+        return false;
+    }
+
+    void Finish() {
+        const StatusSet errors = Judge(chain_, time_);
+        if (errors_ && !IsLessBad(errors, *errors_)) return;
+        errors_ = errors;
+        best_ = chain_;
+    }
+
+    const CertificateSpan peer_;
+    const TrustAnchors& anchors_;
+    const std::int64_t time_;
+    int signaturesLeft_ = MaxSignatures;
+    bool hasSeenWrongSignature_ = false;
+    Chain chain_, best_;
+    std::optional<StatusSet> errors_;
+};
+
+TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, const ChainOptions& options, StatusSet& errors) {
+    try {
+        return options.ObtainCRL(url, issuer);
+    } catch (const EQsError& error) {
+        if (error.ErrorCode != TQsErrorCode::seWrongCRLContext) throw;
+        errors.Insert(csCRLIsNotValid);
+        return nullptr;
+    }
+}
+
+// One list that speaks for the certificate is enough: several addresses are several ways to the same list.
+StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificate& issuer, std::int64_t time,
+                          const ChainOptions& options) {
+    StatusSet errors;
+    for (const std::string& url : *certificate.GetExtensions().CRLDistributionPoints) {
+        const TQsCRL::Ptr list = ObtainCRL(url, issuer, options, errors);
+        if (!list) continue;
+        if (list->IsValid(issuer, time) && list->Covers(certificate)) {
+            if (list->Contains(certificate.GetSerialNumber())) return {csCertificateIsRevoked};
+            return {};
+        }
+        errors.Insert(csCRLIsNotValid);
+    }
+    if (errors.IsEmpty()) errors.Insert(csCRLNotFound);
+    return errors;
+}
+
+void Add(StatusSet& to, StatusSet errors) {
+    for (; !errors.IsEmpty(); errors.Remove(errors.Max())) to.Insert(errors.Max());
+}
+
+}  // namespace
+
+TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCertificates, const TrustAnchors& anchors,
+                                    const ChainOptions& options) {
+    if (peerCertificates.empty()) throw EQsError(TQsErrorCode::seCertificateNotExists);
+    const std::int64_t time = options.Time != 0 ? options.Time : std::time(nullptr);
+    const TQsCertificate::Ptr& own = peerCertificates.front();
+
+    if (own->GetIsSelfSigned()) {
+        const auto trusted = anchors.FindBySubject(own->GetSubjectName());
+        if (std::ranges::any_of(trusted, [&](const auto& anchor) { return *anchor == *own; })) return Judge({own}, time);
+        return {csOtherError, csUntrustedRoot};
+    }
+
+    ChainSearch search(peerCertificates, anchors, time);
+    search.Run();
+    StatusSet errors;
+    if (!search.GetErrors()) {
+        CheckCertificate(*own, time, errors);
+        errors.Insert(csUntrustedRoot);
+        if (search.HasSeenWrongSignature()) errors.Insert(csInvalidSignature);
+        return errors;
+    }
+    errors = *search.GetErrors();
+    const Chain& chain = search.GetBest();
+    for (std::size_t i = 0; options.ObtainCRL && i + 1 < chain.size(); ++i) {
+        if (!chain[i]->GetExtensions().CRLDistributionPoints) continue;
+        Add(errors, CheckRevocation(*chain[i], *chain[i + 1], time, options));
+    }
+    return errors;
+}

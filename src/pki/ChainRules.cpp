@@ -1,0 +1,141 @@
+#include "pki/ChainRules.h"
+
+#include <algorithm>
+#include <climits>
+#include <set>
+
+#include "crypto/QsError.h"
+#include "runtime/Text.h"
+
+namespace {
+
+using enum TQsGeneralName::Kind;
+
+constexpr std::string_view CommonName = "2.5.4.3", AnyPolicy = "2.5.29.32.0";
+
+// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
+std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isHost) {
+    std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
+    const auto& subject = certificate.GetSubjectName();
+    if (isHost && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
+        if (const std::string* host = subject.FindValue(CommonName)) names.push_back({DNSName, *host});
+    }
+    if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
+    return names;
+}
+
+// "example.com" stands for itself and all names below it, ".example.com" for those alone.
+bool IsHostWithin(std::string_view host, std::string_view base) {
+    if (base.empty()) return true;
+    if (host.size() <= base.size()) return EqualsNoCase(host, base);
+    return EqualsNoCase(host.substr(host.size() - base.size()), base) &&
+           (base[0] == '.' || host[host.size() - base.size() - 1] == '.');
+}
+
+// The base is an address and a mask.
+bool IsAddressWithin(std::string_view address, std::string_view base) {
+    if (base.size() != 2 * address.size()) return false;
+    for (std::size_t i = 0; i < address.size(); ++i) {
+        if (((address[i] ^ base[i]) & base[address.size() + i]) != 0) return false;
+    }
+    return true;
+}
+
+bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base) {
+    if (name.NameKind == DNSName) return IsHostWithin(name.Value, base.Value);
+    if (name.NameKind == IPAddress) return IsAddressWithin(name.Value, base.Value);
+    const auto getKey = [](const TQsGeneralName& directoryName) {
+        return TQsDistinguishedName::Decode(AsBytes(directoryName.Value)).GetMatchKey();
+    };
+    return getKey(name).starts_with(getKey(base));
+}
+
+NameVerdict CheckName(const TQsGeneralName& name, const TQsCertificateExtensions::NameConstraints& constraints) {
+    const auto isSameKind = [&](const TQsGeneralName& base) { return base.NameKind == name.NameKind; };
+    const bool isLimited = std::ranges::any_of(constraints.Permitted, isSameKind);
+    if (!isLimited && std::ranges::none_of(constraints.Excluded, isSameKind)) return NameVerdict::Allowed;
+    if (name.NameKind != DNSName && name.NameKind != IPAddress && name.NameKind != DirectoryName) return NameVerdict::Unknown;
+
+    const auto contains = [&](const TQsGeneralName& base) { return isSameKind(base) && IsWithin(name, base); };
+    const bool isAllowed = (!isLimited || std::ranges::any_of(constraints.Permitted, contains)) &&
+                           std::ranges::none_of(constraints.Excluded, contains);
+    return isAllowed ? NameVerdict::Allowed : NameVerdict::Forbidden;
+}
+
+// The policies that hold so far, as the next certificate will call them.
+struct PolicySet {
+    std::set<std::string> Named;
+    bool Any = true;
+
+    bool IsEmpty() const { return Named.empty() && !Any; }
+    bool Contains(const std::string& policy) const { return Any || Named.contains(policy); }
+
+    void Narrow(const std::vector<std::string>& policies, bool mayBeAny) {
+        PolicySet kept{{}, false};
+        for (const std::string& policy : policies) {
+            if (policy != AnyPolicy) {
+                if (Contains(policy)) kept.Named.insert(policy);
+            } else if (mayBeAny) {
+                kept.Named.insert(Named.begin(), Named.end());
+                kept.Any = Any;
+            }
+        }
+        *this = std::move(kept);
+    }
+
+    void Translate(const std::vector<TQsCertificateExtensions::PolicyMapping>& mappings, bool isAllowed) {
+        const PolicySet before = *this;
+        for (const auto& mapping : mappings) Named.erase(mapping.IssuerPolicy);
+        if (!isAllowed) return;
+        for (const auto& mapping : mappings) {
+            if (before.Contains(mapping.IssuerPolicy)) Named.insert(mapping.SubjectPolicy);
+        }
+    }
+};
+
+}  // namespace
+
+NameVerdict CheckNameConstraints(CertificateSpan chain) {
+    try {
+        for (std::size_t issuer = 1; issuer < chain.size(); ++issuer) {
+            const auto& constraints = chain[issuer]->GetExtensions().NamesAllowed;
+            if (!constraints) continue;
+            for (std::size_t i = 0; i < issuer; ++i) {
+                if (i > 0 && chain[i]->GetIsSelfIssued()) continue;
+                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0)) {
+                    const NameVerdict verdict = CheckName(name, *constraints);
+                    if (verdict != NameVerdict::Allowed) return verdict;
+                }
+            }
+        }
+        return NameVerdict::Allowed;
+    } catch (const EQsError&) {
+        return NameVerdict::Unknown;  // a directory name that cannot be read
+    }
+}
+
+// RFC 5280, section 6.1, without the tree: who accepts every policy only needs to know whether any is left.
+bool CheckPolicies(CertificateSpan chain) {
+    PolicySet policies;
+    int explicitAfter = INT_MAX, mappingUntil = INT_MAX, anyUntil = INT_MAX;  // in certificates
+    for (std::size_t i = chain.size() - 1; i-- > 0;) {
+        const auto& extensions = chain[i]->GetExtensions();
+        const bool isSelfIssued = chain[i]->GetIsSelfIssued(), isLast = i == 0;
+        policies.Narrow(extensions.Policies, anyUntil > 0 || (!isLast && isSelfIssued));
+        if (explicitAfter == 0 && policies.IsEmpty()) return false;
+
+        if (!isLast) {
+            for (const auto& mapping : extensions.PolicyMappings) {
+                if (mapping.IssuerPolicy == AnyPolicy || mapping.SubjectPolicy == AnyPolicy) return false;
+            }
+            policies.Translate(extensions.PolicyMappings, mappingUntil > 0);
+        }
+        if (!isSelfIssued || isLast) {
+            for (int* count : {&explicitAfter, &mappingUntil, &anyUntil}) *count = std::max(*count - 1, 0);
+        }
+        explicitAfter = std::min(explicitAfter, extensions.RequireExplicitPolicy.value_or(INT_MAX));
+        mappingUntil = std::min(mappingUntil, extensions.InhibitPolicyMapping.value_or(INT_MAX));
+        anyUntil = std::min(anyUntil, extensions.InhibitAnyPolicy.value_or(INT_MAX));
+    }
+    return explicitAfter > 0 || !policies.IsEmpty();
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <span>
+
+#include "pki/Certificate.h"
+
+// Limits that authorities set for the certificates below them. A chain goes from the peer's certificate to the root.
+using CertificateSpan = std::span<const TQsCertificate::Ptr>;
+
+enum class NameVerdict { Allowed, Forbidden, Unknown };  // Unknown: a limit for a kind of name that cannot be compared
+NameVerdict CheckNameConstraints(CertificateSpan chain);
+
+// Whether there is a policy that the whole chain keeps to, where one of its authorities demands that.
+bool CheckPolicies(CertificateSpan chain);

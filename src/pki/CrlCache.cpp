@@ -1,0 +1,83 @@
+#include "pki/CrlCache.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+
+#include "crypto/CipherFactory.h"
+#include "crypto/QsError.h"
+#include "pki/Pem.h"
+
+TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download) {
+    const std::int64_t now = std::time(nullptr);
+    const auto keep = [&](const TQsCRL::Ptr& list) {
+        std::lock_guard lock(mutex_);
+        lists_[url] = list;
+    };
+
+    if (const auto list = Find(url); list && list->IsValid(issuer, now)) return list;
+    // A file of ours is believed no more than what comes from the network.
+    if (const auto list = Load(url); list && list->IsValid(issuer, now)) {
+        keep(list);
+        return list;
+    }
+
+    Bytes content;
+    try {
+        content = download(url);
+    } catch (const OperationCanceledException&) {
+        throw;
+    } catch (const Exception&) {
+        return nullptr;
+    }
+    const TQsCRL::Ptr list = TQsCRL::Import(content);
+    if (list->GetNextUpdate() != 0 && list->IsValid(issuer, now)) {
+        keep(list);
+        Save(url, *list);
+    }
+    return list;
+}
+
+TQsCRL::Ptr CrlCache::Find(const std::string& url) const {
+    std::lock_guard lock(mutex_);
+    const auto found = lists_.find(url);
+    return found == lists_.end() ? nullptr : found->second;
+}
+
+std::string CrlCache::GetFileName(const std::string& url) const {
+    const Bytes digest = CipherFactory::CreateHash(TQsHashAlgorithm::haSHA2_256)->ComputeHash(AsBytes(url));
+    return folder_ + "/" + BytesToHex(digest) + ".crl";
+}
+
+TQsCRL::Ptr CrlCache::Load(const std::string& url) const {
+    if (folder_.empty()) return nullptr;
+    try {
+        return TQsCRL::Import(ReadPkiFile(GetFileName(url)));
+    } catch (const Exception&) {
+        return nullptr;
+    }
+}
+
+// Others see the old file or the new one, never half of it. A folder that cannot be written to costs a download, no more.
+void CrlCache::Save(const std::string& url, const TQsCRL& list) const {
+    if (folder_.empty()) return;
+    std::error_code ignored;
+    std::filesystem::create_directories(folder_, ignored);
+    std::string unfinished = folder_ + "/XXXXXX";
+    const int file = mkstemp(unfinished.data());
+    if (file < 0) return;
+    const Bytes& content = list.GetRawData();
+    const bool isWritten = write(file, content.data(), content.size()) == static_cast<ssize_t>(content.size());
+    close(file);
+    if (!isWritten || rename(unfinished.c_str(), GetFileName(url).c_str()) != 0) unlink(unfinished.c_str());
+}
+
+CrlCache& SharedCrlCache() {
+    static CrlCache& cache = *new CrlCache([] {
+        const char* home = std::getenv("HOME");
+        return home != nullptr && *home != '\0' ? std::string(home) + "/.cache/postgresql/crl" : std::string();
+    }());
+    return cache;
+}
