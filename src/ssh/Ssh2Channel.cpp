@@ -1,0 +1,316 @@
+#include "ssh/Ssh2Channel.h"
+
+#include <fmt/printf.h>
+
+#include <cerrno>
+
+#include "crypto/QsError.h"
+#include "crypto/SshData.h"
+#include "ssh/SshMessages.h"
+
+using enum TQsErrorCode;
+
+namespace {
+
+// The window is filled up when no more than this is left of it.
+constexpr std::int64_t lowWindow = 16384;
+// So many windows may lie unread before the server has to wait.
+constexpr std::int64_t maxUnreadWindows = 4;
+// The largest piece that we send, whatever the server would take.
+constexpr std::uint32_t maxPiece = 131072;
+
+}  // namespace
+
+TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelType type, std::uint32_t localId,
+                           std::uint32_t windowSize)
+    : transport_(std::move(transport)), type_(type), localId_(localId), windowSize_(windowSize), localWindow_(windowSize) {}
+
+TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
+                           std::uint32_t windowSize)
+    : TSsh2Channel(std::move(transport), TQsChannelType::ctForwardedRemoteToLocal, localId, windowSize) {
+    open_ = true;
+    remoteId_ = accepted.RemoteChannel;
+    remoteWindow_ = accepted.WindowSize;
+    remoteMaxPacket_ = accepted.MaxPacketSize;
+}
+
+TSsh2Channel::~TSsh2Channel() {
+    try {
+        CloseChannel();
+    } catch (const std::exception&) {
+        // The connection is lost, and with it the channel.
+    }
+}
+
+void TSsh2Channel::WaitForOpen(const Deadline& deadline, std::stop_token stop) {
+    const std::stop_callback wake(stop, [this] {
+        const std::lock_guard lock(lock_);
+        changed_.notify_all();
+    });
+    std::unique_lock lock(lock_);
+    if (!WaitUntil(changed_, lock, deadline, [&] { return open_ || closed_ || stop.stop_requested(); }))
+        throw EQsError(seConnectionTimeout);
+    if (open_) return;
+    if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
+    throw EQsError(seOpenChannelError, failure_.empty() ? QsErrorMessage(seOpenChannelError) : failure_);
+}
+
+// Reading.
+
+bool TSsh2Channel::WaitForData(std::size_t count, int milliseconds) {
+    std::unique_lock lock(lock_);
+    const auto isThere = [&] { return ended_ || received_.GetDataLength() >= count; };
+    return isThere() || (milliseconds != 0 && WaitForServer(lock, Deadline(milliseconds), isThere));
+}
+
+template <class Predicate>
+bool TSsh2Channel::WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
+    struct Hunger {
+        std::atomic<int>& Count;
+        explicit Hunger(std::atomic<int>& count) : Count(count) { ++Count; }
+        ~Hunger() { --Count; }
+    } hunger(hungry_);
+    if (const auto grant = TakeGrant()) {
+        lock.unlock();
+        SendGrant(grant);
+        lock.lock();
+    }
+    return WaitUntil(changed_, lock, deadline, isDone);
+}
+
+std::size_t TSsh2Channel::GetDataLength() const {
+    const std::lock_guard lock(lock_);
+    return received_.GetDataLength();
+}
+
+bool TSsh2Channel::IsAtEnd() const {
+    const std::lock_guard lock(lock_);
+    return ended_ && received_.GetDataLength() == 0;
+}
+
+std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
+    std::unique_lock lock(lock_);
+    const std::size_t count = received_.Read(to);
+    if (count == 0 && ended_ && open_ && !failure_.empty()) throw SocketException(failure_, ECONNRESET);
+    const auto grant = TakeGrant();
+    lock.unlock();
+    SendGrant(grant);
+    return count;
+}
+
+// How much more the server may send. Nothing while there is enough to read, unless somebody waits for the server: it may be
+// unable to go on before it has got rid of its data.
+std::uint32_t TSsh2Channel::TakeGrant() {
+    if (localWindow_ > lowWindow || !open_ || closed_) return 0;
+    if (hungry_ == 0 && static_cast<std::int64_t>(received_.GetDataLength()) > maxUnreadWindows * windowSize_) return 0;
+    localWindow_ += windowSize_;
+    return windowSize_;
+}
+
+void TSsh2Channel::SendGrant(std::uint32_t size) {
+    if (size > 0) transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_WINDOW_ADJUST).WriteUInt32(remoteId_).WriteUInt32(size).Data());
+}
+
+// Writing.
+
+std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
+    std::size_t sent = 0;
+    std::unique_lock lock(lock_);
+    while (sent < data.size()) {
+        const auto canSend = [this] { return remoteWindow_ > 0 || closed_; };
+        if (!canSend() && !WaitForServer(lock, Deadline(timeout_), canSend)) throw EQsError(seTimeoutSession);
+        if (closed_) break;
+        const auto piece =
+            data.subspan(sent, static_cast<std::size_t>(std::min<std::int64_t>(
+                                   {remoteMaxPacket_, maxPiece, remoteWindow_, static_cast<std::int64_t>(data.size() - sent)})));
+        remoteWindow_ -= static_cast<std::int64_t>(piece.size());
+        lock.unlock();
+        std::byte head[9]{std::byte{SSH_MSG_CHANNEL_DATA}};
+        StoreBE<std::uint32_t>(head + 1, remoteId_);
+        StoreBE<std::uint32_t>(head + 5, static_cast<std::uint32_t>(piece.size()));
+        if (!transport_->SendData(head, piece, Deadline(timeout_))) return sent;
+        sent += piece.size();
+        lock.lock();
+    }
+    return sent;
+}
+
+void TSsh2Channel::SendEOF() {
+    {
+        const std::lock_guard lock(lock_);
+        if (!open_ || closed_) return;
+    }
+    transport_->SendData(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_).Data(), {}, Deadline(timeout_));
+}
+
+void TSsh2Channel::CloseChannel() {
+    {
+        const std::lock_guard lock(lock_);
+        const bool tells = open_ && !closed_;
+        closed_ = ended_ = true;
+        changed_.notify_all();
+        if (!tells) return;
+    }
+    transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+}
+
+bool TSsh2Channel::GetClosed() const {
+    const std::lock_guard lock(lock_);
+    return closed_;
+}
+
+// Requests of a session.
+
+void TSsh2Channel::SendRequest(std::string_view name, bool wantReply, std::span<const std::byte> fields) {
+    TSSHDataStream request(SSH_MSG_CHANNEL_REQUEST);
+    request.WriteUInt32(remoteId_).WriteString(name).WriteBoolean(wantReply).WriteBytes(fields);
+    transport_->Send(request.Data());
+}
+
+void TSsh2Channel::SendEnv(std::string_view name, std::string_view value) {
+    SendRequest("env", false, TSSHDataStream().WriteString(name).WriteString(value).Data());
+}
+void TSsh2Channel::SendBreak(std::uint32_t milliseconds) {
+    SendRequest("break", false, TSSHDataStream().WriteUInt32(milliseconds).Data());
+}
+void TSsh2Channel::SendPtyRequest(const TQsTerminalInfo& terminal) {
+    TSSHDataStream fields;
+    fields.WriteString(terminal.TerminalType).WriteUInt32(terminal.Cols).WriteUInt32(terminal.Rows);
+    SendRequest("pty-req", false, fields.WriteUInt32(terminal.Width).WriteUInt32(terminal.Height).WriteString("").Data());
+}
+void TSsh2Channel::SendWindowChange(const TQsTerminalInfo& terminal) {
+    TSSHDataStream fields;
+    fields.WriteUInt32(terminal.Cols).WriteUInt32(terminal.Rows).WriteUInt32(terminal.Width).WriteUInt32(terminal.Height);
+    SendRequest("window-change", false, fields.Data());
+}
+void TSsh2Channel::SendShellRequest() { SendRequest("shell", false); }
+void TSsh2Channel::SendExecRequest(std::string_view command) {
+    SendRequest("exec", false, TSSHDataStream().WriteString(command).Data());
+}
+void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
+    SendRequest("subsystem", true, TSSHDataStream().WriteString(name).Data());
+}
+
+std::uint32_t TSsh2Channel::GetExitStatus() const {
+    const std::lock_guard lock(lock_);
+    return exitStatus_;
+}
+
+// What the server sends.
+
+void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader) {
+    bool isOpen;
+    {
+        const std::lock_guard lock(lock_);
+        isOpen = open_;
+    }
+    if (!isOpen) return TakeOpenReply(messageNumber, reader);
+
+    switch (messageNumber) {
+        case SSH_MSG_CHANNEL_WINDOW_ADJUST: {
+            const std::lock_guard lock(lock_);
+            remoteWindow_ += reader.ReadUInt32();
+            changed_.notify_all();
+            break;
+        }
+        case SSH_MSG_CHANNEL_DATA:
+            TakeData(reader.ReadString(), true);
+            break;
+        case SSH_MSG_CHANNEL_EXTENDED_DATA:  // what a command writes about its errors
+            reader.ReadUInt32();
+            TakeData(reader.ReadString(), false);
+            break;
+        case SSH_MSG_CHANNEL_EOF:
+            // A session still tells how it has ended.
+            if (type_ != TQsChannelType::ctSession) CloseChannel();
+            EndData();
+            break;
+        case SSH_MSG_CHANNEL_CLOSE:
+            CloseChannel();
+            EndData();
+            break;
+        case SSH_MSG_CHANNEL_REQUEST:
+            TakeRequest(reader);
+            break;
+        case SSH_MSG_CHANNEL_FAILURE:  // only subsystems ask for an answer
+            CloseChannel();
+            EndData();
+            break;
+        default:
+            break;
+    }
+}
+
+void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader) {
+    std::unique_lock lock(lock_);
+    if (messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION) {
+        remoteId_ = reader.ReadUInt32();
+        remoteWindow_ = reader.ReadUInt32();
+        remoteMaxPacket_ = reader.ReadUInt32();
+        open_ = remoteMaxPacket_ > 0 && !closed_;
+        if (remoteMaxPacket_ == 0) failure_ = "Opening channel failed - the server takes no data";
+    } else if (messageNumber == SSH_MSG_CHANNEL_OPEN_FAILURE) {
+        const std::uint32_t reason = reader.ReadUInt32();
+        failure_ = reader.ReadText();
+        if (failure_.empty()) {
+            failure_ = reason == 1   ? "Opening channel is administratively prohibited"
+                       : reason == 2 ? "Opening channel failed - connection failed"
+                       : reason == 3 ? "Opening channel failed - unknown channel type"
+                                     : fmt::sprintf("Opening channel failed with error code %d", reason);
+        }
+    } else {
+        failure_ = fmt::sprintf("Opening channel failed; packet type = %d", messageNumber);
+    }
+    if (!open_) closed_ = ended_ = true;
+    changed_.notify_all();
+    const bool isUnwanted = messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION && !open_;
+    lock.unlock();
+    if (isUnwanted) transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+}
+
+void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
+    std::uint32_t grant;
+    {
+        const std::lock_guard lock(lock_);
+        localWindow_ -= static_cast<std::int64_t>(data.size());
+        // Some servers overstep the window a little; one that ignores it would fill the memory.
+        if (localWindow_ < -std::int64_t{windowSize_}) throw EQsError(seInvalidMessageLength);
+        if (isWanted && !ended_) {
+            received_.Write(data);
+            changed_.notify_all();
+        }
+        grant = TakeGrant();
+    }
+    SendGrant(grant);
+    if (isWanted && OnDataReceived) OnDataReceived();
+}
+
+void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
+    const std::string name = LowerAscii(reader.ReadText());
+    const bool wantReply = reader.ReadBoolean();
+    if (name == "exit-status") {
+        const std::lock_guard lock(lock_);
+        exitStatus_ = reader.ReadUInt32();
+    }
+    if (!wantReply) return;
+    const auto answer = name.starts_with("keepalive@") ? SSH_MSG_CHANNEL_SUCCESS : SSH_MSG_CHANNEL_FAILURE;
+    transport_->Send(TSSHDataStream(answer).WriteUInt32(remoteId_).Data());
+}
+
+void TSsh2Channel::EndData() {
+    {
+        const std::lock_guard lock(lock_);
+        ended_ = true;
+        changed_.notify_all();
+    }
+    if (OnDataReceived) OnDataReceived();
+}
+
+void TSsh2Channel::ConnectionLost(const std::string& reason) {
+    {
+        const std::lock_guard lock(lock_);
+        if (!ended_) failure_ = reason;
+        closed_ = true;
+    }
+    EndData();
+}

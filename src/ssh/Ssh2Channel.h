@@ -1,0 +1,88 @@
+#pragma once
+
+#include "ssh/ReceiveBuffer.h"
+#include "ssh/SshTransport.h"
+#include "ssh/SshTypes.h"
+
+class TSSHDataReader;
+
+// One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes;
+// the connection's receiving thread brings what the server sends.
+class TSsh2Channel {
+public:
+    // Opened by whoever creates it; a channel that the server opens is given what it has said.
+    TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelType type, std::uint32_t localId, std::uint32_t windowSize);
+    TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
+                 std::uint32_t windowSize);
+    ~TSsh2Channel();  // closes
+    TSsh2Channel(const TSsh2Channel&) = delete;
+    TSsh2Channel& operator=(const TSsh2Channel&) = delete;
+
+    // Raises seOpenChannelError with the server's reason, or seConnectionTimeout.
+    void WaitForOpen(const Deadline& deadline, std::stop_token stop = {});
+
+    std::uint32_t GetLocalId() const { return localId_; }
+    int GetTimeout() const { return timeout_; }
+    void SetTimeout(int milliseconds) { timeout_ = milliseconds; }  // of each wait for the server; below 0: none
+
+    // True when so many bytes can be read, or no more will come.
+    bool WaitForData(std::size_t count, int milliseconds);
+    std::size_t GetDataLength() const;
+    // What has arrived, without waiting. Raises SocketException when the connection was lost and everything has been read.
+    std::size_t ReadData(std::span<std::byte> to);
+    bool IsAtEnd() const;  // everything has been read
+
+    // Waits for room in the server's window, seTimeoutSession when none comes. Less than everything: the channel is closed.
+    std::size_t SendData(std::span<const std::byte> data);
+    void SendEOF();
+    void CloseChannel();
+    bool GetClosed() const;
+
+    // Requests of a session. The server tells a refusal by closing the channel, if at all.
+    void SendEnv(std::string_view name, std::string_view value);
+    void SendBreak(std::uint32_t milliseconds);
+    void SendPtyRequest(const TQsTerminalInfo& terminal);
+    void SendWindowChange(const TQsTerminalInfo& terminal);
+    void SendShellRequest();
+    void SendExecRequest(std::string_view command);
+    void SendSubsystemRequest(std::string_view name);
+    std::uint32_t GetExitStatus() const;  // of the shell or command; 0 until it is known
+
+    // Called by the receiving thread whenever data have arrived, or the end. Must be set before the channel is opened.
+    std::function<void()> OnDataReceived;
+
+    // For the connection, on the receiving thread.
+    void HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader);
+    void ConnectionLost(const std::string& reason);  // empty: it was closed in order
+
+private:
+    template <class Predicate> bool WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone);
+    std::uint32_t TakeGrant();
+    void SendGrant(std::uint32_t size);
+    void SendRequest(std::string_view name, bool wantReply, std::span<const std::byte> fields = {});
+    void TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader);
+    void TakeData(std::span<const std::byte> data, bool isWanted);
+    void TakeRequest(TSSHDataReader reader);
+    void EndData();
+
+    const std::shared_ptr<SshTransport> transport_;
+    const TQsChannelType type_;
+    const std::uint32_t localId_;
+    const std::uint32_t windowSize_;  // of what we take; also the size of each grant
+    std::atomic<int> timeout_ = 30000;
+
+    mutable std::mutex lock_;  // the members below; never held while sending
+    std::condition_variable changed_;
+    bool open_ = false;
+    bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
+    bool ended_ = false;   // no more data will come
+    std::string failure_;  // why the channel was not opened, or the connection lost
+    std::uint32_t remoteId_ = 0;
+    std::int64_t remoteWindow_ = 0;
+    std::uint32_t remoteMaxPacket_ = 0;
+    TReceiveBuffer received_;
+    std::int64_t localWindow_;
+    std::uint32_t exitStatus_ = 0;
+
+    std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
+};

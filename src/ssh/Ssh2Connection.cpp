@@ -1,0 +1,164 @@
+#include "ssh/Ssh2Connection.h"
+
+#include "crypto/QsError.h"
+#include "crypto/SshData.h"
+#include "ssh/SshAuthentication.h"
+#include "ssh/SshMessages.h"
+
+using enum TQsErrorCode;
+
+TSsh2Connection::TSsh2Connection(TSshConnectionParameters parameters) : parameters_(std::move(parameters)) {}
+
+TSsh2Connection::~TSsh2Connection() {
+    keepAlive_.reset();
+    if (transport_) transport_->Close();
+    receiver_.reset();
+    CloseAll({});
+}
+
+bool TSsh2Connection::IsClosed() const { return closed_ || transport_->IsClosed(); }
+
+void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline) {
+    transport_ = std::make_shared<SshTransport>(std::move(vio), parameters_.MsgIgnoreRate);
+    transport_->SetDeadline(deadline);
+    info_.ServerVersion = transport_->ExchangeIdentification(parameters_.ClientVersion);
+    RunKeyExchange();
+    AuthenticateUser(parameters_, *transport_, sessionId_);
+    Wipe(parameters_.Password);
+
+    transport_->SetDeadline(Deadline(-1));
+    rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
+    closed_ = false;
+    DispatchReceived();  // what has come together with the last answer
+    receiver_ = std::make_unique<AsyncReceiver>(transport_->Vio(), [this] { return ReceiveMessages(); });
+    if (parameters_.ServerAliveInterval > 0) StartKeepAlive();
+}
+
+void TSsh2Connection::RunKeyExchange() {
+    TKeyExchanger exchanger(parameters_, info_, *transport_);
+    exchanger.Start();
+    while (!exchanger.ProcessMessage(transport_->Receive())) {
+    }
+    sessionId_ = exchanger.SessionId();
+    parameters_.HostKey = exchanger.ServerKey();  // trusted from now on
+}
+
+void TSsh2Connection::Disconnect(const std::string& message) {
+    if (IsClosed()) return;
+    constexpr std::uint32_t byApplication = 11;
+    transport_->SendAtOnce(
+        TSSHDataStream(SSH_MSG_DISCONNECT).WriteUInt32(byApplication).WriteString(message).WriteString("").Data());
+    transport_->Close();
+    CloseAll({});
+}
+
+// Ends everything that waits for the server. The reason is empty when nobody needs to hear of it.
+void TSsh2Connection::CloseAll(const std::string& reason) {
+    const bool wasOpen = !closed_.exchange(true);
+    if (transport_) transport_->Close();
+    std::map<std::uint32_t, std::weak_ptr<TSsh2Channel>> channels;
+    {
+        const std::lock_guard lock(channelLock_);
+        channels.swap(channels_);
+    }
+    for (const auto& [id, known] : channels)
+        if (const auto channel = known.lock()) channel->ConnectionLost(reason);
+    {
+        const std::lock_guard lock(requestLock_);
+        for (const auto& request : std::exchange(globalRequests_, {})) request->Answered.Set();
+    }
+    if (wasOpen && parameters_.OnDisconnected) parameters_.OnDisconnected();
+}
+
+// The receiving thread.
+
+bool TSsh2Connection::ReceiveMessages() {
+    try {
+        transport_->ReadMore();
+        DispatchReceived();
+        return true;
+    } catch (const std::exception& error) {
+        if (!IsClosed() && parameters_.OnError) parameters_.OnError(error);
+        CloseAll(error.what());
+        return false;
+    }
+}
+
+void TSsh2Connection::DispatchReceived() {
+    while (const auto message = transport_->NextMessage()) ProcessMessage(*message);
+    if (parameters_.RekeyLimit > 0 && !exchanger_ && transport_->BytesSent() >= rekeyAt_) {
+        exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
+        exchanger_->Start();
+    }
+}
+
+void TSsh2Connection::ProcessMessage(std::span<const std::byte> message) {
+    TSSHDataReader reader(message);
+    const std::uint8_t number = reader.ReadByte();
+    if (number >= SSH_MSG_KEXINIT && number <= SSH_MSG_KEX_LAST) return ProcessKeyExchange(message);
+    if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) return ProcessChannelMessage(number, reader);
+    switch (number) {
+        case SSH_MSG_DISCONNECT:
+            reader.ReadUInt32();
+            throw EQsError(seConnectionClosedWithMessage,
+                           "Connection was closed by the other side with message: \r\n" + std::string(reader.ReadText()));
+        case SSH_MSG_GLOBAL_REQUEST:
+            return ProcessGlobalRequest(reader);
+        case SSH_MSG_REQUEST_SUCCESS:
+        case SSH_MSG_REQUEST_FAILURE:
+            return ProcessGlobalReply(number == SSH_MSG_REQUEST_SUCCESS, reader);
+        case SSH_MSG_CHANNEL_OPEN:
+            return ProcessChannelOpen(reader);
+        default:  // IGNORE, DEBUG and what is unknown
+            return;
+    }
+}
+
+void TSsh2Connection::ProcessKeyExchange(std::span<const std::byte> message) {
+    if (!exchanger_) exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
+    if (!exchanger_->ProcessMessage(message)) return;
+    exchanger_.reset();
+    rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
+}
+
+void TSsh2Connection::ProcessChannelMessage(std::uint8_t number, TSSHDataReader reader) {
+    const std::uint32_t id = reader.ReadUInt32();
+    std::shared_ptr<TSsh2Channel> channel;
+    {
+        const std::lock_guard lock(channelLock_);
+        const auto found = channels_.find(id);
+        if (found == channels_.end()) return;
+        channel = found->second.lock();
+        if (number == SSH_MSG_CHANNEL_CLOSE || number == SSH_MSG_CHANNEL_OPEN_FAILURE) channels_.erase(found);
+    }
+    if (channel) {
+        channel->HandleMessage(number, reader);
+    } else if (number == SSH_MSG_CHANNEL_OPEN_CONFIRMATION) {  // nobody waits for it any more
+        transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(reader.ReadUInt32()).Data());
+    }
+}
+
+// Whether the server is still there.
+
+void TSsh2Connection::StartKeepAlive() {
+    keepAlive_ = std::make_unique<WorkerThread>([this](std::stop_token stop) {
+        Event never;
+        while (!IsClosed()) {
+            never.Wait(parameters_.ServerAliveInterval * 1000, stop);
+            if (stop.stop_requested()) return;
+            CheckServerAlive();
+        }
+    });
+}
+
+void TSsh2Connection::CheckServerAlive() {
+    {
+        const std::lock_guard lock(requestLock_);
+        ++keepAliveMisses_;
+    }
+    if (keepAliveMisses_ > parameters_.ServerAliveCountMax) {
+        CloseAll(QsErrorMessage(seTimeoutSession));
+    } else {
+        SendGlobalRequest(std::make_shared<GlobalRequest>(), "keepalive@com");
+    }
+}

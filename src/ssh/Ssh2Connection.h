@@ -1,0 +1,94 @@
+#pragma once
+
+#include <deque>
+#include <map>
+
+#include "net/AsyncReceiver.h"
+#include "ssh/KeyExchanger.h"
+#include "ssh/Ssh2Channel.h"
+
+// The client end of an SSH-2 connection (RFC 4253, 4254): one session with a server, and any number of channels through it.
+//
+// Connect works on the calling thread. Afterwards a thread of the connection takes in what the server sends, and calls the
+// handlers of the parameters: they must neither wait for the server nor destroy the connection. Everything else may be called
+// from any thread.
+class TSsh2Connection {
+public:
+    explicit TSsh2Connection(TSshConnectionParameters parameters);
+    ~TSsh2Connection();
+    TSsh2Connection(const TSsh2Connection&) = delete;
+    TSsh2Connection& operator=(const TSsh2Connection&) = delete;
+
+    // Over a connected stream; once. The deadline is for everything together; closing the stream ends it, too.
+    void Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline);
+    void Disconnect(const std::string& message = {});  // tells the server
+    bool IsClosed() const;
+    const TQsSSHConnectionInfo& Info() const { return info_; }
+
+    // Their opening goes on meanwhile: see WaitForOpen.
+    std::shared_ptr<TSsh2Channel> OpenDirectTcpipChannel(const std::string& host, int port, const std::string& originatorHost,
+                                                         int originatorPort);
+    std::shared_ptr<TSsh2Channel> OpenSession();
+
+    // The server listens on a port, and offers what connects to it through OnAcceptForwardedConnection. Returns the port, which
+    // the server chooses when it is 0; nothing when it refuses or does not answer in time.
+    std::optional<int> RequestRemoteForwarding(const std::string& address, int port, const std::string& localHost, int localPort,
+                                               int milliseconds);
+    void CancelRemoteForwarding(const std::string& address, int port);
+    // The answers to such an offer.
+    std::shared_ptr<TSsh2Channel> AcceptForwardedChannel(const TChannelRequest& request);
+    void RefuseForwardedChannel(const TChannelRequest& request, std::uint32_t reason);
+
+private:
+    struct Forwarding {
+        int Port;
+        std::string LocalHost;
+        int LocalPort;
+    };
+    // A request that the server will answer. Answers come in the order of the requests, and name none.
+    struct GlobalRequest {
+        std::optional<Forwarding> Wanted;
+        Event Answered;
+        bool Succeeded = false;
+    };
+
+    void RunKeyExchange();
+    void StartKeepAlive();
+    void CheckServerAlive();
+
+    // On the receiving thread.
+    bool ReceiveMessages();
+    void DispatchReceived();
+    void ProcessMessage(std::span<const std::byte> message);
+    void ProcessKeyExchange(std::span<const std::byte> message);
+    void ProcessChannelMessage(std::uint8_t number, TSSHDataReader reader);
+    void ProcessChannelOpen(TSSHDataReader reader);
+    void ProcessGlobalRequest(TSSHDataReader reader);
+    void ProcessGlobalReply(bool succeeded, TSSHDataReader reader);
+    void CloseAll(const std::string& reason);
+
+    template <class Subject> std::shared_ptr<TSsh2Channel> AddChannel(const Subject& subject);
+    std::shared_ptr<TSsh2Channel> OpenChannel(TQsChannelType type, std::string_view name, std::span<const std::byte> fields = {});
+    void SendGlobalRequest(std::shared_ptr<GlobalRequest> request, std::string_view name, std::span<const std::byte> fields = {});
+
+    TSshConnectionParameters parameters_;
+    TQsSSHConnectionInfo info_;
+    std::shared_ptr<SshTransport> transport_;  // shared with the channels
+    Bytes sessionId_;
+    std::atomic<bool> closed_ = true;
+
+    std::unique_ptr<TKeyExchanger> exchanger_;  // of the receiving thread, as rekeyAt_
+    std::uint64_t rekeyAt_ = 0;
+
+    std::mutex channelLock_;  // the members below; never held while sending
+    std::uint32_t lastChannelId_ = 0;
+    std::map<std::uint32_t, std::weak_ptr<TSsh2Channel>> channels_;
+    std::vector<Forwarding> forwardings_;
+
+    std::mutex requestLock_;  // the members below; held while sending a request, for their order
+    std::deque<std::shared_ptr<GlobalRequest>> globalRequests_;
+    int keepAliveMisses_ = 0;
+
+    std::unique_ptr<WorkerThread> keepAlive_;
+    std::unique_ptr<AsyncReceiver> receiver_;  // ends first
+};

@@ -1,0 +1,183 @@
+#include "ssh/SshTransport.h"
+
+#include <fmt/printf.h>
+
+#include <cerrno>
+
+#include "crypto/QsError.h"
+#include "crypto/SshData.h"
+#include "runtime/Text.h"
+#include "ssh/SshMessages.h"
+
+SshTransport::SshTransport(std::unique_ptr<TVkVio> vio, int msgIgnoreRate)
+    : vio_(std::move(vio)), msgIgnoreRate_(msgIgnoreRate) {}
+
+SshTransport::~SshTransport() = default;
+
+void SshTransport::Close() {
+    closed_ = true;
+    vio_->Shutdown();
+    // Whoever holds the lock is waiting to write, which ends now.
+    const std::lock_guard lock(sendLock_);
+    newKeys_.notify_all();
+}
+
+void SshTransport::ReadMore() {
+    constexpr std::size_t usualRoom = 64 * 1024;
+    const int left = deadline_.Left();
+    if (left == 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
+    vio_->SetReceiveTimeout(left < 0 ? 0 : (left + 999) / 1000);
+    const auto count = vio_->ReadNoWait(received_.Room(std::max(usualRoom, incoming_.Missing())));
+    if (count == 0) {
+        if (vio_->LastErrorCode() != 0) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
+        throw EQsError(TQsErrorCode::seSocketClosed);
+    }
+    received_.Received(count);
+}
+
+std::span<const std::byte> SshTransport::Receive() {
+    for (;;) {
+        const auto message = NextMessage();
+        if (!message) {
+            ReadMore();
+            continue;
+        }
+        TSSHDataReader reader(*message);
+        switch (reader.ReadByte()) {
+            case SSH_MSG_IGNORE:
+            case SSH_MSG_DEBUG:
+            case SSH_MSG_UNIMPLEMENTED:
+                break;
+            case SSH_MSG_DISCONNECT:
+                reader.ReadUInt32();
+                throw EQsError(
+                    TQsErrorCode::seConnectionClosedWithMessage,
+                    fmt::sprintf(QsErrorMessage(TQsErrorCode::seConnectionClosedWithMessage), std::string(reader.ReadText())));
+            default:
+                return *message;
+        }
+    }
+}
+
+// Sending.
+
+void SshTransport::WritePacket(std::span<const std::byte> head, std::span<const std::byte> body) {
+    wire_.Clear();
+    outgoing_.Encode(head, body, DefaultRandom(), wire_);
+    if (msgIgnoreRate_ > 0 && encrypted_) {
+        std::byte dice[1];
+        DefaultRandom().Random(dice);
+        if (std::to_integer<int>(dice[0]) % 101 <= msgIgnoreRate_) {
+            TSSHDataStream ignore(SSH_MSG_IGNORE);
+            ignore.WriteUInt32(static_cast<std::uint32_t>(body.size())).WriteBytes(body);
+            outgoing_.Encode(ignore.Data(), {}, DefaultRandom(), wire_);
+        }
+    }
+    bytesSent_ += head.size() + body.size();
+    const auto fail = [this] {
+        // The other side has got half a packet: nothing can follow.
+        closed_ = true;
+        vio_->Shutdown();
+    };
+    std::size_t written = 0;
+    try {
+        written = vio_->Write(wire_.Data());
+    } catch (...) {
+        fail();
+        throw;
+    }
+    if (written != wire_.Size()) {
+        const SocketException error(vio_->LastError(), vio_->LastErrorCode());
+        fail();
+        throw error;
+    }
+}
+
+void SshTransport::Send(std::span<const std::byte> message) {
+    const std::lock_guard lock(sendLock_);
+    if (closed_) return;
+    if (exchanging_) {
+        held_.emplace_back(message.begin(), message.end());
+    } else {
+        WritePacket(message, {});
+    }
+}
+
+void SshTransport::SendAtOnce(std::span<const std::byte> message) {
+    const std::lock_guard lock(sendLock_);
+    if (!closed_) WritePacket(message, {});
+}
+
+bool SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data, const Deadline& deadline) {
+    std::unique_lock lock(sendLock_);
+    if (!WaitUntil(newKeys_, lock, deadline, [this] { return !exchanging_ || closed_; }))
+        throw EQsError(TQsErrorCode::seTimeoutSession);
+    if (closed_) return false;
+    WritePacket(head, data);
+    return true;
+}
+
+void SshTransport::StartKeyExchange(std::span<const std::byte> kexInit) {
+    const std::lock_guard lock(sendLock_);
+    if (closed_) return;
+    exchanging_ = true;
+    WritePacket(kexInit, {});
+}
+
+void SshTransport::SendNewKeys(std::unique_ptr<PacketProtection> outgoing) {
+    const std::lock_guard lock(sendLock_);
+    if (closed_) return;
+    constexpr std::byte newKeys[]{std::byte{SSH_MSG_NEWKEYS}};
+    WritePacket(newKeys, {});
+    outgoing_.SetProtection(std::move(outgoing));
+    exchanging_ = false;
+    encrypted_ = true;
+    for (const Bytes& message : std::exchange(held_, {})) WritePacket(message, {});
+    newKeys_.notify_all();
+}
+
+// Identification.
+
+namespace {
+
+// Whether this line is the one; the others are greetings. Raises when it names a protocol other than ours.
+bool IsServerVersion(std::string_view line) {
+    constexpr std::size_t prefix = 4;
+    if (line.size() < 7 || !EqualsNoCase(line.substr(0, prefix), "ssh-")) return false;
+    const auto end = line.find('-', prefix);
+    const auto point = line.find('.', prefix);
+    if (end == line.npos || point > end)
+        throw EQsError(TQsErrorCode::seInvalidServerVersion,
+                       fmt::sprintf(QsErrorMessage(TQsErrorCode::seInvalidServerVersion), std::string(line)));
+    const auto major = line.substr(prefix, point - prefix);
+    const auto version = line.substr(prefix, end - prefix);
+    if (major != "2" && version != "1.99")
+        throw EQsError(TQsErrorCode::seNotCompatibleServerVersion,
+                       fmt::sprintf(QsErrorMessage(TQsErrorCode::seNotCompatibleServerVersion), 2));
+    return true;
+}
+
+}  // namespace
+
+std::string SshTransport::ExchangeIdentification(const std::string& ownLine) {
+    constexpr int maxLines = 1024;
+    constexpr std::size_t maxLength = 8192;
+
+    const std::string sent = ownLine + "\r\n";
+    if (vio_->Write(AsBytes(sent)) != sent.size()) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
+
+    for (int lines = 0; lines < maxLines; ++lines) {
+        std::size_t end;
+        while ((end = AsText(received_.Data()).find('\n')) == std::string_view::npos) {
+            if (received_.Data().size() > maxLength) break;
+            ReadMore();
+        }
+        if (end > maxLength) break;
+        std::string line(AsText(received_.Data()).substr(0, end));
+        received_.Consume(end + 1);
+        if (line.ends_with('\r')) line.pop_back();
+        if (IsServerVersion(line)) return line;
+    }
+    throw EQsError(TQsErrorCode::seInvalidServerVersion,
+                   fmt::sprintf(QsErrorMessage(TQsErrorCode::seInvalidServerVersion), "too many lines"));
+}

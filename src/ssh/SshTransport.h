@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+
+#include "net/Vio.h"
+#include "runtime/Sync.h"
+#include "ssh/SshPacket.h"
+
+// The messages of one SSH connection over a byte stream. Any thread sends, one receives.
+//
+// Between our KEXINIT and our NEWKEYS nothing but the key exchange may be sent: data wait for the new keys, and other messages
+// are kept until then, so that the receiving thread never waits for itself. A failure to send or receive closes the transport.
+class SshTransport {
+public:
+    // msgIgnoreRate: percent of the messages that are followed by one without meaning.
+    SshTransport(std::unique_ptr<TVkVio> vio, int msgIgnoreRate);
+    ~SshTransport();
+
+    // Tells who we are and returns the line by which the server does the same.
+    std::string ExchangeIdentification(const std::string& ownLine);
+
+    // These do nothing on a closed transport.
+    void Send(std::span<const std::byte> message);
+    void SendAtOnce(std::span<const std::byte> message);  // also during a key exchange
+    // False when the transport is closed. Raises seTimeoutSession when a key exchange lasts longer than the deadline.
+    bool SendData(std::span<const std::byte> head, std::span<const std::byte> data, const Deadline& deadline);
+    std::uint64_t BytesSent() const { return bytesSent_; }
+
+    void StartKeyExchange(std::span<const std::byte> kexInit);
+    void SendNewKeys(std::unique_ptr<PacketProtection> outgoing);
+    void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) { incoming_.SetProtection(std::move(incoming)); }
+
+    // For the receiving thread. A message is valid until the next call.
+    std::optional<std::span<const std::byte>> NextMessage() { return incoming_.TryDecode(received_); }  // of what has arrived
+    void ReadMore();  // waits; raises SocketException, or seSocketClosed at the end of the stream
+    // Waits for the next message that says something. A DISCONNECT raises seConnectionClosedWithMessage.
+    std::span<const std::byte> Receive();
+    // The end of all waits in the methods above, until the next call.
+    void SetDeadline(const Deadline& deadline) { deadline_ = deadline; }
+
+    TVkVio& Vio() { return *vio_; }
+    bool IsClosed() const { return closed_; }
+    void Close();                            // from any thread; wakes all who wait
+    void CloseInherited() { vio_.reset(); }  // the only thing to do in a forked child
+
+private:
+    void WritePacket(std::span<const std::byte> head, std::span<const std::byte> body);
+
+    std::unique_ptr<TVkVio> vio_;
+    const int msgIgnoreRate_;
+    std::atomic<bool> closed_ = false;
+    std::atomic<std::uint64_t> bytesSent_ = 0;
+
+    std::mutex sendLock_;  // the members below
+    std::condition_variable newKeys_;
+    TSsh2Packet outgoing_;
+    ByteBuffer wire_;
+    bool exchanging_ = false;
+    bool encrypted_ = false;
+    std::vector<Bytes> held_;
+
+    TSsh2Packet incoming_;  // of the receiving thread, as received_
+    TDataPacket received_;
+    Deadline deadline_{-1};
+};

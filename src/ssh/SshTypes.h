@@ -1,0 +1,110 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "crypto/Algorithms.h"
+#include "pki/AlgorithmOids.h"
+#include "pki/Key.h"
+#include "runtime/Text.h"
+#include "ssh/SshNames.h"
+
+// What connections, channels and the client of SSH have in common.
+
+enum class TQsChannelType : std::uint8_t {
+    ctForwardedLocalToRemote,  // "direct-tcpip": opened here, leads to an address that the server reaches
+    ctForwardedRemoteToLocal,  // "forwarded-tcpip": opened by the server, for a port that it listens on for us
+    ctSession
+};
+
+enum class TQsSSHAuthentication : std::uint8_t { atPublicKey, atPassword, atKeyboardInteractive };
+
+// Algorithms in the order of preference, with their names in SSH, separated by commas.
+template <class T, std::string_view (*ToName)(T), T (*FromName)(std::string_view)> class TQsSSHAlgorithms
+    : public std::vector<T> {
+public:
+    using std::vector<T>::vector;
+
+    std::string GetAsString() const {
+        std::string names;
+        for (T algorithm : *this) names.append(names.empty() ? "" : ",").append(ToName(algorithm));
+        return names;
+    }
+    // Raises EQsError for a name that is unknown.
+    void SetAsString(std::string_view names) {
+        TQsSSHAlgorithms read;
+        for (std::string_view name : SplitText(names, ","))
+            if (!Trim(name).empty()) read.push_back(FromName(Trim(name)));
+        *this = std::move(read);
+    }
+};
+
+using TQsSSHCiphers = TQsSSHAlgorithms<TQsSymmetricAlgorithm, CipherToSSHName, SSHNameToCipher>;
+using TQsSSHHMacAlgorithms = TQsSSHAlgorithms<TQsHMACAlgorithm, HMACToSSHName, SSHNameToHMAC>;
+using TQsSSHKeyExchangeAlgorithms = TQsSSHAlgorithms<TQsKeyExchangeAlgorithm, KeyExchangeToSSHName, SSHNameToKeyExchange>;
+// These are offered by the names of their signatures.
+using TQsSSHHostKeyAlgorithms = TQsSSHAlgorithms<TQsAsymmetricAlgorithm, HostKeyAlgorithmNames, SSHNameToPublicKeyAlgorithm>;
+
+// The terminal of a shell.
+struct TQsTerminalInfo {
+    std::uint32_t Cols = 80;
+    std::uint32_t Rows = 25;
+    std::uint32_t Width = 640;  // in pixels, as Height
+    std::uint32_t Height = 480;
+    std::string TerminalType = "vt100";  // empty: none
+};
+
+// A channel that the server opens.
+struct TChannelRequest {
+    std::string Host;  // where its data go to here
+    int Port = 0;
+    std::uint32_t RemoteChannel = 0;
+    std::uint32_t WindowSize = 0;
+    std::uint32_t MaxPacketSize = 0;
+};
+
+// What both sides have settled on.
+struct TQsSSHConnectionInfo {
+    std::string ServerVersion;  // how the server has introduced itself
+    std::string HostKeyAlgorithm;
+    TQsKeyExchangeAlgorithm KeyExchange{};
+    TQsSymmetricAlgorithm CipherClient{}, CipherServer{};  // of what the client sends, and the server
+    TQsHMACAlgorithm HMACClient{}, HMACServer{};
+};
+
+// Everything that one SSH connection is made with.
+struct TSshConnectionParameters {
+    std::string ClientVersion = "SSH-2.0-Nolvex_10.5";
+
+    TQsSSHKeyExchangeAlgorithms KeyExchangeAlgorithms;
+    TQsSSHHostKeyAlgorithms HostKeyAlgorithms;
+    TQsSSHCiphers CiphersClient, CiphersServer;  // of what the client sends, and the server
+    TQsSSHHMacAlgorithms HMACAlgorithms;
+
+    TQsSSHAuthentication Authentication = TQsSSHAuthentication::atPassword;
+    std::string User;
+    SecretBytes Password;
+    TQsKey PrivateKey;
+    TQsKey HostKey;  // the one the server is known by
+
+    std::uint32_t WindowSize = 1048576;    // what a channel takes before it has been read
+    std::uint32_t MaxPacketSize = 131072;  // and in one message
+    std::uint64_t RekeyLimit = 0;          // bytes sent until the keys are renewed; 0: only when the server asks
+    int ServerAliveInterval = 0;           // seconds between questions whether the server is still there; 0: none
+    int ServerAliveCountMax = 3;           // so many may stay without an answer
+    int MsgIgnoreRate = 0;                 // percent of the messages that are followed by one without meaning
+
+    // Those about the login are called while connecting, the others on the receiving thread.
+    std::function<void(const std::string& text)> OnBanner;
+    std::function<bool(const TQsKey& key)> OnServerKeyValidate;  // about a server key that is not HostKey; without it: refused
+    // Without it a single prompt is answered by the password.
+    std::function<std::vector<std::string>(const std::string& name, const std::string& instruction,
+                                           const std::vector<std::string>& prompts)>
+        OnAuthenticationPrompt;
+    std::function<void()> OnDisconnected;
+    std::function<void(const std::exception& error)> OnError;
+    std::function<void(const TChannelRequest& request)> OnAcceptForwardedConnection;
+};
