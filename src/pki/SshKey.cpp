@@ -1,9 +1,30 @@
 #include "pki/SshKey.h"
 
+#include "crypto/Base64.h"
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
 #include "crypto/curve/CurveNames.h"
 #include "pki/AlgorithmOids.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::string_view BlockBegin = "---- BEGIN SSH2 PUBLIC KEY ----", BlockEnd = "---- END SSH2 PUBLIC KEY ----";
+
+// The Base64 of an RFC 4716 block: what stands behind its headers, whose lines go on after a backslash.
+std::string_view BlockContent(std::string_view text) {
+    text.remove_prefix(BlockBegin.size());
+    text = FetchToken(text, BlockEnd);
+    for (std::string_view rest = text, line; !rest.empty();) {
+        const bool goesOn = line.ends_with('\\');
+        line = Trim(FetchToken(rest, "\n"));
+        if (!goesOn && !line.empty() && line.find(':') == line.npos) break;
+        text = rest;
+    }
+    return text;
+}
+
+}  // namespace
 
 Bytes ExportSSHPublicKeyBlob(const TQsKey& key) {
     const TEcKey* ec = key.GetEC();
@@ -52,4 +73,25 @@ TQsKey ImportSSHPublicKeyBlob(std::span<const std::byte> blob) {
     const TQsECName curve = ECNameBySSHName(curveName);
     if (curve == TQsECName::x25519) throw EQsError(TQsErrorCode::seInvalidPublicKeyAlgorithm);
     return finish(TEcKey{curve, readPoint(), {}});
+}
+
+std::string ExportSSHPublicKey(const TQsKey& key, std::string_view comment) {
+    const Bytes blob = ExportSSHPublicKeyBlob(key);
+    std::string line = std::string(TSSHDataReader(blob).ReadText()) + " " + TBase64::Encode(blob);
+    if (!comment.empty()) line.append(" ").append(comment);
+    return line + "\n";
+}
+
+bool IsSSHPublicKey(std::string_view text) {
+    text = Trim(text);
+    return text.starts_with(BlockBegin) || text.starts_with("ssh-") || text.starts_with("ecdsa-sha2-");
+}
+
+TQsKey ImportSSHPublicKey(std::string_view text) {
+    text = Trim(text);
+    if (text.starts_with(BlockBegin)) return ImportSSHPublicKeyBlob(TBase64::Decode(BlockContent(text)));
+    const std::string_view name = FetchToken(text, " ");
+    const Bytes blob = TBase64::Decode(FetchToken(text, " "));
+    if (TSSHDataReader(blob).ReadText() != name) throw EQsError(TQsErrorCode::seWrongDataFormat);
+    return ImportSSHPublicKeyBlob(blob);
 }

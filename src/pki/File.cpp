@@ -1,0 +1,84 @@
+#include "pki/File.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+constexpr std::size_t MaxSize = 16 << 20;
+
+class FileHandle {
+public:
+    explicit FileHandle(int handle) : handle_(handle) {}
+    FileHandle(const FileHandle&) = delete;
+    FileHandle& operator=(const FileHandle&) = delete;
+    ~FileHandle() {
+        if (handle_ >= 0) ::close(handle_);
+    }
+
+    int Get() const { return handle_; }
+    bool Close() { return ::close(std::exchange(handle_, -1)) == 0; }
+
+private:
+    int handle_;
+};
+
+bool WriteAll(int handle, std::span<const std::byte> data) {
+    while (!data.empty()) {
+        const ssize_t written = ::write(handle, data.data(), data.size());
+        if (written < 0 && errno != EINTR) return false;
+        if (written > 0) data = data.subspan(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+// Like a rename that fails with EEXIST when the name is taken. Not every file system can do it in one step.
+bool RenameToNew(const char* from, const char* to) {
+    if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL && errno != ENOSYS) return false;
+    if (::link(from, to) != 0) return false;
+    ::unlink(from);
+    return true;
+}
+
+}  // namespace
+
+EFileError::EFileError(const std::string& action, const std::string& fileName, int errorCode)
+    : Exception("Cannot " + action + " the file " + fileName + ": " + std::strerror(errorCode)), ErrorCode(errorCode) {}
+
+SecretBytes ReadFile(const std::string& fileName) {
+    const FileHandle file(::open(fileName.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file.Get() < 0) throw EFileError("open", fileName, errno);
+    SecretBytes data;
+    for (std::size_t size = 0;;) {
+        if (size > MaxSize) throw EFileError("read", fileName, EFBIG);
+        data.resize(size + (size == 0 ? 16384 : size));
+        const ssize_t got = ::read(file.Get(), &data[size], data.size() - size);
+        if (got < 0 && errno != EINTR) throw EFileError("read", fileName, errno);
+        if (got > 0) size += static_cast<std::size_t>(got);
+        data.resize(size);
+        if (got == 0) return data;
+    }
+}
+
+bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace) {
+    std::string temporary = fileName + ".XXXXXX";
+    FileHandle file(::mkostemp(temporary.data(), O_CLOEXEC));  // with mode 0600
+    if (file.Get() < 0) throw EFileError("create", fileName, errno);
+
+    const bool isWritten = WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close();
+    if (isWritten &&
+        (replace ? ::rename(temporary.c_str(), fileName.c_str()) == 0 : RenameToNew(temporary.c_str(), fileName.c_str()))) {
+        return true;
+    }
+    const int errorCode = errno;
+    ::unlink(temporary.c_str());
+    if (isWritten && !replace && errorCode == EEXIST) return false;
+    throw EFileError("write", fileName, errorCode);
+}

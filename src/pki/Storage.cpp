@@ -1,0 +1,209 @@
+#include "pki/Storage.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+
+#include "crypto/Base64.h"
+#include "crypto/QsError.h"
+#include "pki/File.h"
+#include "pki/SshKey.h"
+#include "runtime/Text.h"
+
+namespace {
+
+void CheckName(std::string_view name) {
+    if (name.empty()) throw EQsError(TQsErrorCode::seNullName);
+}
+
+template <class Map, class T> void Insert(Map& map, const std::string& name, const T& item, bool replace) {
+    CheckName(name);
+    if (!map.try_emplace(name, item).second) {
+        if (!replace) throw EQsError(TQsErrorCode::seDuplicateObjName);
+        map.at(name) = item;
+    }
+}
+
+// Names as they may stand in a folder. "%" introduces what was changed, so that the name comes back.
+constexpr std::string_view Digits = "0123456789ABCDEF";
+
+std::string EncodeName(std::string_view name) {
+    std::string text;
+    for (const char c : name) {
+        const auto code = static_cast<unsigned char>(c);
+        if (code <= ' ' || c == '/' || c == '%' || code == 0x7F || (c == '.' && text.empty())) {
+            text += {'%', Digits[code >> 4], Digits[code & 15]};
+        } else {
+            text += c;
+        }
+    }
+    return text;
+}
+
+std::string DecodeName(std::string_view text) {
+    std::string name;
+    while (!text.empty()) {
+        std::byte code;
+        if (text[0] == '%' && text.size() > 2 && DecodeHex(text.substr(1, 2), {&code, 1}) == 1) {
+            name += static_cast<char>(code);
+            text.remove_prefix(3);
+        } else {
+            name += text[0];
+            text.remove_prefix(1);
+        }
+    }
+    return name;
+}
+
+// Nothing when there is no such file. Everything else that keeps it from being read is an error.
+std::optional<SecretBytes> ReadIfExists(const std::string& fileName) {
+    try {
+        return ReadFile(fileName);
+    } catch (const EFileError& error) {
+        if (error.ErrorCode == ENOENT) return std::nullopt;
+        throw;
+    }
+}
+
+std::string ToPem(const TQsCertificate& certificate) {
+    const std::string base64 = TBase64::Encode(certificate.GetRawData());
+    std::string text = "-----BEGIN CERTIFICATE-----\n";
+    for (std::size_t i = 0; i < base64.size(); i += 64) text += base64.substr(i, 64) + "\n";
+    return text + "-----END CERTIFICATE-----\n";
+}
+
+constexpr std::string_view KeyExt = "pub";
+
+}  // namespace
+
+std::vector<TQsCertificate::Ptr> TQsStorage::FindBySubject(const TQsDistinguishedName& subject) const {
+    auto found = GetCertificates();
+    std::erase_if(found, [&](const auto& certificate) { return !certificate->GetSubjectName().Equals(subject); });
+    return found;
+}
+
+std::optional<TQsKey> TQsMemoryStorage::FindKey(std::string_view name) const {
+    const std::scoped_lock lock(mutex_);
+    const auto found = keys_.find(name);
+    return found == keys_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<TQsKey> TQsMemoryStorage::FindPrivateKey(std::string_view name) const {
+    const std::scoped_lock lock(mutex_);
+    const auto found = privateKeys_.find(name);
+    return found == privateKeys_.end() ? std::nullopt : std::optional(found->second);
+}
+
+std::optional<TQsKey> TQsMemoryStorage::FindPrivateKeyOf(const TQsKey& publicKey) const {
+    if (!publicKey.IsReady()) return std::nullopt;
+    const std::scoped_lock lock(mutex_);
+    const auto found =
+        std::ranges::find_if(privateKeys_, [&](const auto& entry) { return entry.second.EqualsPublic(publicKey); });
+    return found == privateKeys_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void TQsMemoryStorage::AddKey(const std::string& name, const TQsKey& key, bool replace) {
+    const std::scoped_lock lock(mutex_);
+    Insert(key.GetIsPrivate() ? privateKeys_ : keys_, name, key, replace);
+}
+
+bool TQsMemoryStorage::DeleteKey(std::string_view name) {
+    const std::scoped_lock lock(mutex_);
+    const auto found = keys_.find(name);
+    if (found == keys_.end()) return false;
+    keys_.erase(found);
+    return true;
+}
+
+std::vector<std::string> TQsMemoryStorage::GetKeyNames() const {
+    const std::scoped_lock lock(mutex_);
+    std::vector<std::string> names;
+    for (const auto& [name, key] : keys_) names.push_back(name);
+    return names;
+}
+
+TQsCertificate::Ptr TQsMemoryStorage::FindCertificate(std::string_view name) const {
+    const std::scoped_lock lock(mutex_);
+    const auto found = certificates_.find(name);
+    return found == certificates_.end() ? nullptr : found->second;
+}
+
+void TQsMemoryStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) {
+    const std::scoped_lock lock(mutex_);
+    Insert(certificates_, name, certificate, replace);
+}
+
+std::vector<TQsCertificate::Ptr> TQsMemoryStorage::GetCertificates() const {
+    const std::scoped_lock lock(mutex_);
+    std::vector<TQsCertificate::Ptr> certificates;
+    for (const auto& [name, certificate] : certificates_) certificates.push_back(certificate);
+    return certificates;
+}
+
+TQsFileStorage::TQsFileStorage(std::string_view path, std::string certificateExt)
+    : path_(Trim(path)), certificateExt_(std::move(certificateExt)) {
+    if (certificateExt_.empty()) throw EQsError(TQsErrorCode::seEmptyFileExtension);
+}
+
+std::string TQsFileStorage::FileName(std::string_view name, std::string_view extension) const {
+    CheckName(name);
+    const std::string file = EncodeName(name) + "." + std::string(extension);
+    return path_.empty() ? file : path_ + "/" + file;
+}
+
+std::vector<std::string> TQsFileStorage::ListNames(std::string_view extension) const {
+    std::vector<std::string> names;
+    std::error_code error;
+    const std::string ending = "." + std::string(extension);
+    for (std::filesystem::directory_iterator entry(path_.empty() ? "." : path_, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string file = entry->path().filename();
+        if (file.size() > ending.size() && file.ends_with(ending)) {
+            names.push_back(DecodeName(std::string_view(file).substr(0, file.size() - ending.size())));
+        }
+    }
+    if (error && error != std::errc::no_such_file_or_directory) throw EFileError("list", path_, error.value());
+    std::ranges::sort(names);
+    return names;
+}
+
+std::optional<TQsKey> TQsFileStorage::FindKey(std::string_view name) const {
+    const auto text = ReadIfExists(FileName(name, KeyExt));
+    if (!text) return std::nullopt;
+    return ImportSSHPublicKey(AsText(*text));
+}
+
+void TQsFileStorage::AddKey(const std::string& name, const TQsKey& key, bool replace) {
+    if (key.GetIsPrivate()) return TQsMemoryStorage::AddKey(name, key, replace);
+    const std::string fileName = FileName(name, KeyExt);
+    if (!WriteFile(fileName, AsBytes(ExportSSHPublicKey(key)), replace)) throw EQsError(TQsErrorCode::seDuplicateObjName);
+}
+
+bool TQsFileStorage::DeleteKey(std::string_view name) {
+    const std::string fileName = FileName(name, KeyExt);
+    if (::unlink(fileName.c_str()) == 0) return true;
+    if (errno != ENOENT) throw EFileError("delete", fileName, errno);
+    return false;
+}
+
+std::vector<std::string> TQsFileStorage::GetKeyNames() const { return ListNames(KeyExt); }
+
+TQsCertificate::Ptr TQsFileStorage::FindCertificate(std::string_view name) const {
+    const auto data = ReadIfExists(FileName(name, certificateExt_));
+    return data ? TQsCertificate::Import(*data) : nullptr;
+}
+
+void TQsFileStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) {
+    const std::string fileName = FileName(name, certificateExt_);
+    if (!WriteFile(fileName, AsBytes(ToPem(*certificate)), replace)) throw EQsError(TQsErrorCode::seDuplicateObjName);
+}
+
+std::vector<TQsCertificate::Ptr> TQsFileStorage::GetCertificates() const {
+    std::vector<TQsCertificate::Ptr> certificates;
+    for (const std::string& name : ListNames(certificateExt_)) {
+        if (auto certificate = FindCertificate(name)) certificates.push_back(std::move(certificate));
+    }
+    return certificates;
+}
