@@ -4,6 +4,7 @@
 
 #include "crypto/Base64.h"
 #include "crypto/QsError.h"
+#include "pki/File.h"
 #include "pki/KeyInfo.h"
 #include "pki/Pem.h"
 #include "runtime/Text.h"
@@ -99,7 +100,7 @@ std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAll(std::span<const std::
 }
 
 std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAllFromFile(const std::string& fileName) {
-    return ImportAll(ReadPkiFile(fileName));
+    return ImportAll(ReadFile(fileName));
 }
 
 bool TQsCertificate::GetIsSelfSigned() const {

@@ -1,14 +1,12 @@
 #include "pki/CrlCache.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
 
 #include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
-#include "pki/Pem.h"
+#include "pki/File.h"
 
 TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download) {
     const std::int64_t now = std::time(nullptr);
@@ -54,24 +52,22 @@ std::string CrlCache::GetFileName(const std::string& url) const {
 TQsCRL::Ptr CrlCache::Load(const std::string& url) const {
     if (folder_.empty()) return nullptr;
     try {
-        return TQsCRL::Import(ReadPkiFile(GetFileName(url)));
+        return TQsCRL::Import(ReadFile(GetFileName(url)));
     } catch (const Exception&) {
         return nullptr;
     }
 }
 
-// Others see the old file or the new one, never half of it. A folder that cannot be written to costs a download, no more.
+// A folder that cannot be written to costs a download, no more.
 void CrlCache::Save(const std::string& url, const TQsCRL& list) const {
     if (folder_.empty()) return;
     std::error_code ignored;
     std::filesystem::create_directories(folder_, ignored);
-    std::string unfinished = folder_ + "/XXXXXX";
-    const int file = mkstemp(unfinished.data());
-    if (file < 0) return;
-    const Bytes& content = list.GetRawData();
-    const bool isWritten = write(file, content.data(), content.size()) == static_cast<ssize_t>(content.size());
-    close(file);
-    if (!isWritten || rename(unfinished.c_str(), GetFileName(url).c_str()) != 0) unlink(unfinished.c_str());
+    try {
+        WriteFile(GetFileName(url), list.GetRawData(), true);
+    } catch (const EFileError&) {
+        // Then it is downloaded again.
+    }
 }
 
 CrlCache& SharedCrlCache() {

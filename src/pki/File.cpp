@@ -6,12 +6,12 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstring>
+#include <system_error>
 #include <utility>
 
 namespace {
 
-constexpr std::size_t MaxSize = 16 << 20;
+constexpr std::size_t MaxSize = 64 << 20;
 
 class FileHandle {
 public:
@@ -49,8 +49,10 @@ bool RenameToNew(const char* from, const char* to) {
 
 }  // namespace
 
-EFileError::EFileError(const std::string& action, const std::string& fileName, int errorCode)
-    : Exception("Cannot " + action + " the file " + fileName + ": " + std::strerror(errorCode)), ErrorCode(errorCode) {}
+EFileError::EFileError(const std::string& action, const std::string& fileName, int systemError)
+    : EQsError(TQsErrorCode::seStreamReadError,
+               "Cannot " + action + " the file \"" + fileName + "\": " + std::generic_category().message(systemError)),
+      SystemError(systemError) {}
 
 SecretBytes ReadFile(const std::string& fileName) {
     const FileHandle file(::open(fileName.c_str(), O_RDONLY | O_CLOEXEC));

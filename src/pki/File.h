@@ -3,17 +3,17 @@
 #include <span>
 #include <string>
 
+#include "crypto/QsError.h"
 #include "runtime/Bytes.h"
-#include "runtime/Error.h"
 
 // A file that cannot be read or written, with its errno.
-class EFileError : public Exception {
+class EFileError : public EQsError {
 public:
-    EFileError(const std::string& action, const std::string& fileName, int errorCode);  // "Cannot open the file x: why"
-    int ErrorCode;
+    EFileError(const std::string& action, const std::string& fileName, int systemError);  // "Cannot open the file x: why"
+    int SystemError;
 };
 
-// The whole of a key or certificate file. One of more than 16 MB is something else: EFileError with EFBIG.
+// The whole of a key or certificate file. One of more than 64 MB is something else: EFileError with EFBIG.
 SecretBytes ReadFile(const std::string& fileName);
 
 // Makes the file appear at once and complete, readable for its owner only. Without `replace` a name that is taken, even since a

@@ -1,8 +1,6 @@
 #include "pki/Pem.h"
 
-#include <cerrno>
-#include <fstream>
-#include <system_error>
+#include <string>
 
 #include "crypto/QsError.h"
 
@@ -26,22 +24,4 @@ std::vector<PemBlock> ReadPem(std::string_view text) {
         at = blockEnd;
     }
     return blocks;
-}
-
-SecretBytes ReadPkiFile(const std::string& fileName) {
-    const auto fail = [&](int error) {
-        throw EQsError(TQsErrorCode::seStreamReadError,
-                       "Cannot read the file \"" + fileName + "\": " + std::generic_category().message(error));
-    };
-    std::filebuf file;
-    if (!file.open(fileName, std::ios::in | std::ios::binary)) fail(errno);
-    SecretBytes content;
-    for (;;) {
-        const std::size_t size = content.size();
-        if (size > 64 << 20) fail(EFBIG);
-        content.resize(size + 65536);
-        const std::streamsize count = file.sgetn(reinterpret_cast<char*>(&content[size]), 65536);
-        content.resize(size + static_cast<std::size_t>(count));
-        if (count == 0) return content;
-    }
 }

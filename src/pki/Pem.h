@@ -1,10 +1,7 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
-
-#include "runtime/Bytes.h"
 
 // One "-----BEGIN label-----" to "-----END label-----" of a text file that carries certificates, keys or revocation lists.
 struct PemBlock {
@@ -15,6 +12,3 @@ struct PemBlock {
 
 // The blocks of a text in order; what stands around them is skipped. A block without its end: seWrongDataFormat.
 std::vector<PemBlock> ReadPem(std::string_view text);
-
-// The content of a file of certificates or keys. One that cannot be read raises seStreamReadError with its name.
-SecretBytes ReadPkiFile(const std::string& fileName);

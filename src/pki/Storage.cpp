@@ -62,7 +62,7 @@ std::optional<SecretBytes> ReadIfExists(const std::string& fileName) {
     try {
         return ReadFile(fileName);
     } catch (const EFileError& error) {
-        if (error.ErrorCode == ENOENT) return std::nullopt;
+        if (error.SystemError == ENOENT) return std::nullopt;
         throw;
     }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "pki/File.h"
 #include "pki/Pem.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -16,7 +17,7 @@ bool IsHashedName(const std::string& name) {
 }
 
 void Load(const std::string& fileName, std::vector<TQsCertificate::Ptr>& to) {
-    const auto content = ReadPkiFile(fileName);
+    const auto content = ReadFile(fileName);
     const auto add = [&](std::span<const std::byte> data) {
         try {
             const auto certificates = TQsCertificate::ImportAll(data);
