@@ -1,7 +1,7 @@
 #pragma once
 
 #include "crypto/Random.h"
-#include "crypto/math/BigInteger.h"
+#include "crypto/math/Montgomery.h"
 
 // One side of a Diffie-Hellman exchange: a fresh secret in the group of a prime P with the generator G.
 class DiffieHellman {
@@ -15,7 +15,7 @@ public:
     SecretBytes ComputeSharedSecret(const TBigInteger& peerValue) const;
 
 private:
-    TBigInteger p_;
-    TBigInteger secret_;
+    MontgomeryContext group_;
+    LimbVector secret_;
     TBigInteger publicValue_;
 };

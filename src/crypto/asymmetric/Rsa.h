@@ -9,6 +9,10 @@ struct TRsaPublicKey {
     bool operator==(const TRsaPublicKey&) const = default;
 };
 
+// Whether a key can be used at all. Exponent 1, an even modulus and sizes that only keep us busy do not count;
+// whether a key is long enough is for the caller to say.
+bool IsUsable(const TRsaPublicKey& key);
+
 struct TRsaPrivateKey {
     TRsaPublicKey Public;
     TBigInteger Exponent;
@@ -26,7 +30,8 @@ struct TQsPSSParams {
 };
 
 // Signatures over a digest. PKCS #1 v1.5 names the hash in the block; haNone puts the digest there alone, as TLS before 1.2
-// does with its 36 bytes. Private keys work in constant time and check their result before it leaves.
+// does with its 36 bytes. Private keys work in constant time and check their result before it leaves. A key that cannot be used
+// raises seBrokenKey; it verifies nothing.
 Bytes RsaSign(const TRsaPrivateKey& key, TQsHashAlgorithm hash, std::span<const std::byte> digest);
 Bytes RsaSignPss(const TRsaPrivateKey& key, const TQsPSSParams& params, std::span<const std::byte> digest,
                  IQsRandom& random = DefaultRandom());

@@ -19,7 +19,6 @@ bool IsZero(std::span<const Limb> number) {
 TQsECCryptographyBI::TQsECCryptographyBI(const TQsECParameters& parameters, std::size_t byteSize)
     : byteSize_(byteSize),
       order_(TBigInteger(parameters.N, 16)),
-      orderBits_(TBigInteger(order_.Modulus()).BitCount()),
       basePoint_(EncodePoint(TBigInteger(parameters.GX, 16).GetLimbs(), TBigInteger(parameters.GY, 16).GetLimbs())) {}
 
 SecretBytes TQsECCryptographyBI::EncodePoint(std::span<const Limb> x, std::span<const Limb> y) const {
@@ -35,27 +34,9 @@ void TQsECCryptographyBI::CheckPoint(std::span<const std::byte> point) const {
         throw EQsError(TQsErrorCode::seWrongECPointFormat);
 }
 
-// From 1 to the order - 1.
-bool TQsECCryptographyBI::IsScalar(std::span<const Limb> number) const {
-    LimbVector difference(order_.Size());
-    const Limb isBelow = SubtractLimbs(difference.data(), number.data(), order_.Modulus().data(), order_.Size());
-    return isBelow != 0 && !IsZero(number);
-}
-
-// Draws until a number fits. Bending one into the range would make some more likely than others, and signatures
-// would then give the key away.
-LimbVector TQsECCryptographyBI::DrawScalar(IQsRandom& random) const {
-    LimbVector scalar(order_.Size());
-    do {
-        random.Random(std::as_writable_bytes(std::span(scalar)));
-        scalar.back() &= ~Limb{0} >> (64 * scalar.size() - orderBits_);
-    } while (!IsScalar(scalar));
-    return scalar;
-}
-
 SecretBytes TQsECCryptographyBI::DrawPrivateValue(IQsRandom& random) const {
-    SecretBytes value(std::max(byteSize_, (orderBits_ + 7) / 8));
-    StoreLimbs(value, DrawScalar(random));
+    SecretBytes value(std::max(byteSize_, (order_.BitCount() + 7) / 8));
+    StoreLimbs(value, order_.DrawNumber(random));
     return value;
 }
 
@@ -64,7 +45,7 @@ LimbVector TQsECCryptographyBI::ReadPrivateValue(std::span<const std::byte> priv
     LoadLimbs(scalar, privateValue);
     if (!IsZero(std::span(scalar).subspan(order_.Size()))) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     scalar.resize(order_.Size());
-    if (!IsScalar(scalar)) throw EQsError(TQsErrorCode::seInvalidInputArgs);
+    if (!order_.IsInRange(scalar)) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     return scalar;
 }
 
@@ -87,17 +68,11 @@ SecretBytes TQsECCryptographyBI::ComputeSharedSecret(std::span<const std::byte> 
     return SecretBytes(x.begin(), x.end());
 }
 
-// As many of the leading bits as the order has.
-LimbVector TQsECCryptographyBI::ReadHash(std::span<const std::byte> hash) const {
-    const std::size_t bits = 8 * hash.size();
-    return order_.ToResidue((TBigInteger(hash) >> (bits > orderBits_ ? bits - orderBits_ : 0)).GetLimbs());
-}
-
 Bytes TQsECCryptographyBI::Sign(std::span<const std::byte> hash, std::span<const std::byte> privateValue,
                                 TQsSignatureForm form) const {
-    const LimbVector key = order_.ToResidue(ReadPrivateValue(privateValue)), e = ReadHash(hash);
+    const LimbVector key = order_.ToResidue(ReadPrivateValue(privateValue)), e = order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs());
     for (;;) {
-        const LimbVector nonce = DrawScalar(DefaultRandom());
+        const LimbVector nonce = order_.DrawNumber(DefaultRandom());
         const SecretBytes point = Multiply(basePoint_, nonce);
         LimbVector x((byteSize_ + 7) / 8);
         LoadLimbs(x, X(point));
@@ -116,7 +91,7 @@ bool TQsECCryptographyBI::Verify(std::span<const std::byte> hash, std::span<cons
     if (r.IsNonPositive() || s.IsNonPositive() || r >= order || s >= order) return false;
 
     const LimbVector w = order_.Inverse(order_.ToResidue(s.GetLimbs()));
-    const LimbVector u = order_.FromResidue(order_.Multiply(ReadHash(hash), w));
+    const LimbVector u = order_.FromResidue(order_.Multiply(order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs()), w));
     const LimbVector v = order_.FromResidue(order_.Multiply(order_.ToResidue(r.GetLimbs()), w));
     const Bytes point = MultiplyAndAdd(u, v, publicPoint);
     return !point.empty() && TBigInteger::Modulo(TBigInteger(X(point)), order) == r;

@@ -39,14 +39,10 @@ protected:
     SecretBytes DrawPrivateValue(IQsRandom& random) const final;
 
 private:
-    LimbVector DrawScalar(IQsRandom& random) const;
-    bool IsScalar(std::span<const Limb> number) const;
     LimbVector ReadPrivateValue(std::span<const std::byte> privateValue) const;
-    LimbVector ReadHash(std::span<const std::byte> hash) const;
 
     std::size_t byteSize_;
     MontgomeryContext order_;
-    std::size_t orderBits_;
     SecretBytes basePoint_;
 };
 

@@ -17,6 +17,11 @@ TBigInteger TakeSshNumber(std::span<const std::byte>& data) {
 
 }  // namespace
 
+TBigInteger NumberOfHash(std::span<const std::byte> hash, std::size_t orderBits) {
+    const std::size_t bits = 8 * hash.size();
+    return TBigInteger(hash) >> (bits > orderBits ? bits - orderBits : 0);
+}
+
 Bytes EncodeEcdsaSignature(const TEcdsaSignature& signature, TQsSignatureForm form) {
     if (form == TQsSignatureForm::Der) return Der(DerTag::Sequence, {DerInteger(signature.R), DerInteger(signature.S)});
     Bytes numbers;

@@ -18,12 +18,31 @@ void Select(Limb* result, const LimbVector& table, std::size_t index, std::size_
 }  // namespace
 
 MontgomeryContext::MontgomeryContext(const TBigInteger& modulus)
-    : modulus_(modulus.GetLimbs().begin(), modulus.GetLimbs().end()) {
+    : modulus_(modulus.GetLimbs().begin(), modulus.GetLimbs().end()), bits_(modulus.BitCount()) {
     if (!modulus.IsOdd() || modulus <= 1) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     inverse_ = NegativeInverse(modulus_[0]);
     square_.resize(Size());
     LimbVector scratch(Size() + 1);
     SquareOfRadix(square_.data(), modulus_.data(), inverse_, Size(), scratch.data());
+}
+
+bool MontgomeryContext::IsInRange(std::span<const Limb> number) const {
+    LimbVector difference(Size());
+    const Limb isBelow = SubtractLimbs(difference.data(), number.data(), modulus_.data(), Size());
+    Limb bits = 0;
+    for (const Limb limb : number) bits |= limb;
+    return isBelow != 0 && bits != 0;
+}
+
+// Draws until a number fits. Bending one into the range would make some more likely than others, and signatures
+// would then give the key away.
+LimbVector MontgomeryContext::DrawNumber(IQsRandom& random) const {
+    LimbVector number(Size());
+    do {
+        random.Random(std::as_writable_bytes(std::span(number)));
+        number.back() &= ~Limb{0} >> (64 * Size() - bits_);
+    } while (!IsInRange(number));
+    return number;
 }
 
 LimbVector MontgomeryContext::ToResidue(std::span<const Limb> number) const {
@@ -49,6 +68,12 @@ LimbVector MontgomeryContext::FromResidue(std::span<const Limb> residue) const {
 LimbVector MontgomeryContext::Add(std::span<const Limb> a, std::span<const Limb> b) const {
     LimbVector result(Size()), scratch(Size());
     AddModulo(result.data(), a.data(), b.data(), modulus_.data(), Size(), scratch.data());
+    return result;
+}
+
+LimbVector MontgomeryContext::Subtract(std::span<const Limb> a, std::span<const Limb> b) const {
+    LimbVector result(Size());
+    SubtractModulo(result.data(), a.data(), b.data(), modulus_.data(), Size());
     return result;
 }
 

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "crypto/Random.h"
 #include "crypto/math/BigInteger.h"
 
 // Arithmetic modulo an odd number without divisions. Time and memory access depend on sizes alone, so it is fit for
@@ -12,12 +13,18 @@ public:
 
     std::size_t Size() const { return modulus_.size(); }
     std::span<const Limb> Modulus() const { return modulus_; }
+    std::size_t BitCount() const { return bits_; }
+
+    // For plain numbers of Size() limbs: whether one lies from 1 to Modulus() - 1, and one of these, all equally likely.
+    bool IsInRange(std::span<const Limb> number) const;
+    LimbVector DrawNumber(IQsRandom& random) const;
 
     // Of any number, as long as it may be.
     LimbVector ToResidue(std::span<const Limb> number) const;
     LimbVector FromResidue(std::span<const Limb> residue) const;
 
     LimbVector Add(std::span<const Limb> a, std::span<const Limb> b) const;
+    LimbVector Subtract(std::span<const Limb> a, std::span<const Limb> b) const;
     LimbVector Multiply(std::span<const Limb> a, std::span<const Limb> b) const;
     LimbVector Power(std::span<const Limb> base, std::span<const Limb> exponent) const;
     // Gives the exponent away.
@@ -31,6 +38,7 @@ private:
     }
 
     LimbVector modulus_;
+    std::size_t bits_;
     Limb inverse_;
     LimbVector square_;  // of the radix
 };

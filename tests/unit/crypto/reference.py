@@ -7,6 +7,7 @@ import hashlib
 import hmac
 import math
 import re
+import secrets
 import subprocess
 import sys
 import tempfile
@@ -196,6 +197,26 @@ def answer_verify(oid, point, data, signature):
     raw = "-rawin " if oid.startswith("1.3.101.") else ""
     command = f"pkeyutl -verify {raw}-pubin -keyform DER -inkey {{key}} -in {{data}} -sigfile {{signature}}"
     return openssl(command, key=public_key(oid, point), data=data, signature=signature)
+
+
+def answer_key(command):
+    """A private key in the old form of its algorithm: the bare numbers."""
+    form = "rsa -traditional" if command.startswith("genrsa") else "dsa"
+    pem = openssl(command.replace("+", " -out {out} ", 1).replace("+", " "))
+    return openssl(form + " -in {key} -outform DER -out {out}", key=pem)
+
+
+def answer_pkeyutl(arguments, key, data, signature=b""):
+    """Signs, verifies, encrypts or decrypts, with the options joined by "+"."""
+    command = f"pkeyutl {arguments.replace('+', ' ')} -keyform DER -inkey {{key}} -in {{data}} "
+    return openssl(command + ("-sigfile {signature}" if signature else "-out {out}"), key=key, data=data, signature=signature)
+
+
+def answer_exchange(prime, generator, public):
+    """A fresh public value of another side, and behind it the secret."""
+    p, g, y = (int.from_bytes(number, "big") for number in (prime, generator, public))
+    secret = secrets.randbelow(p - 2) + 1
+    return pow(g, secret, p).to_bytes(len(prime), "big") + pow(y, secret, p).to_bytes(len(prime), "big")
 
 
 def answer_dhprime(group):
