@@ -74,12 +74,11 @@ std::size_t TVkWebHandler::EnsureData(std::size_t count, int milliseconds) {
 }
 
 std::size_t TVkWebHandler::ReadNoWait(std::span<std::byte> to) {
-    std::size_t done = TakeBuffered(to);
-    if (done == to.size()) return done;
-    to = to.subspan(done);
-    if (to.size() >= directReadSize) return done + InternalReadNoWait(to);
+    // Whoever has something to work on does not wait for more.
+    if (const std::size_t done = TakeBuffered(to); done > 0) return done;
+    if (to.size() >= directReadSize) return InternalReadNoWait(to);
     ReadMore(readBufferSize);
-    return done + TakeBuffered(to);
+    return TakeBuffered(to);
 }
 
 std::size_t TVkWebHandler::TakeBuffered(std::span<std::byte> to) {

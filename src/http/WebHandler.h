@@ -27,7 +27,7 @@ public:
     void Write(std::span<const std::byte> from);
     void WriteLine(std::string_view text);  // adds CR LF
 
-    // Up to that many bytes, with at most one raw read. 0 when that gave nothing.
+    // Up to that many bytes: what is buffered, or else those of one raw read. 0 when that gave nothing.
     std::size_t ReadNoWait(std::span<std::byte> to);
     std::size_t ReadNoWaitToStream(std::ostream& stream, std::size_t count);
     std::size_t Skip(std::size_t count);

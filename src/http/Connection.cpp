@@ -1,0 +1,85 @@
+#include "http/Connection.h"
+
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)
+    : vio_(plan.Open(isSecure, std::move(stop))) {}
+
+TQsSecureConnection::~TQsSecureConnection() {
+    Close();
+    receiver_.reset();
+}
+
+void TQsSecureConnection::SetTimeout(int seconds) { vio_->SetTimeout(seconds); }
+
+void TQsSecureConnection::StartTls() {
+    if (TVkWebHandler::WaitForData(0)) {
+        Close();
+        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    }
+    vio_->SetIsSecure(true);
+}
+
+bool TQsSecureConnection::WaitForData(int milliseconds) {
+    return TVkWebHandler::WaitForData(0) || (GetConnected() && vio_->WaitForData(milliseconds));
+}
+
+void TQsSecureConnection::SetOnClose(std::function<void()> handler) {
+    vio_->SetOnClose([handler = std::move(handler)](TVkVio&) { handler(); });
+}
+
+void TQsSecureConnection::SetOnAsyncReceive(std::function<bool()> arrived) {
+    if (receiver_) {
+        receiver_->RequestStop();
+        Shutdown();
+        receiver_.reset();
+    }
+    if (!arrived) return;
+    receiver_.emplace([this, arrived = std::move(arrived)](std::stop_token stop) {
+        while (!stop.stop_requested() && WaitForData(-1) && arrived()) {
+        }
+    });
+}
+
+bool TQsSecureConnection::CheckIsValid() { return GetConnected() && !WaitForData(0); }
+
+std::size_t TQsSecureConnection::InternalWrite(std::span<const std::byte> from) {
+    const std::size_t count = vio_->Write(from);
+    if (count != from.size()) RaiseConnectionClosed();
+    return count;
+}
+
+std::size_t TQsSecureConnection::InternalReadNoWait(std::span<std::byte> to) {
+    const std::size_t count = vio_->ReadNoWait(to);
+    if (count == 0 && !vio_->LastError().empty()) RaiseConnectionClosed();
+    return count;
+}
+
+void TQsSecureConnection::RaiseConnectionClosed() {
+    const std::string reason = vio_->LastError();
+    if (!reason.empty()) throw SocketException(reason, vio_->LastErrorCode());
+    throw SocketException("Error on data reading from the connection: \r\nAn existing connection was forcibly closed", 0);
+}
+
+void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
+    if (!connection.CheckIsValid()) throw SocketException("The connection cannot be used again", 0);
+    connection.LastUse = std::chrono::steady_clock::now();
+}
+
+bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& other) const {
+    const auto& [a, b] = std::tie(Plan, other.Plan);
+    return EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) && EqualsNoCase(a.Host, b.Host) && a.Port == b.Port &&
+           a.IPVersion == b.IPVersion && a.ProxyOptions == b.ProxyOptions && IsSecure == other.IsSecure &&
+           a.SSLOptions == b.SSLOptions && EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
+           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
+}
+
+// Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.
+TQsConnectionPoolManager& GetHttpPools() {
+    static std::atomic<TQsConnectionPoolManager*> pools;
+    TQsConnectionPoolManager* current = pools;
+    if (current && !current->IsInherited()) return *current;
+    auto made = std::make_unique<TQsConnectionPoolManager>();
+    return pools.compare_exchange_strong(current, made.get()) ? *made.release() : *current;
+}

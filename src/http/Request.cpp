@@ -1,0 +1,381 @@
+#include "http/Request.h"
+
+#include <fmt/printf.h>
+
+#include <algorithm>
+#include <array>
+
+#include "crypto/Base64.h"
+#include "crypto/Random.h"
+#include "http/Auth.h"
+
+namespace {
+
+using enum TQsRequestMethod;
+
+constexpr std::array methodNames{"GET", "HEAD", "OPTIONS", "POST", "PUT", "DELETE", "TRACE", "CONNECT", "PATCH"};
+constexpr std::size_t maxErrorPageSize = 64 * 1024;
+// Servers close idle connections when they like, some after five seconds. A request that cannot be repeated keeps away from that.
+constexpr std::chrono::seconds safeIdleTime{4};
+
+// These have members of their own.
+constexpr std::array protectedHeaders{
+    "Accept",    "Cache-Control",    "Connection", "Content-Length", "Content-Type",      "Cookie",
+    "Date",      "Expect",           "From",       "Host",           "If-Modified-Since", "Port",
+    "Pragma",    "Proxy-Connection", "Range",      "Referer",        "Transfer-Encoding", "Upgrade",
+    "User-Agent"};
+
+std::string NameOf(TQsRequestMethod method) { return methodNames.at(static_cast<std::size_t>(method)); }
+
+void Notify(const std::function<void()>& event) {
+    if (event) event();
+}
+
+// The lines above the body. Nothing that comes from outside can add one.
+class HeadWriter {
+public:
+    void Add(std::string_view name, std::string_view value) { AddLine(std::string(name) + ": " + std::string(value)); }
+    void AddIfSet(std::string_view name, std::string_view value) {
+        if (!value.empty()) Add(name, value);
+    }
+    void AddLine(const std::string& line) {
+        constexpr std::string_view lineEnds("\r\n\0", 3);
+        if (line.find_first_of(lineEnds) != line.npos) throw ArgumentException("A request header must not contain line breaks");
+        text_ += line + "\r\n";
+    }
+    std::string Finish() { return text_ + "\r\n"; }
+
+private:
+    std::string text_;
+};
+
+std::string ReadErrorPage(TVkHttpWebResponse& response) {
+    std::string page(maxErrorPageSize, '\0');
+    std::size_t size = 0;
+    try {
+        while (const auto count = response.ReadBuffer(std::as_writable_bytes(std::span(page).subspan(size)))) size += count;
+    } catch (const Exception&) {
+        // The status says enough.
+    }
+    page.resize(size);
+    return page;
+}
+
+}  // namespace
+
+void TVkHttpWebRequest::Abort() {
+    abort_.request_stop();
+    std::shared_ptr<HttpExchange> exchange;
+    {
+        std::lock_guard guard(lock_);
+        exchange = exchange_.lock();
+    }
+    if (exchange) exchange->Abort();
+}
+
+void TVkHttpWebRequest::CheckCanceled() const {
+    if (abort_.stop_requested()) throw OperationCanceledException("Operation canceled");
+}
+
+void TVkHttpWebRequest::CheckOptions() const {
+    const bool hasBody = !options_.Body.empty() || options_.ReadBody;
+    if (hasBody && (options_.Method == rmGET || options_.Method == rmHEAD || options_.Method == rmCONNECT)) {
+        throw HttpException(fmt::sprintf("Cannot send a content-body with the %s verb-type", NameOf(options_.Method)));
+    }
+    if (!options_.Body.empty() && options_.ReadBody) {
+        throw HttpException("You can not write buffered data when SendChunked is set");
+    }
+    if (options_.AllowsAnyHeader) return;
+    for (const auto& [name, value] : options_.Headers) {
+        if (std::any_of(protectedHeaders.begin(), protectedHeaders.end(),
+                        [&](auto header) { return EqualsNoCase(header, name); })) {
+            throw Exception(fmt::sprintf("The '%s' header must be modified using the appropriate property or method", name));
+        }
+    }
+}
+
+void TVkHttpWebRequest::GoTo(const std::string& address) {
+    address_ = address;
+    url_ = TQsHttpParser::ParseURL(address);
+    if (!url_.User.empty() || !url_.Password.empty()) {
+        options_.Credentials.UserName = url_.User;
+        options_.Credentials.Password = url_.Password;
+    }
+}
+
+bool TVkHttpWebRequest::SendsBody() const { return method_ != rmGET && method_ != rmHEAD && method_ != rmCONNECT; }
+
+bool TVkHttpWebRequest::MayRepeat() const {
+    return options_.MaximumAutomaticReconnections > 0 && method_ != rmPOST && method_ != rmPATCH && method_ != rmCONNECT;
+}
+
+std::string TVkHttpWebRequest::Target() const {
+    if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
+    std::string target = url_.Path + url_.Query;
+    std::replace(target.begin(), target.end(), ' ', '+');
+    return target;
+}
+
+std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse() {
+    try {
+        auto response = Run();
+        Notify(options_.OnConnected);
+        return response;
+    } catch (...) {
+        Notify(options_.OnConnected);
+        throw;
+    }
+}
+
+std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
+    CheckCanceled();
+    if (!exchange_.expired()) throw HttpException("The operation is not allowed when the request is executed");
+    CheckOptions();
+    reconnections_ = redirections_ = authentications_ = 0;
+    method_ = options_.Method;
+    GoTo(std::string(Trim(options_.RequestUri)));
+    origin_ = url_.Origin();
+    digest_.clear();
+    for (;;) {
+        Notify(options_.BeforeSendRequest);
+        try {
+            auto response = Exchange();
+            CheckCanceled();
+            response->ResponseUri = address_;
+            if (!MustRepeat(*response)) return response;
+        } catch (const SocketException&) {
+            CheckCanceled();
+            if (!isReused_ || !MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) throw;
+            Pause(reconnections_ - 1);  // the server had closed it, as a rule
+        }
+    }
+}
+
+// Connecting
+
+std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
+    const TQsWebProxy& proxy = options_.Proxy;
+    TQsSecureConnectionParameters way{.ConnectionGroupName = options_.ConnectionGroupName, .IsSecure = url_.IsSecure()};
+    way.Plan = {.Host = url_.Host,
+                .Port = url_.Port(),
+                .IPVersion = options_.IPVersion,
+                .Timeout = options_.ReadWriteTimeout,
+                .ProxyOptions = {.Hostname = proxy.Address,
+                                 .Port = proxy.Port,
+                                 .Username = proxy.Credentials.UserName,
+                                 .Password = proxy.Credentials.Password,
+                                 .SocksVersion = proxy.SocksVersion,
+                                 .IsWebProxy = true},
+                .SSLOptions = options_.SSLOptions,
+                .Handlers = options_.Handlers};
+    way.Plan.SSLOptions.ServerName = url_.Host;
+
+    TProxyOptions& found = way.Plan.ProxyOptions;
+    const bool isHttpProxy = proxy.SocksVersion == TVkSocksVersion::svNoSocks;
+    if (proxy.UseSystemSettings) {
+        found.SystemProxyType = !isHttpProxy   ? TVkProxyType::ptSocks
+                                : way.IsSecure ? TVkProxyType::ptHttps
+                                               : TVkProxyType::ptHttp;
+        if (const auto address = found.GetSystemProxy())
+            std::tie(found.Hostname, found.Port) = std::tie(address->Host, address->Port);
+    }
+    hasHttpProxy_ = isHttpProxy && !found.Hostname.empty();
+    if (hasHttpProxy_) {
+        way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
+        way.Plan.Host = found.Hostname;
+        way.Plan.Port = found.Port;
+    }
+
+    auto exchange = std::make_shared<HttpExchange>();
+    auto& connection = exchange->Lease.Connection;
+    if (options_.KeepAlive && !options_.ConnectionGroupName.empty()) {
+        exchange->Lease = GetHttpPools().FindPool(std::make_shared<const TQsSecureConnectionParameters>(way))->Take();
+        const bool isSafe = MayRepeat() || (connection && std::chrono::steady_clock::now() - connection->LastUse < safeIdleTime);
+        if (!isSafe) connection = nullptr;
+    }
+    isReused_ = connection != nullptr;
+    if (isReused_) {
+        connection->SetTimeout(options_.ReadWriteTimeout);
+    } else {
+        connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
+    }
+    {
+        std::lock_guard guard(lock_);
+        exchange_ = exchange;
+    }
+    CheckCanceled();
+    if (!isReused_ && hasHttpProxy_ && method_ != rmCONNECT) OpenTunnel(exchange);
+    if (!isReused_ && way.IsSecure) connection->StartTls();
+    return exchange;
+}
+
+void TVkHttpWebRequest::OpenTunnel(std::shared_ptr<HttpExchange> exchange) {
+    auto& connection = *exchange->Lease.Connection;
+    connection.Write(AsBytes(MakeHead(rmCONNECT, url_.HostText() + ":" + std::to_string(url_.Port()))));
+    TVkHttpWebResponse response(std::move(exchange), rmCONNECT);
+    if (response.RawStatusCode != 200) {
+        throw HttpException(response.StatusDescription, response.RawStatusCode, ReadErrorPage(response));
+    }
+}
+
+std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
+    auto exchange = Connect();
+    auto& connection = *exchange->Lease.Connection;
+    connection.BeginWriteBuffer();
+    connection.Write(AsBytes(MakeHead(method_, Target())));
+    if (SendsBody()) SendBody(connection);
+    connection.EndWriteBuffer();
+    Notify(options_.AfterSendRequest);
+    Notify(options_.OnConnected);
+    auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), method_);
+    Notify(options_.AfterRetrieveHeaders);
+    return response;
+}
+
+// Sending
+
+std::string TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::string& target) const {
+    const HttpRequestOptions& o = options_;
+    HeadWriter head;
+    head.AddLine(NameOf(method) + " " + target + " HTTP/" + o.ProtocolVersion.ToText());
+    head.Add("Host", o.Host.empty() ? url_.HostText() + url_.PortText : o.Host);
+    if (hasHttpProxy_) {
+        if (o.KeepAlive) head.Add("Proxy-Connection", "keep-alive");
+        head.Add("Port", std::to_string(url_.Port()));
+        if (method == rmCONNECT) head.AddIfSet("Proxy-Authorization", MakeAuthorization(o.Proxy.Credentials));
+    }
+    if (method == method_) {  // else it is for the proxy
+        const bool isTrusted = url_.Origin() == origin_;
+        if (o.CachePolicy != TQsRequestCacheLevel::clDefault) {
+            head.Add("Cache-Control", o.CachePolicy == TQsRequestCacheLevel::clReload ? "no-cache" : "no-store,no-cache");
+            head.Add("Pragma", "no-cache");
+        }
+        if (isTrusted) head.AddIfSet("Authorization", digest_.empty() ? MakeAuthorization(o.Credentials) : digest_);
+        head.AddIfSet("Upgrade", o.Upgrade);
+        const std::string connection = TQsHttpParser::ReplaceToken(o.Connection, o.KeepAlive ? "close" : "keep-alive", "");
+        const char* wish = o.KeepAlive ? "keep-alive" : "close";
+        head.Add("Connection", TQsHttpParser::ReplaceToken(connection, wish, wish));
+        if (o.Date.Days != 0) head.Add("Date", DateTimeToHttpDateStr(o.Date));
+        if (o.ReadBody && SendsBody()) {
+            const std::string& encoding = o.TransferEncoding;
+            const bool isPlain = encoding.empty() || EqualsNoCase(encoding, "binary");
+            head.Add("Transfer-Encoding", isPlain ? "chunked" : TQsHttpParser::ReplaceToken(encoding, "chunked", "chunked"));
+        }
+        head.AddIfSet("Accept", o.Accept);
+        head.AddIfSet("Expect", o.Expect);
+        head.AddIfSet("From", o.From);
+        if (o.IfModifiedSince.Days != 0) head.Add("If-Modified-Since", DateTimeToHttpDateStr(o.IfModifiedSince));
+        head.AddIfSet("Range", o.Range);
+        head.AddIfSet("Referer", o.Referer);
+        if (isTrusted) {
+            std::string cookies;
+            for (const auto& cookie : o.Cookies) cookies += (cookies.empty() ? "" : ";") + cookie;
+            head.AddIfSet("Cookie", cookies);
+        }
+        if (SendsBody()) {
+            head.AddIfSet("Content-Type", o.ContentType);
+            if (!o.ReadBody) head.Add("Content-Length", std::to_string(o.Body.size()));
+        }
+        for (const auto& [name, value] : o.Headers) {
+            const bool isSecret = EqualsNoCase(name, "Authorization") || EqualsNoCase(name, "Cookie");
+            if (isTrusted || !isSecret) head.Add(name, value);
+        }
+    }
+    head.AddIfSet("User-Agent", o.UserAgent);
+    return head.Finish();
+}
+
+void TVkHttpWebRequest::SendBody(TQsSecureConnection& connection) {
+    std::int64_t sent = 0;
+    const auto send = [&](std::span<const std::byte> block) {
+        if (options_.BeforeSendData && !options_.BeforeSendData(sent)) throw OperationCanceledException("Data sending canceled");
+        connection.Write(block);
+        sent += static_cast<std::int64_t>(block.size());
+        CheckCanceled();
+    };
+    const std::size_t blockSize = std::max<std::size_t>(options_.SendBlockSize, 1);
+    if (!options_.ReadBody) {
+        for (std::span<const std::byte> rest = options_.Body; !rest.empty();) {
+            const auto block = rest.first(std::min(rest.size(), blockSize));
+            send(block);
+            rest = rest.subspan(block.size());
+        }
+        return;
+    }
+    Bytes block(blockSize);
+    while (const std::size_t count = options_.ReadBody(block)) {
+        connection.WriteLine(fmt::sprintf("%X", count));
+        send(std::span(block).first(count));
+        connection.WriteLine("");
+    }
+    connection.WriteLine("0");
+    connection.WriteLine("");
+}
+
+// What an answer leads to
+
+bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
+    const int status = response.RawStatusCode;
+    if (status < 300 || (status > 308 && status < 400)) return false;
+    if (status >= 502 && status <= 504 && Reconnect(response)) return true;
+    if (status < 400 && Redirect(response)) return true;
+    if (status == 401 && Authenticate(response)) return true;
+
+    const auto& allowed = options_.AllowedStatusCodes;
+    if (std::find(allowed.begin(), allowed.end(), response.StatusCode()) != allowed.end()) return false;
+    throw HttpException(response.StatusDescription, status, ReadErrorPage(response));
+}
+
+bool TVkHttpWebRequest::Reconnect(const TVkHttpWebResponse& response) {
+    if (!MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) return false;
+    int pause = reconnections_;
+    if (response.StatusCode() == TQsHttpStatusCode::scServiceUnavailable) {
+        pause = response.RetryAfter;
+        if (pause < 1 || pause > options_.ReadWriteTimeout) return false;
+    }
+    Pause(pause);
+    return true;
+}
+
+bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
+    using enum TQsHttpStatusCode;
+    const auto status = response.StatusCode();
+    if (status == scNotModified || status == scUseProxy || status == scUnused || method_ == rmCONNECT) return false;
+    if (response.Location.empty() || ++redirections_ > options_.MaximumAutomaticRedirections) return false;
+
+    const std::string address = TQsHttpParser::ResolveURL(url_, response.Location);
+    const HttpUrl url = TQsHttpParser::ParseURL(address);
+    const bool isOwnHost = url.Origin() == origin_;
+    const bool becomesGet = status == scSeeOther && SendsBody();  // the page that tells how it went
+    if (address == address_ && !becomesGet) return false;
+    if (!EqualsNoCase(url.Scheme, "http") && !url.IsSecure()) return false;
+    if (SendsBody() && !becomesGet && !isOwnHost) return false;
+    if (becomesGet) method_ = rmGET;
+    if (isOwnHost && !response.Cookies.empty()) options_.Cookies = response.Cookies;
+    digest_.clear();  // it was for the old target
+    GoTo(address);
+    return true;
+}
+
+bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
+    constexpr int patience = 10;
+    if (url_.Origin() != origin_ || ++authentications_ > patience) return false;
+    if (digest_.empty()) {
+        std::array<std::byte, 32> random;
+        DefaultRandom().Random(random);
+        for (const auto& [name, challenge] : response.Headers) {
+            if (!EqualsNoCase(name, "WWW-Authenticate")) continue;
+            digest_ = AnswerDigest(challenge, options_.Credentials, NameOf(method_), Target(), BytesToHex(random));
+            if (!digest_.empty()) return true;
+        }
+    }
+    if (!options_.OnAuthenticationNeeded) return false;
+    digest_.clear();
+    options_.OnAuthenticationNeeded(options_);
+    return true;
+}
+
+void TVkHttpWebRequest::Pause(int seconds) {
+    Event().Wait(seconds * 1000, abort_.get_token());
+    CheckCanceled();
+}

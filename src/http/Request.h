@@ -1,0 +1,117 @@
+#pragma once
+
+#include <mutex>
+#include <stop_token>
+
+#include "http/Response.h"
+
+enum class TQsRequestCacheLevel { clDefault, clNoCacheNoStore, clReload };
+
+// What to ask a web server for, and how. Texts that are empty send no header.
+struct HttpRequestOptions {
+    std::string RequestUri;
+    TQsRequestMethod Method = TQsRequestMethod::rmGET;
+    std::string ContentType;
+    Bytes Body;
+    // The source of a body whose length is not known: fills the memory, and returns 0 at the end. It is sent in chunks.
+    std::function<std::size_t(std::span<std::byte>)> ReadBody;
+
+    std::string Accept;
+    TQsRequestCacheLevel CachePolicy = TQsRequestCacheLevel::clDefault;
+    std::string Connection;
+    std::vector<std::string> Cookies;  // name=value
+    DateTime Date;                     // UTC, like the next one; 0: none
+    DateTime IfModifiedSince;
+    std::string Expect;
+    std::string From;
+    std::string Host;  // instead of that of the address
+    std::string Range;
+    std::string Referer;
+    std::string TransferEncoding;  // before it is cut into chunks
+    std::string Upgrade;
+    std::string UserAgent;
+    NameValues Headers;            // all others
+    bool AllowsAnyHeader = false;  // also those that have a member here
+    TQsVersion ProtocolVersion{1, 1};
+
+    TQsNetworkCredential Credentials;  // also from the address
+    TQsWebProxy Proxy;
+    TIPVersion IPVersion = TIPVersion::ivIPv4;
+    TSSLOptions SSLOptions;
+    TransportHandlers Handlers;  // Tls, for addresses that need it
+    int ReadWriteTimeout = 15;   // seconds, for connecting and for each read; 0: none
+
+    // Requests of one group use each other's connections.
+    std::string ConnectionGroupName;
+    bool KeepAlive = true;
+
+    int MaximumAutomaticRedirections = 50;
+    // After gateway errors and lost connections. What a server may have carried out already, a POST above all, is never sent
+    // again.
+    int MaximumAutomaticReconnections = 10;
+    std::vector<TQsHttpStatusCode> AllowedStatusCodes;  // errors that count as answers
+    std::size_t SendBlockSize = 16384;
+
+    std::function<void()> BeforeSendRequest;
+    std::function<bool(std::int64_t sent)> BeforeSendData;  // false ends the request
+    std::function<void()> AfterSendRequest;
+    std::function<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
+    std::function<void()> AfterRetrieveHeaders;
+    // The server wants other credentials: changes them, or raises.
+    std::function<void(HttpRequestOptions& options)> OnAuthenticationNeeded;
+};
+
+// An HTTP/1.1 client.
+//
+//     TVkHttpWebRequest request({.RequestUri = "http://example.org/list"});
+//     Bytes list = request.GetResponse()->ReadAsBytes();
+//
+// For a WebSocket and its like, ask with Connection and Upgrade set and take the connection out of the answer (status 101).
+class TVkHttpWebRequest {
+public:
+    explicit TVkHttpWebRequest(HttpRequestOptions options) : options_(std::move(options)) {}
+
+    // Follows redirections, answers challenges and tries again as the options allow. Raises HttpException for errors of the
+    // server, SocketException for those of the way to it. The response must be gone before the next call.
+    std::unique_ptr<TVkHttpWebResponse> GetResponse();
+    // From any thread: ends GetResponse, and the reading of its response, for good.
+    void Abort();
+
+private:
+    void CheckOptions() const;
+    void CheckCanceled() const;
+    std::unique_ptr<TVkHttpWebResponse> Run();
+    void GoTo(const std::string& address);
+    bool SendsBody() const;
+    bool MayRepeat() const;
+    std::string Target() const;
+
+    std::unique_ptr<TVkHttpWebResponse> Exchange();
+    std::shared_ptr<HttpExchange> Connect();
+    void OpenTunnel(std::shared_ptr<HttpExchange> exchange);
+    std::string MakeHead(TQsRequestMethod method, const std::string& target) const;
+    void SendBody(TQsSecureConnection& connection);
+
+    bool MustRepeat(TVkHttpWebResponse& response);
+    bool Reconnect(const TVkHttpWebResponse& response);
+    bool Redirect(const TVkHttpWebResponse& response);
+    bool Authenticate(const TVkHttpWebResponse& response);
+    void Pause(int seconds);
+
+    HttpRequestOptions options_;
+    std::stop_source abort_;
+    std::mutex lock_;
+    std::weak_ptr<HttpExchange> exchange_;  // under way, or read by the user
+
+    // The present attempt.
+    std::string address_;
+    HttpUrl url_;
+    TQsRequestMethod method_ = TQsRequestMethod::rmGET;
+    std::string origin_;  // what the credentials, the cookies and the body are for
+    std::string digest_;
+    bool hasHttpProxy_ = false;
+    bool isReused_ = false;  // the connection
+    int reconnections_ = 0;
+    int redirections_ = 0;
+    int authentications_ = 0;
+};

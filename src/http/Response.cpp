@@ -1,0 +1,227 @@
+#include "http/Response.h"
+
+#include <fmt/printf.h>
+
+#include <algorithm>
+#include <charconv>
+#include <ostream>
+
+#include "runtime/Number.h"
+
+namespace {
+
+constexpr std::size_t maxHeadSize = 256 * 1024;
+constexpr std::int64_t maxDrainSize = 64 * 1024;
+constexpr int drainTime = 100;  // milliseconds without anything
+constexpr std::size_t blockSize = 32768;
+
+constexpr auto invalidMessage = "Protocol error: message is invalid";
+constexpr auto invalidLength = "Protocol error: message length is invalid";
+
+}  // namespace
+
+TVkHttpWebResponse::TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, TQsRequestMethod method)
+    : Method(method), exchange_(std::move(exchange)) {
+    do {
+        ReadStatusLine();
+        ReadHeaders();
+    } while (RawStatusCode / 100 == 1 && RawStatusCode != 101);  // the real answer follows
+
+    for (const auto& [name, value] : Headers) {
+        if (EqualsNoCase(name, "Set-Cookie")) Cookies.emplace_back(Trim(std::string_view(value).substr(0, value.find(';'))));
+    }
+    Location = FindHeader("Location");
+    WWWAuthenticate = FindHeader("WWW-Authenticate");
+    RetryAfter = TryParseDecimal<int>(FindHeader("Retry-After")).value_or(0);
+    framing_ = FindFraming();
+    if (framing_ == Framing::None || (framing_ == Framing::Counted && left_ == 0)) EndBody();
+}
+
+TVkHttpWebResponse::~TVkHttpWebResponse() {
+    try {
+        Drain();
+    } catch (const std::exception&) {
+        // Then the connection is closed.
+    }
+}
+
+// Where the next response begins is not known any more.
+void TVkHttpWebResponse::Fail(const char* reason) {
+    connection().Close();
+    throw HttpException(reason);
+}
+
+// The head
+
+std::string TVkHttpWebResponse::ReadHeadLine() {
+    std::string line = connection().ReadLine();
+    headSize_ += line.size() + 2;
+    if (headSize_ > maxHeadSize) Fail("The header of the response is too large");
+    return line;
+}
+
+// HTTP/1.1 404 Not Found
+void TVkHttpWebResponse::ReadStatusLine() {
+    const std::string line = ReadHeadLine();
+    std::string_view rest = line;
+    if (!EqualsNoCase(rest.substr(0, 5), "HTTP/")) Fail("Unknown protocol");
+    rest.remove_prefix(5);
+    ProtocolVersion = TQsVersion::Parse(FetchToken(rest, " "));
+    RawStatusCode = TryParseDecimal<std::uint16_t>(FetchToken(rest, " ")).value_or(0);
+    if (RawStatusCode < 100) Fail(invalidMessage);
+    StatusDescription = Trim(rest).empty() ? ReasonPhrase(RawStatusCode) : std::string(Trim(rest));
+    Headers.clear();
+}
+
+void TVkHttpWebResponse::ReadHeaders() {
+    for (std::string line; line = ReadHeadLine(), !Trim(line).empty();) {
+        Headers.push_back(TQsHttpParser::ParseHeaderLine(Trim(line)));
+    }
+}
+
+std::string TVkHttpWebResponse::FindHeader(std::string_view name) const {
+    const std::string* value = FindValue(Headers, name);
+    return value ? *value : std::string();
+}
+
+const std::string& TVkHttpWebResponse::GetHeader(std::string_view name) const {
+    const std::string* value = FindValue(Headers, name);
+    if (!value) throw Exception(fmt::sprintf("\"%s\" header field is not found", std::string(name)));
+    return *value;
+}
+
+bool TVkHttpWebResponse::HasToken(std::string_view header, std::string_view token) const {
+    return std::any_of(Headers.begin(), Headers.end(), [&](const auto& field) {
+        return EqualsNoCase(field.first, header) && TQsHttpParser::ContainsToken(token, field.second);
+    });
+}
+
+// How the end of the body is found.
+TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
+    const bool isTunnel = Method == TQsRequestMethod::rmCONNECT && RawStatusCode / 100 == 2;
+    if (Method == TQsRequestMethod::rmHEAD || isTunnel || RawStatusCode == 101 || RawStatusCode == 204 || RawStatusCode == 304) {
+        return Framing::None;
+    }
+    if (FindValue(Headers, "Transfer-Encoding")) {
+        return HasToken("Transfer-Encoding", "chunked") ? Framing::Chunked : Framing::UntilClosed;
+    }
+    for (const auto& [name, value] : Headers) {
+        if (!EqualsNoCase(name, "Content-Length")) continue;
+        const auto length = TryParseDecimal<std::int64_t>(value).value_or(-1);
+        if (length < 0 || (ContentLength >= 0 && length != ContentLength)) Fail(invalidLength);
+        ContentLength = left_ = length;
+    }
+    return ContentLength < 0 ? Framing::UntilClosed : Framing::Counted;
+}
+
+// The body
+
+std::size_t TVkHttpWebResponse::ReadBuffer(std::span<std::byte> to) {
+    if (framing_ == Framing::Chunked && left_ == 0) BeginChunk();
+    if (framing_ == Framing::None || to.empty()) return 0;
+
+    const bool isCounted = framing_ != Framing::UntilClosed;
+    if (isCounted) to = to.first(std::min<std::uint64_t>(to.size(), left_));
+    const std::size_t count = Receive(to);
+    if (count == 0) {
+        if (isCounted) Fail(invalidLength);
+        framing_ = Framing::None;  // the connection has ended
+        return 0;
+    }
+    BytesRead += count;
+    if (isCounted) left_ -= count;
+    if (isCounted && left_ == 0) framing_ == Framing::Chunked ? EndChunk() : EndBody();
+    if (OnProgress && !OnProgress(ContentLength, BytesRead)) throw OperationCanceledException("Data reading canceled");
+    return count;
+}
+
+// To abort the reading looks like the end of the stream.
+std::size_t TVkHttpWebResponse::Receive(std::span<std::byte> to) {
+    const auto checkAborted = [&] {
+        if (exchange_->IsAborted) throw OperationCanceledException("Operation canceled");
+    };
+    try {
+        const std::size_t count = connection().ReadNoWait(to);
+        if (count == 0) checkAborted();
+        return count;
+    } catch (const SocketException&) {
+        checkAborted();
+        throw;
+    }
+}
+
+void TVkHttpWebResponse::BeginChunk() {
+    const std::string line = connection().ReadLine();
+    const std::string_view size = Trim(std::string_view(line).substr(0, line.find(';')));
+    std::uint64_t value = 0;
+    const auto [end, error] = std::from_chars(size.data(), size.data() + size.size(), value, 16);
+    if (error != std::errc() || end != size.data() + size.size() || value > INT64_MAX) Fail(invalidMessage);
+    left_ = static_cast<std::int64_t>(value);
+    if (left_ == 0) {
+        ReadHeaders();
+        EndBody();
+    }
+}
+
+void TVkHttpWebResponse::EndChunk() {
+    for (const char expected : {'\r', '\n'}) {
+        std::byte found[1];
+        if (Receive(found) == 0) Fail(invalidLength);
+        if (found[0] != std::byte(expected)) Fail(invalidMessage);
+    }
+}
+
+void TVkHttpWebResponse::EndBody() {
+    framing_ = Framing::None;
+    const bool staysOpen =
+        ProtocolVersion >= TQsVersion{1, 1} ? !HasToken("Connection", "close") : HasToken("Connection", "keep-alive");
+    exchange_->IsReusable = staysOpen && RawStatusCode != 101;
+}
+
+Bytes TVkHttpWebResponse::ReadAsBytes(std::size_t sizeLimit) {
+    Bytes body;
+    for (std::size_t size = 0;;) {
+        if (body.size() - size < blockSize / 4) body.resize(std::max(size * 2, size + blockSize));
+        const std::size_t count = ReadBuffer(std::span(body).subspan(size));
+        size += count;
+        if (size > sizeLimit) Fail("The response is too large");
+        if (count == 0) {
+            body.resize(size);
+            return body;
+        }
+    }
+}
+
+std::string TVkHttpWebResponse::ReadAsString(std::size_t sizeLimit) { return std::string(AsText(ReadAsBytes(sizeLimit))); }
+
+std::int64_t TVkHttpWebResponse::ReadToStream(std::ostream& stream) {
+    const std::int64_t before = BytesRead;
+    Bytes block(blockSize);
+    while (const std::size_t count = ReadBuffer(block)) {
+        stream.write(AsText(block).data(), static_cast<std::streamsize>(count));
+    }
+    return BytesRead - before;
+}
+
+bool TVkHttpWebResponse::WaitForData(int milliseconds) {
+    return framing_ == Framing::None || connection().WaitForData(milliseconds);
+}
+
+void TVkHttpWebResponse::Abort() {
+    if (exchange_) exchange_->Abort();
+}
+
+void TVkHttpWebResponse::Drain() {
+    Bytes block(4096);
+    std::int64_t drained = 0;
+    while (framing_ == Framing::Counted || framing_ == Framing::Chunked) {
+        if (!exchange_->Lease || drained + left_ > maxDrainSize || !WaitForData(drainTime)) return;
+        drained += ReadBuffer(block);
+    }
+}
+
+std::shared_ptr<TQsSecureConnection> TVkHttpWebResponse::TakeConnection() {
+    auto connection = std::move(exchange_->Lease.Connection);
+    exchange_.reset();
+    return connection;
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "http/Connection.h"
+#include "http/Settings.h"
+#include "http/Status.h"
+#include "http/Text.h"
+
+enum class TQsRequestMethod { rmGET, rmHEAD, rmOPTIONS, rmPOST, rmPUT, rmDELETE, rmTRACE, rmCONNECT, rmPATCH };
+
+// A connection while a request uses it. In the end it goes back to its pool, or is closed when it is not fit for that.
+struct HttpExchange {
+    ~HttpExchange() {
+        if (IsReusable) Lease.GiveBack();
+    }
+
+    void Abort() {
+        IsAborted = true;
+        Lease.Connection->Shutdown();
+    }
+
+    TQsConnectionPoolManager::Lease Lease;
+    bool IsReusable = false;
+    std::atomic<bool> IsAborted = false;
+};
+
+// The answer to a request. The head has been read; the body comes from the connection as it is asked for.
+class TVkHttpWebResponse {
+public:
+    static constexpr std::size_t DefaultSizeLimit = 64 * 1024 * 1024;
+
+    // Reads the head.
+    TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, TQsRequestMethod method);
+    ~TVkHttpWebResponse();  // reads what little is left of the body, so that the connection can be used again
+    TVkHttpWebResponse(const TVkHttpWebResponse&) = delete;
+    TVkHttpWebResponse& operator=(const TVkHttpWebResponse&) = delete;
+
+    TQsHttpStatusCode StatusCode() const { return ToStatusCode(RawStatusCode); }
+    const std::string& GetHeader(std::string_view name) const;  // or raises
+    std::string FindHeader(std::string_view name) const;        // empty when there is none
+    std::string ContentEncoding() const { return FindHeader("Content-Encoding"); }
+    std::string ContentType() const { return FindHeader("Content-Type"); }
+    std::string Server() const { return FindHeader("Server"); }
+    DateTime LastModified() const { return HttpDateStrToDateTime(FindHeader("Last-Modified")); }
+    bool GetIsSecure() const { return exchange_ && connection().GetIsSecure(); }
+
+    // At least one byte of the body; 0 only at its end. A body that is cut short raises.
+    std::size_t ReadBuffer(std::span<std::byte> to);
+    // What is left of it. One that is longer than the limit raises.
+    Bytes ReadAsBytes(std::size_t sizeLimit = DefaultSizeLimit);
+    std::string ReadAsString(std::size_t sizeLimit = DefaultSizeLimit);
+    std::int64_t ReadToStream(std::ostream& stream);
+    bool WaitForData(int milliseconds);  // true also at the end
+    void Abort();                        // from any thread: a blocked read fails
+
+    // After a switch to another protocol (status 101): the connection, with what has been read ahead in its buffer.
+    std::shared_ptr<TQsSecureConnection> TakeConnection();
+
+    const TQsRequestMethod Method;
+    TQsVersion ProtocolVersion;
+    int RawStatusCode = 0;
+    std::string StatusDescription;
+    std::string ResponseUri;           // after redirections
+    NameValues Headers;                // with the trailing ones, once the body has been read
+    std::vector<std::string> Cookies;  // name=value
+    std::string Location;
+    std::string WWWAuthenticate;
+    int RetryAfter = 0;               // seconds
+    std::int64_t ContentLength = -1;  // -1: not known
+    std::int64_t BytesRead = 0;
+    std::function<bool(std::int64_t total, std::int64_t current)> OnProgress;  // false ends the reading
+
+private:
+    enum class Framing { None, Counted, Chunked, UntilClosed };
+
+    TQsSecureConnection& connection() const { return *exchange_->Lease.Connection; }
+    [[noreturn]] void Fail(const char* reason);
+    std::string ReadHeadLine();
+    void ReadStatusLine();
+    void ReadHeaders();
+    bool HasToken(std::string_view header, std::string_view token) const;
+    Framing FindFraming();
+    std::size_t Receive(std::span<std::byte> to);
+    void BeginChunk();
+    void EndChunk();
+    void EndBody();
+    void Drain();
+
+    std::shared_ptr<HttpExchange> exchange_;
+    Framing framing_ = Framing::None;
+    std::int64_t left_ = 0;  // of the counted body, or of the chunk
+    std::size_t headSize_ = 0;
+};

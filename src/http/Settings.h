@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "net/ConnectionOptions.h"
+
+struct TQsVersion {
+    int Major = 0, Minor = 0;
+    int Build = -1, Revision = -1;  // below 0: none
+
+    // Two to four numbers with points between them, else EConvertError.
+    static TQsVersion Parse(std::string_view text);
+    std::string ToText() const;
+    auto operator<=>(const TQsVersion&) const = default;
+};
+
+enum class TQsWebAuthenticationType { watBasic, watDigest, watBearerToken, watOther };
+
+// Basic and bearer credentials go out with every request to the host they are for; a digest answers a challenge.
+struct TQsNetworkCredential {
+    TQsWebAuthenticationType AuthenticationType = TQsWebAuthenticationType::watBasic;
+    std::string Domain;
+    std::string UserName;
+    std::string Password;
+    std::string Token;
+};
+
+// Without an address and without system settings there is no proxy.
+struct TQsWebProxy {
+    std::string Address;
+    int Port = 8080;
+    TVkSocksVersion SocksVersion = TVkSocksVersion::svNoSocks;  // an HTTP proxy
+    TQsNetworkCredential Credentials;
+    bool UseSystemSettings = false;
+};

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/DateTime.h"
+#include "runtime/Encoding.h"
+#include "runtime/Text.h"
+
+// The parts of an address, as they stand in it.
+struct HttpUrl {
+    std::string Scheme;  // "https", or empty
+    std::string User;
+    std::string Password;
+    std::string Host;      // an IPv6 address without its brackets
+    std::string PortText;  // ":8080", or empty
+    std::string Path;      // at least "/"
+    std::string Query;     // with its "?"
+    std::string Fragment;  // with its "#"
+
+    bool IsSecure() const;         // https, wss
+    int Port() const;              // of the scheme when there is none; EConvertError when it is no number
+    std::string HostText() const;  // with the brackets
+    std::string Origin() const;    // scheme, host and port: what credentials are for
+};
+
+// Text work for the protocol. Odd input never fails: what is missing is empty.
+namespace TQsHttpParser {
+
+HttpUrl ParseURL(std::string_view url);
+// Where a link in the answer from `base` leads to.
+std::string ResolveURL(const HttpUrl& base, std::string_view link);
+
+std::pair<std::string, std::string> ParseHeaderLine(std::string_view line);  // the value is trimmed
+std::vector<std::string> Split(std::string_view text, char delimiter);       // trimmed; nothing after a final delimiter
+
+// Lists such as "keep-alive, Upgrade"; case does not matter.
+bool ContainsToken(std::string_view token, std::string_view list);
+// Puts a value in the place of a token, or at the end when the token is not there; an empty value removes it.
+std::string ReplaceToken(std::string_view list, std::string_view token, std::string_view newValue);
+
+// name=value, name="value, too": what follows the scheme in a challenge.
+NameValues ParseParameters(std::string_view text);
+
+// As in forms: a blank is "+". What the encoding cannot express becomes "&#...;".
+std::string UrlEncode(std::string_view text, const Encoding* encoding = nullptr);
+std::string EncodeFormData(const NameValues& fields, const Encoding* encoding = nullptr);
+
+}  // namespace TQsHttpParser
+
+// Sun, 06 Nov 1994 08:49:37 GMT. The value is UTC.
+std::string DateTimeToHttpDateStr(DateTime value);
+// That form, the older ones with two-digit years or the time before the year, and month names of some other languages.
+// The zone is ignored; a text that is no date gives 0.
+DateTime HttpDateStrToDateTime(std::string_view text);

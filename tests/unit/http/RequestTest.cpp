@@ -1,0 +1,315 @@
+#include "http/Request.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <future>
+#include <sstream>
+
+#include "http/Auth.h"
+#include "http/Fetch.h"
+#include "unit/net/Peer.h"
+
+using namespace std::chrono_literals;
+using enum TQsRequestMethod;
+
+namespace {
+
+class HttpRequest : public testing::Test {
+protected:
+    // tests/support/http_peer.py, which explains the paths.
+    static void SetUpTestSuite() {
+        const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+        peer_ = new Process({"python3", tests / "support" / "http_peer.py"});
+        port_ = peer_->ReadLine();
+    }
+    static void TearDownTestSuite() { delete peer_; }
+
+    static std::string Url(const std::string& path, const std::string& host = "127.0.0.1") {
+        return "http://" + host + ":" + port_ + path;
+    }
+    static std::string Ask(HttpRequestOptions options) {
+        return TVkHttpWebRequest(std::move(options)).GetResponse()->ReadAsString();
+    }
+    static int CountRequests(const std::string& line) {
+        std::istringstream log(Ask({.RequestUri = Url("/log")}));
+        int count = 0;
+        for (std::string found; std::getline(log, found);) count += found == line + " HTTP/1.1";
+        return count;
+    }
+
+private:
+    inline static Process* peer_;
+    inline static std::string port_;
+};
+
+std::string Hex(const std::string& text) { return BytesToHex(AsBytes(text)); }
+
+std::string FirstLine(const std::string& text) { return text.substr(0, text.find('\n')); }
+
+}  // namespace
+
+TEST_F(HttpRequest, SendsWhatIsAsked) {
+    const std::string simple = Ask({.RequestUri = Url("/echo?a=b c#d")});
+    EXPECT_EQ(simple.substr(simple.find('\n') + 1),
+              "GET /echo?a=b+c HTTP/1.1\nHost: " + Url("").substr(7) + "\nConnection: keep-alive\n\n");
+
+    Bytes body(100000, std::byte('x'));
+    const std::string post = Ask({.RequestUri = Url("/echo"),
+                                  .Method = rmPOST,
+                                  .ContentType = "text/plain",
+                                  .Body = body,
+                                  .CachePolicy = TQsRequestCacheLevel::clNoCacheNoStore,
+                                  .Cookies = {"a=1", "b=2"},
+                                  .IfModifiedSince = EncodeDateTime({1994, 11, 6, 8, 49, 37}),
+                                  .Headers = {{"X-One", "1"}},
+                                  .Credentials = {.UserName = "me", .Password = "secret"},
+                                  .KeepAlive = false});
+    const std::string head = post.substr(0, post.find("\n\n") + 2);
+    EXPECT_EQ(head.substr(head.find("Cache-")),
+              "Cache-Control: no-store,no-cache\nPragma: no-cache\nAuthorization: Basic bWU6c2VjcmV0\nConnection: close\n"
+              "If-Modified-Since: Sun, 06 Nov 1994 08:49:37 GMT\nCookie: a=1;b=2\nContent-Type: text/plain\n"
+              "Content-Length: 100000\nX-One: 1\n\n");
+    EXPECT_EQ(post.substr(head.size()), AsText(body));
+
+    std::istringstream source(std::string(50000, 'y'));
+    const std::string chunked = Ask({.RequestUri = Url("/echo"), .Method = rmPUT, .ReadBody = [&](std::span<std::byte> to) {
+                                         source.read(reinterpret_cast<char*>(to.data()), static_cast<std::streamsize>(to.size()));
+                                         return static_cast<std::size_t>(source.gcount());
+                                     }});
+    EXPECT_EQ(chunked.substr(chunked.find("\n\n") + 2), std::string(50000, 'y'));
+}
+
+TEST_F(HttpRequest, RefusesWhatWouldBreakTheRequest) {
+    EXPECT_THROW(Ask({.RequestUri = Url("/echo"), .Body = Bytes(1)}), HttpException);
+    EXPECT_THROW(Ask({.RequestUri = Url("/echo"), .Headers = {{"content-type", "x"}}}), Exception);
+    EXPECT_THROW(Ask({.RequestUri = Url("/echo"), .Headers = {{"X", "a\r\nHost: b"}}}), ArgumentException);
+    EXPECT_THROW(Ask({.RequestUri = Url("/echo HTTP/1.1\r\n\r\nGET /echo")}), ArgumentException);
+}
+
+// Each answer comes at once and byte by byte.
+TEST_F(HttpRequest, ReadsAnswersOfEveryForm) {
+    struct Case {
+        std::string answer;
+        const char* body;  // nullptr: an error
+        TQsRequestMethod method = rmGET;
+    };
+    const std::string ok = "HTTP/1.1 200 OK\r\n";
+    for (const auto& [answer, body, method] : {
+             Case{ok + "Content-Length: 5\r\n\r\nhello", "hello"},
+             Case{ok + "\r\nuntil the end", "until the end"},
+             Case{ok + "Transfer-Encoding: gzip, Chunked\r\nContent-Length: 3\r\n\r\n5;a=b\r\nhello\r\nA\r\n, my "
+                       "world\r\n0\r\nX: 1\r\n\r\n",
+                  "hello, my world"},
+             Case{"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 Early Hints\r\nLink: x\r\n\r\n" + ok + "Content-Length: 1\r\n\r\na",
+                  "a"},
+             Case{"HTTP/1.0 200\r\n\r\nold", "old"},
+             Case{"HTTP/1.1 204 No Content\r\nContent-Length: 5\r\n\r\n", ""},
+             Case{ok + "Content-Length: 5\r\n\r\n", "", rmHEAD},
+             Case{ok + "Content-Length: 5\r\n\r\nhell", nullptr},
+             Case{ok + "Content-Length: 5\r\nContent-Length: 4\r\n\r\nhello", nullptr},
+             Case{ok + "Content-Length: -5\r\n\r\nhello", nullptr},
+             Case{ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhelloX\r\n0\r\n\r\n", nullptr},
+             Case{ok + "Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n", nullptr},
+             Case{ok + "Transfer-Encoding: chunked\r\n\r\n-5\r\nhello\r\n", nullptr},
+             Case{ok + "Content-Length: 5", nullptr},
+             Case{"ICY 200 OK\r\n\r\n", nullptr},
+             Case{"HTTP/1.1 OK\r\n\r\n", nullptr},
+             Case{"HTTP/1.1 500\r\n\r\n", nullptr},
+             Case{"", nullptr},
+         }) {
+        for (const char* path : {"/raw?", "/trickle?"}) {
+            const HttpRequestOptions options{.RequestUri = Url(path + Hex(answer)), .Method = method, .ReadWriteTimeout = 5};
+            if (body) {
+                EXPECT_EQ(Ask(options), body) << answer;
+            } else {
+                EXPECT_THROW(Ask(options), Exception) << answer;
+            }
+        }
+    }
+}
+
+TEST_F(HttpRequest, EndsEndlessAnswers) {
+    const std::string ok = "HTTP/1.1 200 OK\r\n";
+    for (const std::string& endless : {std::string("x"), std::string("HTTP/1.1 100 Continue\r\n\r\n"), ok}) {
+        EXPECT_THROW(Ask({.RequestUri = Url("/endless?" + Hex(endless))}), Exception) << endless;
+    }
+    EXPECT_THROW(Fetch(Url("/endless?" + Hex(ok + "\r\n" + std::string(1000, 'x'))), {.Size = 5000000}), HttpException);
+}
+
+TEST_F(HttpRequest, TellsTheHead) {
+    const auto response =
+        TVkHttpWebRequest({.RequestUri = Url("/raw?" + Hex("HTTP/1.1 203 So so\r\nServer: s\r\nSet-Cookie: a=1; Path=/\r\n"
+                                                           "Set-Cookie: b=2\r\nLast-Modified: Sun, 06 Nov 1994 08:49:37 GMT\r\n"
+                                                           "Transfer-Encoding: chunked\r\n\r\n0\r\nX-Sum: 7\r\n\r\n"))})
+            .GetResponse();
+    EXPECT_EQ(response->StatusCode(), TQsHttpStatusCode::scNonAuthoritativeInformation);
+    EXPECT_EQ(response->StatusDescription, "So so");
+    EXPECT_EQ(response->Server(), "s");
+    EXPECT_EQ(response->Cookies, (std::vector<std::string>{"a=1", "b=2"}));
+    EXPECT_EQ(response->LastModified(), EncodeDateTime({1994, 11, 6, 8, 49, 37}));
+    EXPECT_THROW(response->GetHeader("x-sum"), Exception);
+    EXPECT_EQ(response->ReadAsString(), "");
+    EXPECT_EQ(response->GetHeader("x-sum"), "7");
+}
+
+TEST_F(HttpRequest, GroupsShareLiveConnections) {
+    const HttpRequestOptions pooled{.RequestUri = Url("/echo"), .ConnectionGroupName = "a"};
+    HttpRequestOptions other = pooled, large = pooled, closing = pooled;
+    other.ConnectionGroupName = "b";
+    closing.RequestUri = Url("/raw?" + Hex("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"));
+    const std::string first = FirstLine(Ask(pooled));
+    EXPECT_EQ(FirstLine(Ask(pooled)), first);
+    EXPECT_NE(FirstLine(Ask(other)), first);
+    // The rest of an answer that nobody reads is no part of the next one.
+    large.Method = rmPOST;
+    large.Body = Bytes(5000);
+    TVkHttpWebRequest(large).GetResponse();
+    EXPECT_EQ(FirstLine(Ask(pooled)), first);
+    EXPECT_EQ(Ask(closing), "");
+    std::this_thread::sleep_for(50ms);  // the server has closed it by now
+    EXPECT_NE(FirstLine(Ask(pooled)), first);
+}
+
+TEST_F(HttpRequest, RepeatsOnlyWhatIsSafe) {
+    HttpRequestOptions options{.RequestUri = Url("/status/503/1?Retry-After=1")};
+    EXPECT_NE(Ask(options).find("GET /status"), std::string::npos);
+    options.RequestUri = Url("/status/503/1");
+    EXPECT_THROW(Ask(options), HttpException);
+    options = {.RequestUri = Url("/status/502/1"), .Method = rmPOST};
+    EXPECT_THROW(Ask(options), HttpException);
+    EXPECT_EQ(CountRequests("POST /status/502/1"), 1);
+
+    // On a connection that was good before, the server takes the request and goes away.
+    for (const auto& [method, count] : {std::pair{rmPOST, 1}, {rmGET, 3}}) {
+        options = {.RequestUri = Url("/echo"), .Method = method, .ConnectionGroupName = "c", .MaximumAutomaticReconnections = 2};
+        Ask(options);
+        options.RequestUri = Url("/raw?");
+        const std::string line = (method == rmPOST ? "POST" : "GET") + std::string(" /raw?");
+        const int before = CountRequests(line);
+        EXPECT_THROW(Ask(options), SocketException);
+        EXPECT_LE(CountRequests(line) - before, count);
+        EXPECT_GT(CountRequests(line) - before, count - 2);
+    }
+}
+
+TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
+    const auto redirect = [](int status, const std::string& to) {
+        return Url("/raw?" + Hex("HTTP/1.1 " + std::to_string(status) + " Go\r\nSet-Cookie: new=1\r\nLocation: " + to +
+                                 "\r\nContent-Length: 0\r\n\r\n"));
+    };
+    HttpRequestOptions options{.Cookies = {"a=1"}, .Credentials = {.UserName = "me", .Password = "secret"}};
+    options.RequestUri = redirect(302, "/echo?1");
+    const std::string same = Ask(options);
+    EXPECT_NE(same.find("Authorization: Basic"), std::string::npos);
+    EXPECT_NE(same.find("Cookie: new=1"), std::string::npos);
+    options.RequestUri = redirect(302, Url("/echo", "localhost"));
+    const std::string other = Ask(options);
+    EXPECT_EQ(other.find("Authorization"), std::string::npos);
+    EXPECT_EQ(other.find("Cookie"), std::string::npos);
+
+    options.Method = rmPOST;
+    options.Body = Bytes(3, std::byte('x'));
+    EXPECT_THROW(Ask(options), HttpException);
+    options.RequestUri = redirect(307, "/echo?2");
+    EXPECT_TRUE(Ask(options).ends_with("\n\nxxx"));
+    options.RequestUri = redirect(303, "/echo?3");
+    EXPECT_NE(Ask(options).find("GET /echo?3"), std::string::npos);
+
+    for (const std::string& address : {redirect(305, Url("/echo")), redirect(302, ""), redirect(302, "ftp://127.0.0.1/"),
+                                       Url("/status/302/100?Location=/status/302/100?Location=")}) {
+        try {
+            Ask({.RequestUri = address});
+            ADD_FAILURE() << address;
+        } catch (const HttpException& failure) {
+            EXPECT_EQ(failure.RawStatusCode / 100, 3);
+        }
+    }
+}
+
+TEST_F(HttpRequest, TellsErrors) {
+    HttpRequestOptions options{.RequestUri = Url("/status/404/9")};
+    try {
+        Ask(options);
+        FAIL();
+    } catch (const HttpException& failure) {
+        EXPECT_EQ(failure.StatusCode(), TQsHttpStatusCode::scNotFound);
+        EXPECT_STREQ(failure.what(), "Not Found");
+        EXPECT_EQ(failure.ServerMessage, "a page");
+    }
+    options.AllowedStatusCodes = {TQsHttpStatusCode::scNotFound};
+    EXPECT_EQ(Ask(options), "a page");
+}
+
+TEST_F(HttpRequest, AnswersDigestChallenges) {
+    HttpRequestOptions options{
+        .Credentials = {.AuthenticationType = TQsWebAuthenticationType::watDigest, .UserName = "mé", .Password = "secret"}};
+    for (const char* path : {"/digest/MD5", "/digest/SHA-256?x=y z", "/digest/SHA-512-256/userhash"}) {
+        options.RequestUri = Url(path);
+        EXPECT_NE(Ask(options).find("GET /digest"), std::string::npos) << path;
+    }
+    options.Credentials.Password = "wrong";
+    EXPECT_THROW(Ask(options), HttpException);
+    options.OnAuthenticationNeeded = [](HttpRequestOptions& asked) { asked.Credentials.Password = "secret"; };
+    EXPECT_NE(Ask(options).find("GET /digest"), std::string::npos);
+    options.OnAuthenticationNeeded = [](HttpRequestOptions& asked) { asked.Credentials.Password = "still wrong"; };
+    EXPECT_THROW(Ask(options), HttpException);
+}
+
+// The examples of RFC 7616; of the one for SHA-512-256, the digests are those that hashlib computes.
+TEST(HttpAuth, KnowsThePublishedDigests) {
+    const TQsNetworkCredential mufasa{.UserName = "Mufasa", .Password = "Circle of Life"};
+    const std::string challenge =
+        R"(Digest realm="http-auth@example.org", qop="auth, auth-int", algorithm=%,)"
+        R"( nonce="7ypf/xlj9XXwfDPEoM4URrv/xwf94BcCAzFZH4GiTo0v", opaque="FQhe/qaU925kfnzjCev0ciny7QMkPqMAFRtzCUYo5tdS")";
+    const auto answer = [&](std::string algorithm) {
+        std::string text = challenge;
+        return AnswerDigest(text.replace(text.find('%'), 1, algorithm), mufasa, "GET", "/dir/index.html",
+                            "f2/wE4q74E6zIJEtWaHKaf5wv/H5QzzpXusqGemxURZJ");
+    };
+    EXPECT_NE(answer("MD5").find("response=\"8ca523f5e9506fed4657c9700eebdbec\""), std::string::npos);
+    EXPECT_NE(answer("SHA-256").find("response=\"753927fa0e85d155564e2e272a28d1802ca10daf4496794697cf8db5856cb6c1\""),
+              std::string::npos);
+    EXPECT_EQ(answer("MD5-sess"), "");
+    EXPECT_EQ(AnswerDigest("Basic realm=x", mufasa, "GET", "/", "c"), "");
+
+    const std::string hashed = AnswerDigest(
+        R"(Digest realm="api@example.org", qop="auth", algorithm=SHA-512-256, nonce="5TsQWLVdgBdmrQ0XsxbDODV+57QdFR34I9HAbC/RVvkK",)"
+        R"( opaque="HRPCssKJSGjCrkzDg8OhwpzCiGPChXYjwrI2QmXDnsOS", charset=UTF-8, userhash=true)",
+        {.UserName = "Jäsøn Doe", .Password = "Secret, or not?"}, "GET", "/doe.json", "NTg6RKcb9boFIAS3KrFK9BGeh+niz/sm");
+    EXPECT_TRUE(hashed.starts_with("Digest username=\"793263caabb707a56211940d90411ea4a575adeccb7e360aeb624ed06ece9b0b\""))
+        << hashed;
+    EXPECT_NE(hashed.find("response=\"7a4e1192babbba02e91182d2895bfdbf7adafc6e48d4e517ca301974843d840c\""), std::string::npos);
+}
+
+TEST_F(HttpRequest, HandsTheConnectionOverAfterAnUpgrade) {
+    const auto response =
+        TVkHttpWebRequest({.RequestUri = Url("/upgrade"), .Connection = "Upgrade", .Upgrade = "echo"}).GetResponse();
+    EXPECT_EQ(response->StatusCode(), TQsHttpStatusCode::scSwitchingProtocols);
+    const auto connection = response->TakeConnection();
+    std::promise<std::string> received;
+    std::string text;
+    connection->SetOnAsyncReceive([&] {
+        std::byte some[2];
+        text += AsText(std::span(some).first(connection->ReadNoWait(some)));
+        if (text.size() == 3) connection->Write(AsBytes("defg"));
+        if (text.size() == 7) received.set_value(text);
+        return text.size() < 7;
+    });
+    auto all = received.get_future();
+    ASSERT_EQ(all.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(all.get(), "abcdefg");
+}
+
+TEST_F(HttpRequest, EndsWhenAborted) {
+    const std::string slow = "HTTP/1.1 200 OK\r\n\r\n" + std::string(100000, 'x');
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), OperationCanceledException);
+    Peer silent({"sleep:10"});
+    EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), OperationCanceledException);
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);
+}

@@ -1,0 +1,73 @@
+#include "http/Text.h"
+
+#include <gtest/gtest.h>
+
+#include "runtime/Error.h"
+
+using namespace TQsHttpParser;
+
+TEST(HttpText, TakesAddressesApart) {
+    struct Case {
+        const char* url;
+        std::vector<std::string> parts;  // scheme, user, password, host, port text, path, query, fragment
+        int port;
+    };
+    for (const auto& [text, parts, port] : {
+             Case{"http://me:pw@h:81/a/b.c;d?e=/f#g?h", {"http", "me", "pw", "h", ":81", "/a/b.c;d", "?e=/f", "#g?h"}, 81},
+             Case{"host", {"", "", "", "host", "", "/", "", ""}, 80},
+             Case{"host:8080/x", {"", "", "", "host", ":8080", "/x", "", ""}, 8080},
+             Case{"HTTPS://[::1]:5/?q", {"HTTPS", "", "", "::1", ":5", "/", "?q", ""}, 5},
+             Case{"wss://h?q", {"wss", "", "", "h", "", "/", "?q", ""}, 443},
+             Case{"/only/a/path", {"", "", "", "", "", "/only/a/path", "", ""}, 80},
+         }) {
+        const HttpUrl url = ParseURL(text);
+        EXPECT_EQ((std::vector{url.Scheme, url.User, url.Password, url.Host, url.PortText, url.Path, url.Query, url.Fragment}),
+                  parts);
+        EXPECT_EQ(url.Port(), port);
+    }
+    EXPECT_THROW(ParseURL("http://h:x/").Port(), EConvertError);
+}
+
+TEST(HttpText, FollowsLinks) {
+    const HttpUrl base = ParseURL("https://me:pw@h:81/a/b?c");
+    for (const auto& [link, address] : {
+             std::pair{"http://other/x", "http://other/x"},
+             {"//other/x", "https://other/x"},
+             {"/x?u=http://y", "https://h:81/x?u=http://y"},
+             {"x", "https://h:81/a/x"},
+             {"?x", "https://h:81/a/b?x"},
+         }) {
+        EXPECT_EQ(ResolveURL(base, link), address);
+    }
+}
+
+TEST(HttpText, KeepsLists) {
+    EXPECT_EQ(Split("a;;b", ';'), (std::vector<std::string>{"a", "", "b"}));
+    EXPECT_EQ(Split("of a; b;", ';'), (std::vector<std::string>{"of a", "b"}));
+    EXPECT_TRUE(ContainsToken("upgrade", "keep-alive, Upgrade"));
+    EXPECT_FALSE(ContainsToken("up", "keep-alive, Upgrade"));
+    EXPECT_EQ(ReplaceToken("close", "close", ""), "");
+    EXPECT_EQ(ReplaceToken("Keep-Alive, Upgrade", "keep-alive", "close"), "close, Upgrade");
+    EXPECT_EQ(ReplaceToken("", "keep-alive", "keep-alive"), "keep-alive");
+    EXPECT_EQ(ReplaceToken("Upgrade", "keep-alive", "keep-alive"), "Upgrade, keep-alive");
+    EXPECT_EQ(ParseParameters(R"({realm="a, b=c", stale = FALSE ,qop="auth", alone})"),
+              (NameValues{{"realm", "a, b=c"}, {"stale", "FALSE"}, {"qop", "auth"}, {"alone", ""}}));
+}
+
+TEST(HttpText, EncodesForms) {
+    EXPECT_EQ(EncodeFormData({{"a b", "*-._?"}, {"é", "=&"}}), "a+b=*-._%3F&%C3%A9=%3D%26");
+    EXPECT_EQ(UrlEncode("é€𝄞", &Encoding::GetEncoding(28591)), "%E9&#8364;&#119070;");
+}
+
+TEST(HttpText, ReadsDates) {
+    const DateTime day = EncodeDateTime({1994, 11, 6, 8, 49, 37});
+    for (const char* text : {"Sun, 06 Nov 1994 08:49:37 GMT", "Sunday, 06-Nov-94 08:49:37 GMT", "Sun Nov  6 08:49:37 1994",
+                             "Dim, 6 nbre 1994 8.49.37", "6 Nov 1994 08:49:37 AM"}) {
+        EXPECT_EQ(HttpDateStrToDateTime(text), day) << text;
+    }
+    EXPECT_EQ(HttpDateStrToDateTime("6 Nov 49 8:49:37 PM"), EncodeDateTime({2049, 11, 6, 20, 49, 37}));
+    for (const char* text : {"", "yesterday", "Sun, 31 Feb 1994 08:49:37 GMT", "1 2 3"}) {
+        EXPECT_EQ(HttpDateStrToDateTime(text), DateTime()) << text;
+    }
+    EXPECT_EQ(DateTimeToHttpDateStr(day), "Sun, 06 Nov 1994 08:49:37 GMT");
+}
