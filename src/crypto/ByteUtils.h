@@ -10,6 +10,14 @@
 // Different lengths are never equal.
 int ConstantTimeCompare(std::span<const std::byte> a, std::span<const std::byte> b);
 
+// All ones when it is so, else zero, without a branch that tells which; for numbers below 2^63.
+inline std::uint64_t MaskIfLess(std::uint64_t a, std::uint64_t b) {
+    std::uint64_t isLess = (a - b) >> 63;
+    asm("" : "+r"(isLess));  // keeps the compiler from making a branch of it after all
+    return -isLess;
+}
+inline std::uint64_t MaskIfEqual(std::uint64_t a, std::uint64_t b) { return MaskIfLess(a ^ b, 1); }
+
 // to[i] ^= from[i], for as many bytes as `from` has.
 inline void XorBytes(std::byte* to, std::span<const std::byte> from) {
     std::size_t i = 0;

@@ -173,8 +173,7 @@ Bytes PssDigest(TQsHashAlgorithm algorithm, std::span<const std::byte> digest, s
 
 constexpr std::byte PssEnd{0xBC};
 
-// A mask of ones when the byte is zero, else of zeros.
-std::uint32_t IsZero(std::uint32_t byte) { return static_cast<std::uint32_t>(static_cast<std::int32_t>(byte - 1) >> 31); }
+std::uint64_t MaskIfByte(std::byte byte, unsigned value) { return MaskIfEqual(std::to_integer<unsigned>(byte), value); }
 
 }  // namespace
 
@@ -272,16 +271,14 @@ SecretBytes RsaDecrypt(const TRsaPrivateKey& key, std::span<const std::byte> dat
     if (data.size() != SizeOf(key.Public)) throw EQsError(seIPCorruptData);
     const SecretBytes block = PrivatePower(key, data);
     // Every byte is looked at, so that the time tells only what the result does: whether there is one, and its length.
-    std::uint32_t isWrong =
-        ~(IsZero(std::to_integer<std::uint32_t>(block[0])) & IsZero(std::to_integer<std::uint32_t>(block[1] ^ std::byte{2})));
-    std::uint32_t isFound = 0, end = 0;
-    for (std::uint32_t i = 2; i < block.size(); ++i) {
-        const std::uint32_t isEnd = IsZero(std::to_integer<std::uint32_t>(block[i])) & ~isFound;
+    std::uint64_t isRight = MaskIfByte(block[0], 0) & MaskIfByte(block[1], 2), isFound = 0, end = 0;
+    for (std::size_t i = 2; i < block.size(); ++i) {
+        const std::uint64_t isEnd = MaskIfByte(block[i], 0) & ~isFound;
         end |= i & isEnd;
         isFound |= isEnd;
-        if (i < 10) isWrong |= isEnd;
+        if (i < 10) isRight &= ~isEnd;
     }
-    if ((isWrong | ~isFound) != 0) throw EQsError(seIPCorruptData);
+    if ((isRight & isFound) == 0) throw EQsError(seIPCorruptData);
     return SecretBytes(block.begin() + end + 1, block.end());
 }
 
@@ -292,11 +289,9 @@ SecretBytes RsaDecryptOr(const TRsaPrivateKey& key, std::span<const std::byte> d
     if (data.size() != size || size < instead.size() + 11 || TBigInteger(data) >= key.Public.Modulus) return result;
     const SecretBytes block = PrivatePower(key, data);
     const std::size_t end = size - instead.size() - 1;
-    std::uint32_t isWrong =
-        ~(IsZero(std::to_integer<std::uint32_t>(block[0])) & IsZero(std::to_integer<std::uint32_t>(block[1] ^ std::byte{2})) &
-          IsZero(std::to_integer<std::uint32_t>(block[end])));
-    for (std::size_t i = 2; i < end; ++i) isWrong |= IsZero(std::to_integer<std::uint32_t>(block[i]));
-    const auto mask = static_cast<std::byte>(isWrong);
-    for (std::size_t i = 0; i < result.size(); ++i) result[i] = (result[i] & mask) | (block[end + 1 + i] & ~mask);
+    std::uint64_t isRight = MaskIfByte(block[0], 0) & MaskIfByte(block[1], 2) & MaskIfByte(block[end], 0);
+    for (std::size_t i = 2; i < end; ++i) isRight &= ~MaskIfByte(block[i], 0);
+    const auto mask = static_cast<std::byte>(isRight);
+    for (std::size_t i = 0; i < result.size(); ++i) result[i] = (block[end + 1 + i] & mask) | (result[i] & ~mask);
     return result;
 }

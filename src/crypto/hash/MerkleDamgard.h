@@ -46,6 +46,16 @@ public:
         for (std::size_t i = 0; i < state.size(); ++i) StoreWord(all.data() + i * sizeof(Word), state[i]);
         std::memcpy(to, all.data(), DigestLength);
     }
+    // The length of a message in bytes, where its last block has it.
+    static void StoreLength(std::byte* block, std::uint64_t total) {
+        std::byte* lowEight = block + BlockLength - 8;
+        if constexpr (Traits::BigEndian) {
+            StoreBE<std::uint64_t>(lowEight, total * 8);
+        } else {
+            StoreLE<std::uint64_t>(lowEight, total * 8);
+        }
+    }
+
     // Ends a message of `total` bytes whose last block holds `used` bytes; the rest of the block must be room for the length.
     static void PadLastBlock(std::byte* block, std::size_t used, std::uint64_t total) {
         block[used] = std::byte{0x80};
@@ -88,15 +98,6 @@ protected:
     }
 
 private:
-    static void StoreLength(std::byte* block, std::uint64_t total) {
-        std::byte* lowEight = block + BlockLength - 8;
-        if constexpr (Traits::BigEndian) {
-            StoreBE<std::uint64_t>(lowEight, total * 8);
-        } else {
-            StoreLE<std::uint64_t>(lowEight, total * 8);
-        }
-    }
-
     Secret<State> state_ = Traits::Initial;
     std::uint64_t count_ = 0;
     Secret<std::array<std::byte, BlockLength>> buffer_;

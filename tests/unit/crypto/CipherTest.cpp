@@ -1,13 +1,13 @@
 #include "Reference.h"
+#include "crypto/CipherFactory.h"
+#include "crypto/QsError.h"
 #include "crypto/cipher/Aes.h"
-#include "crypto/math/BigInteger.h"
 #include "crypto/cipher/Blowfish.h"
 #include "crypto/cipher/Cast128.h"
 #include "crypto/cipher/ChaCha20Poly1305.h"
-#include "crypto/CipherFactory.h"
 #include "crypto/cipher/Des.h"
 #include "crypto/cipher/RivestCiphers.h"
-#include "crypto/QsError.h"
+#include "crypto/math/BigInteger.h"
 
 namespace {
 

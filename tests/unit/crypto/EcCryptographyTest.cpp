@@ -1,11 +1,11 @@
 #include "crypto/curve/EcCryptography.h"
 
 #include "Reference.h"
+#include "crypto/QsError.h"
 #include "crypto/curve/Curve25519.h"
 #include "crypto/curve/CurveNames.h"
 #include "crypto/curve/EcWeierstrass.h"
 #include "crypto/curve/EcdsaSignature.h"
-#include "crypto/QsError.h"
 
 namespace {
 

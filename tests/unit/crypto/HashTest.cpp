@@ -4,10 +4,10 @@
 #include "crypto/Base64.h"
 #include "crypto/ByteUtils.h"
 #include "crypto/CipherFactory.h"
+#include "crypto/QsError.h"
+#include "crypto/Random.h"
 #include "crypto/hash/Hmac.h"
 #include "crypto/hash/Pbkdf2.h"
-#include "crypto/Random.h"
-#include "crypto/QsError.h"
 
 namespace {
 

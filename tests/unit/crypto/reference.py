@@ -81,6 +81,17 @@ def answer_pbkdf2(name, password, salt, iterations, size):
     return hashlib.pbkdf2_hmac(name, password, salt, iterations, size)
 
 
+def answer_hkdf(name, salt, secret, info, size):
+    options = f"-keylen {size} -kdfopt digest:{name} -kdfopt hexkey:{secret.hex()} -kdfopt hexinfo:{info.hex()}"
+    return openssl(f"kdf -binary {options} {salt and '-kdfopt hexsalt:' + salt.hex() or ''} -out {{out}} HKDF")
+
+
+def answer_pkcs12kdf(name, purpose, password, salt, iterations, size):
+    options = f"-keylen {size} -kdfopt digest:{name} -kdfopt id:{purpose} -kdfopt iter:{iterations}"
+    encoded = (password.decode() + "\0").encode("utf-16-be")
+    return openssl(f"kdf -binary {options} -kdfopt hexpass:{encoded.hex()} -kdfopt hexsalt:{salt.hex()} -out {{out}} PKCS12KDF")
+
+
 def answer_base64(data):
     return base64.b64encode(data)
 

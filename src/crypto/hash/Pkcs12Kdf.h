@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string_view>
+
+#include "crypto/Algorithms.h"
+#include "runtime/Bytes.h"
+
+// What a key derived by Pkcs12Kdf is for, so that one password gives different ones.
+enum class Pkcs12KeyPurpose : std::uint8_t { Encryption = 1, IV = 2, Mac = 3 };
+
+// The derivation of PKCS #12 (RFC 7292, appendix B) for its MAC and its older ciphers. The password is UTF-8.
+SecretBytes Pkcs12Kdf(TQsHashAlgorithm hash, Pkcs12KeyPurpose purpose, std::string_view password, std::span<const std::byte> salt,
+                      unsigned iterations, std::size_t size);
