@@ -1,0 +1,537 @@
+#include "tls/ClientHandshakeLayer.h"
+
+#include <ctime>
+
+#include "crypto/CipherFactory.h"
+#include "crypto/Random.h"
+
+using enum TQsAlertDescription;
+using enum TQsErrorCode;
+using enum TQsHandshakeType;
+using enum TQsSSLProtocol;
+using enum TTLSExtensionType;
+
+namespace {
+
+constexpr std::uint16_t tls13Code = 0x0304;
+constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 and 511 bytes
+
+// The random of a server that wants another hello: SHA-256 of "HelloRetryRequest".
+constexpr std::string_view retryRandom =
+    "\xCF\x21\xAD\x74\xE5\x9A\x61\x11\xBE\x1D\x8C\x02\x1E\x65\xB8\x91"
+    "\xC2\xA2\x11\x16\x7A\xBB\x8C\x5E\x07\x9E\x09\xE2\xC8\xA8\x33\x9C";
+
+[[noreturn]] void RaiseUnsupportedExtension(TTLSExtensionType type) {
+    throw EQsAlertError(adUnsupportedExtension, seUnsupportedExtension, "Unsupported extension: " + ExtensionName(type));
+}
+
+Bytes Copy(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
+
+}  // namespace
+
+TClientHandshakeLayer::TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
+                                             std::shared_ptr<const TQsSSLSessionInfo> resumed)
+    : THandshakeLayer(options, records), resumed_(std::move(resumed)) {}
+
+// ---- the hello ----
+
+bool TClientHandshakeLayer::Offers(TQsSSLProtocol version) const {
+    return isVersionFixed_ || isRetried_ ? session_.Protocol == version : options_.Protocols.Contains(version);
+}
+
+std::vector<TQsSSLCipherAlgorithm> TClientHandshakeLayer::OfferedSuites() const {
+    if (isVersionFixed_ || isRetried_) return {session_.Suite->Suite};
+    std::vector<TQsSSLCipherAlgorithm> offered;
+    for (const auto suite : options_.CipherSuites) {
+        const auto* info = TCipherSuites::Find(suite);
+        if (info && info->IsAllowedInAny(options_.Protocols)) offered.push_back(suite);
+    }
+    if (offered.empty()) throw EQsError(seInvalidCipherAlgorithm);
+    return offered;
+}
+
+std::vector<TQsKExNamedGroupType> TClientHandshakeLayer::OfferedGroups() const {
+    using enum TQsKExNamedGroupType;
+    if (!options_.NamedGroups.empty()) return options_.NamedGroups;
+    std::vector groups{kex_x25519,    kex_secp384r1, kex_secp256r1, kex_secp521r1, kex_sect571r1, kex_sect571k1,
+                       kex_sect409r1, kex_sect409k1, kex_sect283r1, kex_sect283k1, kex_secp256k1};
+    if (Offers(spTls13)) groups.insert(groups.end(), {kex_ffDHE2048, kex_ffDHE3072, kex_ffDHE4096, kex_ffDHE6144, kex_ffDHE8192});
+    return groups;
+}
+
+void TClientHandshakeLayer::PrepareExtensions() {
+    const bool usesCurves =
+        std::ranges::any_of(OfferedSuites(), [](auto suite) { return TCipherSuites::Find(suite)->UsesCurves(); });
+    const auto grease = DrawGrease();
+    const auto set = [&](TTLSExtensionType type, auto... write) {
+        ByteBuffer body;
+        (write(body), ...);
+        sent_.Set(type, body);
+    };
+    sent_.Clear();
+    if (usesCurves) set(static_cast<TTLSExtensionType>(DrawGrease()));
+    set(etExtendedMasterSecret);
+    set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
+    set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
+    if (!options_.ServerName.empty()) {
+        set(etServerName, [&](ByteBuffer& body) {
+            const TlsVector list(body, 2);
+            body.AppendBE<std::uint8_t>(0);  // a host name
+            AppendVector(body, 2, AsBytes(options_.ServerName));
+        });
+    }
+    if (options_.RecordSizeLimit != 0)
+        set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+    if (usesCurves) {
+        set(etEllipticCurvePointFormats, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });  // uncompressed alone
+        set(etSupportedGroups, [&](ByteBuffer& body) {
+            const TlsVector list(body, 2);
+            if (!isRetried_) body.AppendBE<std::uint16_t>(grease);
+            for (const auto group : isRetried_ ? std::vector{*keyShareGroup_} : OfferedGroups())
+                body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group));
+        });
+    }
+    if (Offers(spTls13)) {
+        keyExchange_.emplace(*keyShareGroup_);
+        set(etKeyShare, [&](ByteBuffer& body) {
+            const TlsVector list(body, 2);
+            body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(*keyShareGroup_));
+            AppendVector(body, 2, keyExchange_->PublicValue());
+        });
+        set(etSupportedVersions, [&](ByteBuffer& body) {
+            const TlsVector list(body, 1);
+            body.AppendBE<std::uint16_t>(tls13Code);
+            if (Offers(spTls12)) body.AppendBE<std::uint16_t>(0x0303);
+        });
+        if (const auto* cookie = received_.Find(etCookie)) set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
+        set(etPskKeyExchangeModes, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
+    }
+    if (resumed_ && !resumed_->Tickets.empty()) OfferTicket();
+}
+
+void TClientHandshakeLayer::OfferTicket() {
+    const auto& ticket = resumed_->Tickets.front();
+    ByteBuffer body;
+    if (resumed_->Protocol != spTls13) {
+        body.Append(ticket.Ticket);
+        return sent_.Set(etSessionTicket, body);
+    }
+    const auto age = static_cast<std::uint32_t>(std::time(nullptr) - ticket.ReceivedAt);
+    if (isRetried_ || age >= ticket.Lifetime) return;
+    {
+        const TlsVector identities(body, 2);
+        AppendVector(body, 2, ticket.Ticket);
+        body.AppendBE<std::uint32_t>(age * 1000 + ticket.AgeAdd);
+    }
+    const TlsVector binders(body, 2);
+    AppendVector(body, 1, Bytes(CipherFactory::GetHashSize(resumed_->Suite->PrfHash())));
+    sent_.Set(etPreSharedKey, body);
+}
+
+// The binder proves that we know the secret behind the ticket. It covers the hello up to itself.
+void TClientHandshakeLayer::CompleteBinder() {
+    const auto hash = resumed_->Suite->PrfHash();
+    const std::size_t size = CipherFactory::GetHashSize(hash);
+    schedule_.emplace(hash, ExpandLabel(hash, resumed_->MasterSecret, "resumption", resumed_->Tickets.front().Nonce, size));
+    const auto message = message_.Data();
+    const auto covered = message.first(message.size() - size - 3);
+    const Bytes binder =
+        ComputeFinishedMac(hash, schedule_->DeriveEmpty("res binder"), CipherFactory::CreateHash(hash)->ComputeHash(covered));
+    std::ranges::copy(binder, message.last(size).begin());
+}
+
+void TClientHandshakeLayer::StartHandshake() {
+    finishedSent_ = certificateRequested_ = false;
+    if (!isRetried_) {
+        DrawRandom(ClientRandom());
+        sentSessionId_.clear();
+        // An answer with the same identifier tells that the session goes on; TLS 1.3 always sends one.
+        if (!isVersionFixed_ && (Offers(spTls13) || resumed_)) {
+            sentSessionId_.resize(32);
+            DefaultRandom().Random(sentSessionId_);
+        }
+        keyShareGroup_ = OfferedGroups().front();
+    }
+    PrepareExtensions();
+    sentVersion_ = TQsSSLVersionHelper::VersionToWire(isVersionFixed_ ? session_.Protocol : options_.Protocols.Max());
+    const auto suites = OfferedSuites();
+    const auto write = [&](ByteBuffer& body) {
+        body.AppendBE<std::uint16_t>(sentVersion_);
+        body.Append(ClientRandom());
+        AppendVector(body, 1, sentSessionId_);
+        {
+            const TlsVector codes(body, 2);
+            for (const auto suite : suites) body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(suite));
+        }
+        body.AppendBE<std::uint16_t>(0x0100);  // no compression
+        sent_.Encode(body);
+    };
+    WriteMessage(htClientHello, write);
+    if (sent_.Has(etPreSharedKey)) {
+        CompleteBinder();
+    } else if (message_.Size() + 4 < padTo) {
+        ByteBuffer padding;
+        std::ranges::fill(padding.Extend(padTo - message_.Size() - 4), std::byte{0});
+        sent_.Set(etClientHelloPadding, padding);
+        WriteMessage(htClientHello, write);
+    }
+    SendMessage();
+    isHelloSent_ = true;
+}
+
+void TClientHandshakeLayer::Renegotiate() {
+    if (handshaking_ || isHelloSent_) return;
+    if (IsTls13()) return SendKeyUpdate(true);
+    if (!isSecureRenegotiation_) throw EQsError(seRenegotiationDenied);
+    resumed_.reset();
+    transcript_.Clear();
+    StartHandshake();
+}
+
+// ---- the order of messages ----
+
+bool TClientHandshakeLayer::IsExpected(TQsHandshakeType type) const {
+    const auto lastIs = [last = lastMessage_](auto... types) { return ((last == types) || ...); };
+    if (type == htServerHello || !isVersionFixed_) return type == htServerHello && isHelloSent_;
+    if (IsTls13()) {
+        switch (type) {
+            case htEncryptedExtensions:
+                return lastIs(htServerHello);
+            case htCertificateRequest:
+                return lastIs(htEncryptedExtensions) && !abbreviated_;
+            case htCertificate:
+                return lastIs(htEncryptedExtensions, htCertificateRequest) && !abbreviated_;
+            case htCertificateVerify:
+                return lastIs(htCertificate);
+            case htFinished:
+                return lastIs(abbreviated_ ? htEncryptedExtensions : htCertificateVerify);
+            case htNewSessionTicket:
+            case htKeyUpdate:
+                return !handshaking_;
+            default:
+                return false;
+        }
+    }
+    const auto exchange = session_.Suite->KeyExchange;
+    const bool isAnonymous = exchange == TQsSuiteKeyExchange::Anonymous;
+    const bool hasServerKeys = exchange == TQsSuiteKeyExchange::RSA || !serverPublicValue_.empty();
+    switch (type) {
+        case htHelloRequest:
+            return true;
+        case htCertificate:
+            return lastIs(htServerHello) && !abbreviated_ && !isAnonymous;
+        case htServerKeyExchange:
+            return lastIs(isAnonymous ? htServerHello : htCertificate);
+        case htCertificateRequest:
+            return lastIs(htCertificate, htServerKeyExchange) && hasServerKeys && !isAnonymous;
+        case htServerHelloDone:
+            return lastIs(htCertificate, htServerKeyExchange, htCertificateRequest) && hasServerKeys;
+        case htNewSessionTicket:
+            return lastIs(abbreviated_ ? htServerHello : htServerHelloDone);
+        case htFinished:
+            return lastIs(htChangeCipherSpec);
+        default:
+            return false;
+    }
+}
+
+bool TClientHandshakeLayer::IsChangeCipherSpecExpected() const {
+    if (IsTls13()) return handshaking_ && lastMessage_ == htServerHello;
+    return lastMessage_ == htNewSessionTicket || lastMessage_ == (abbreviated_ ? htServerHello : htServerHelloDone);
+}
+
+void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body) {
+    if (!IsExpected(type)) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
+    switch (type) {
+        case htServerHello:
+            return ReadServerHello(body);
+        case htEncryptedExtensions: {
+            const auto extensions = TTLSHelloExtensions::Decode(body);
+            CheckOffered(extensions);
+            return ApplyFragmentLimits(extensions);
+        }
+        case htCertificate:
+            return ReadCertificates(body);
+        case htServerKeyExchange:
+            return ReadServerKeyExchange(body);
+        case htCertificateRequest:
+            return ReadCertificateRequest(body);
+        case htCertificateVerify:
+            return ReadCertificateVerify(body);
+        case htFinished:
+            return ReadFinished(body);
+        case htNewSessionTicket:
+            return ReadNewSessionTicket(body);
+        case htKeyUpdate:
+            return ReadKeyUpdate(body);
+        default:
+            return body.Finish();  // HelloRequest and ServerHelloDone are empty
+    }
+}
+
+void TClientHandshakeLayer::AfterMessage(TQsHandshakeType type) {
+    switch (type) {
+        case htServerHello:
+            if (!IsTls13()) return;
+            if (!isRetried_) SendChangeCipherSpec();
+            return isVersionFixed_ ? ReadKeyShare() : Retry();
+        case htHelloRequest:
+            return Renegotiate();
+        case htServerHelloDone:
+            return SendClientFlight();
+        case htKeyUpdate:
+            if (std::exchange(keyUpdateWanted_, false)) SendKeyUpdate(false);
+            return;
+        case htFinished:
+            if (IsTls13()) return FinishTls13();
+            if (!finishedSent_) {
+                SendChangeCipherSpec();
+                SendFinished();
+            }
+            return EndHandshake();
+        default:
+            return;
+    }
+}
+
+// ---- the server's hello ----
+
+void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
+    const std::uint16_t legacyVersion = body.ReadUInt16();
+    if (legacyVersion < 0x0300) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
+    std::ranges::copy(body.Take(32), ServerRandom().begin());
+    const bool wantsRetry = AsText(ServerRandom()) == retryRandom;
+    if (wantsRetry && isRetried_) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
+    const Bytes sessionId = Copy(body.ReadVector8());
+    if (sessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
+    const auto suite = static_cast<TQsSSLCipherAlgorithm>(body.ReadUInt16());
+    const auto offered = OfferedSuites();
+    if (std::ranges::find(offered, suite) == offered.end()) throw EQsAlertError(adIllegalParameter, seVerifyEncAlgFailed);
+    if (body.ReadUInt8() != 0) throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
+    received_ = TTLSHelloExtensions::Decode(body);
+
+    auto version = TQsSSLVersionHelper::VersionFromWire(legacyVersion);
+    if (received_.Has(etSupportedVersions)) {
+        auto selected = received_.Read(etSupportedVersions);
+        if (version != spTls12 || selected.ReadUInt16() != tls13Code || !selected.AtEnd())
+            throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+        version = spTls13;
+    }
+    CheckOffered(received_);
+    isHelloSent_ = false;
+    handshaking_ = true;
+    AcceptVersion(version, suite);
+    ApplyFragmentLimits(received_);
+    if (version == spTls13) {
+        if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
+        abbreviated_ = received_.Has(etPreSharedKey);
+        if (abbreviated_ &&
+            (received_.Read(etPreSharedKey).ReadUInt16() != 0 || resumed_->Suite->PrfHash() != session_.Suite->PrfHash()))
+            throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+        if (wantsRetry) transcript_.ReplaceByItsHash();
+        if (!abbreviated_) schedule_.emplace(session_.Suite->PrfHash());
+    } else {
+        CheckRenegotiationInfo();
+        CheckDowngrade();
+        session_.ExtendedMasterSecret = received_.Has(etExtendedMasterSecret) && version != spSsl3;
+        abbreviated_ = resumed_ && !sessionId.empty() && sessionId == sentSessionId_;
+        session_.SessionId = sessionId;
+        if (abbreviated_) {
+            if (resumed_->Protocol != version || resumed_->Suite != session_.Suite)
+                throw EQsAlertError(adIllegalParameter, seNotAgreeOnProtocol);
+            if (resumed_->ExtendedMasterSecret != session_.ExtendedMasterSecret)
+                RaiseUnsupportedExtension(etExtendedMasterSecret);
+            session_.MasterSecret = resumed_->MasterSecret;
+            session_.PeerCertificate = resumed_->PeerCertificate;
+        }
+    }
+    isVersionFixed_ = !wantsRetry;
+    serverPublicValue_.clear();
+}
+
+void TClientHandshakeLayer::AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite) {
+    if (!Offers(version)) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
+    const auto* info = TCipherSuites::Find(suite);
+    if (!info->IsAllowedIn(version)) throw EQsAlertError(adIllegalParameter, seInvalidCipherAlgorithm);
+    session_.Protocol = version;
+    session_.Suite = info;
+    records_.SetWriteVersion(version);
+    if (!isRetried_) transcript_.Choose(version, info->PrfHash());
+}
+
+void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) const {
+    for (const auto& extension : received) {
+        if (extension.Type == etCookie && !isRetried_) continue;  // comes with the wish for another hello
+        if (extension.Type == etSignatureAlgorithms || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
+    }
+}
+
+// A server that speaks TLS 1.3 or 1.2 says so in its random when it is made to choose less.
+void TClientHandshakeLayer::CheckDowngrade() const {
+    const auto highest = options_.Protocols.Max();
+    const auto end = const_cast<TClientHandshakeLayer*>(this)->ServerRandom().last(8);
+    if (isVersionFixed_ || session_.Protocol >= highest || highest < spTls12 || AsText(end.first(7)) != "DOWNGRD") return;
+    if (end[7] == std::byte{0} || (end[7] == std::byte{1} && highest == spTls13))
+        throw EQsAlertError(adIllegalParameter, seIllegalRandomParameter);
+}
+
+// Ties a new handshake to the one before, so that nobody can put his own in front (RFC 5746).
+void TClientHandshakeLayer::CheckRenegotiationInfo() {
+    const bool isRenegotiation = isVersionFixed_;
+    if (!received_.Has(etRenegotiationIndication)) {
+        if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
+        return;
+    }
+    auto info = received_.Read(etRenegotiationIndication);
+    Bytes expected;
+    if (isRenegotiation) {
+        expected = clientVerifyData_;
+        expected.insert(expected.end(), serverVerifyData_.begin(), serverVerifyData_.end());
+    }
+    if (!std::ranges::equal(info.ReadVector8(), expected) || !info.AtEnd())
+        throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
+    isSecureRenegotiation_ = true;
+}
+
+void TClientHandshakeLayer::ApplyFragmentLimits(const TTLSHelloExtensions& received) {
+    if (!received.Has(etRecordSizeLimit)) return;
+    auto body = received.Read(etRecordSizeLimit);
+    const std::size_t limit = body.ReadUInt16();
+    if (limit < 64 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+    records_.SetWriteLimit(std::min(limit, TRecordLayer::MaxFragment));
+}
+
+// The server names the group that it wants a share of.
+void TClientHandshakeLayer::Retry() {
+    const auto offered = OfferedGroups();
+    if (!received_.Has(etKeyShare)) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
+    auto share = received_.Read(etKeyShare);
+    const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
+    if (!share.AtEnd() || group == keyShareGroup_ || std::ranges::find(offered, group) == offered.end())
+        throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
+    keyShareGroup_ = group;
+    isRetried_ = true;
+    StartHandshake();
+}
+
+void TClientHandshakeLayer::ReadKeyShare() {
+    if (!received_.Has(etKeyShare)) throw EQsAlertError(adMissingExtension, seIllegalKeyShareParameters);
+    auto share = received_.Read(etKeyShare);
+    const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
+    const auto value = share.ReadVector16();
+    if (group != keyShareGroup_ || !share.AtEnd()) throw EQsAlertError(adIllegalParameter, seIllegalKeyShareParameters);
+    ChooseHandshakeKeys(keyExchange_->Agree(value));
+}
+
+// ---- the rest of the server's flight ----
+
+void TClientHandshakeLayer::ReadServerKeyExchange(TlsReader body) {
+    const auto exchange = session_.Suite->KeyExchange;
+    if (exchange == TQsSuiteKeyExchange::RSA) throw EQsAlertError(adUnexpectedMessage, seErrorServerKeyExchangeNonExportable);
+    const auto whole = body.Rest();
+    if (session_.Suite->UsesCurves()) {
+        if (body.ReadUInt8() != 3) throw EQsAlertError(adIllegalParameter, seECurveDomainTypeNotSupported);  // a named one
+        const auto group = static_cast<TQsKExNamedGroupType>(body.ReadUInt16());
+        const auto offered = OfferedGroups();
+        if (std::ranges::find(offered, group) == offered.end())
+            throw EQsAlertError(adIllegalParameter, seInvalidEllipticCurveName);
+        keyExchange_.emplace(group);
+        serverPublicValue_ = Copy(body.ReadVector8());
+    } else {
+        const TBigInteger prime(body.ReadVector16()), generator(body.ReadVector16());
+        serverPublicValue_ = Copy(body.ReadVector16());
+        // Whole bytes count, as some primes are a bit short.
+        if ((prime.BitCount() + 7) / 8 < options_.MinDHEKeyLength / 8)
+            throw EQsAlertError(adInsufficientSecurity, seErrorDiffieHelmanKeyLength);
+        try {
+            keyExchange_.emplace(prime, generator);
+        } catch (const EQsError&) {
+            throw EQsAlertError(adIllegalParameter, seErrorServerKeyExchangePublicKey);
+        }
+    }
+    if (serverPublicValue_.empty()) throw EQsAlertError(adDecodeError, seInvalidMessage);
+    if (exchange != TQsSuiteKeyExchange::Anonymous) {
+        const auto parameters = whole.first(whole.size() - body.Rest().size());
+        CheckSignature(body, SignedKeyExchange(parameters), peerCertificates_.front()->GetKey(), session_.Protocol);
+    }
+    body.Finish();
+}
+
+void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
+    certificateRequested_ = true;
+    if (IsTls13()) {
+        requestContext_ = Copy(body.ReadVector8());
+        const auto extensions = TTLSHelloExtensions::Decode(body);
+        if (!extensions.Has(etSignatureAlgorithms)) throw EQsAlertError(adMissingExtension, seMissingExtension);
+        auto schemes = extensions.Read(etSignatureAlgorithms);
+        acceptedSchemes_ = ReadSignatureSchemes(schemes);
+        return;
+    }
+    body.ReadVector8();  // kinds of certificates: the schemes say it better
+    if (session_.Protocol >= spTls12) acceptedSchemes_ = ReadSignatureSchemes(body);
+    body.ReadVector16();  // names of authorities: the user has chosen the certificate, or has none
+    body.Finish();
+}
+
+void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
+    if (!IsTls13() && !received_.Has(etSessionTicket)) throw EQsAlertError(adUnexpectedMessage, seSessionTicketDenied);
+    TQsNewSessionTicket ticket{.ReceivedAt = std::time(nullptr), .Lifetime = body.ReadUInt32()};
+    if (IsTls13()) {
+        ticket.AgeAdd = body.ReadUInt32();
+        ticket.Nonce = Copy(body.ReadVector8());
+    }
+    ticket.Ticket = Copy(body.ReadVector16());
+    if (IsTls13()) TTLSHelloExtensions::Decode(body);
+    body.Finish();
+    constexpr std::size_t maxTickets = 8;
+    if (session_.Tickets.size() == maxTickets) session_.Tickets.erase(session_.Tickets.begin());
+    session_.Tickets.push_back(std::move(ticket));
+}
+
+// ---- our answer ----
+
+void TClientHandshakeLayer::SendOwnCertificate() {
+    if (certificateRequested_) SendCertificate(options_.OwnCertificate ? &*options_.OwnCertificate : nullptr);
+}
+
+void TClientHandshakeLayer::SendClientFlight() {
+    SendOwnCertificate();
+    SendClientKeyExchange();
+    if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
+    SendChangeCipherSpec();
+    SendFinished();
+    if (session_.Suite->Mode == TCipherMode::cmCBC && !options_.DisableInsertEmptyFragment)
+        records_.Write(TQsContentType::ctApplicationData, {});
+}
+
+void TClientHandshakeLayer::SendClientKeyExchange() {
+    SecretBytes secret;
+    if (session_.Suite->KeyExchange == TQsSuiteKeyExchange::RSA) {
+        secret.resize(48);
+        DefaultRandom().Random(secret);
+        StoreBE<std::uint16_t>(secret.data(), sentVersion_);  // the server compares: nobody has lowered it on the way
+        const Bytes encrypted = peerCertificates_.front()->GetKey().Encrypt(secret);
+        SendMessage(htClientKeyExchange,
+                    [&](ByteBuffer& body) { AppendVector(body, session_.Protocol == spSsl3 ? 0 : 2, encrypted); });
+    } else {
+        secret = keyExchange_->Agree(serverPublicValue_);
+        const bool usesCurves = session_.Suite->UsesCurves();
+        if (!usesCurves)
+            secret.erase(secret.begin(), std::ranges::find_if(secret, [](std::byte b) { return b != std::byte{0}; }));
+        SendMessage(htClientKeyExchange,
+                    [&](ByteBuffer& body) { AppendVector(body, usesCurves ? 1 : 2, keyExchange_->PublicValue()); });
+        keyExchange_.reset();
+    }
+    SetMasterSecret(secret);
+}
+
+void TClientHandshakeLayer::FinishTls13() {
+    DeriveApplicationSecrets();
+    SendOwnCertificate();
+    if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
+    SendFinished();
+    session_.MasterSecret = schedule_->Derive("res master", transcript_.Hash());
+    InstallApplicationKeys();
+    keyExchange_.reset();
+    EndHandshake();
+}

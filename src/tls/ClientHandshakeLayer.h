@@ -1,0 +1,63 @@
+#pragma once
+
+#include "tls/HandshakeLayer.h"
+#include "tls/HelloExtensions.h"
+#include "tls/KeyExchange.h"
+
+// The client's side of a handshake, from SSL 3.0 to TLS 1.3.
+class TClientHandshakeLayer final : public THandshakeLayer {
+public:
+    // With a session of an earlier connection to the same server it asks to go on with that one.
+    TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
+                          std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
+
+    void StartHandshake() override;
+    void Renegotiate() override;
+
+private:
+    void ProcessMessage(TQsHandshakeType type, TlsReader body) override;
+    void AfterMessage(TQsHandshakeType type) override;
+    bool IsChangeCipherSpecExpected() const override;
+    bool IsExpected(TQsHandshakeType type) const;
+
+    // The hello.
+    bool Offers(TQsSSLProtocol version) const;
+    std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
+    std::vector<TQsKExNamedGroupType> OfferedGroups() const;
+    void PrepareExtensions();
+    void PrepareTls13Extensions();
+    void OfferTicket();
+    void CompleteBinder();
+
+    // The server's answer.
+    void ReadServerHello(TlsReader body);
+    void ReadHelloExtensions(TlsReader body, std::uint16_t legacyVersion);
+    void AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite);
+    void CheckRenegotiationInfo();
+    void CheckDowngrade() const;
+    void CheckOffered(const TTLSHelloExtensions& received) const;
+    void ApplyFragmentLimits(const TTLSHelloExtensions& received);
+    void Retry();
+    void ReadKeyShare();
+    void ReadServerKeyExchange(TlsReader body);
+    void ReadCertificateRequest(TlsReader body);
+    void ReadNewSessionTicket(TlsReader body);
+    void SendClientFlight();
+    void SendClientKeyExchange();
+    void SendOwnCertificate();
+    void FinishTls13();
+
+    std::shared_ptr<const TQsSSLSessionInfo> resumed_;
+    TTLSHelloExtensions sent_, received_;
+    Bytes sentSessionId_;
+    std::uint16_t sentVersion_ = 0;
+    std::optional<TQsKExNamedGroupType> keyShareGroup_;
+    std::optional<TKeyExchange> keyExchange_;
+    Bytes serverPublicValue_;
+    bool isHelloSent_ = false;     // and not answered
+    bool isRetried_ = false;       // the server wanted another hello
+    bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
+    bool isSecureRenegotiation_ = false;
+    bool certificateRequested_ = false;
+    std::vector<TQsSSLSignatureScheme> acceptedSchemes_;  // of our certificate
+};

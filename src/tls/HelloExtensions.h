@@ -1,0 +1,74 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "tls/CipherSuites.h"
+#include "tls/MessageData.h"
+
+enum class TTLSExtensionType : std::uint16_t {
+    etServerName = 0,
+    etMaxFragmentLength = 1,
+    etCertificateStatusRequest = 5,
+    etSupportedGroups = 10,
+    etEllipticCurvePointFormats = 11,
+    etSignatureAlgorithms = 13,
+    etApplicationLayerProtocolNegotiation = 16,
+    etSignedCertificateTimestamp = 18,
+    etClientHelloPadding = 21,
+    etExtendedMasterSecret = 23,
+    etRecordSizeLimit = 28,
+    etSessionTicket = 35,
+    etPreSharedKey = 41,
+    etEarlyData = 42,
+    etSupportedVersions = 43,
+    etCookie = 44,
+    etPskKeyExchangeModes = 45,
+    etPostHandshakeAuth = 49,
+    etSignatureAlgorithmsCert = 50,
+    etKeyShare = 51,
+    etTLSChannelId = 30032,
+    etRenegotiationIndication = 65281
+};
+
+struct TTLSHelloExtension {
+    TTLSExtensionType Type;
+    Bytes Body;
+};
+
+// The extensions of a hello, in the order in which they are written. Their bodies are read where they are needed, to the last
+// byte.
+class TTLSHelloExtensions {
+public:
+    const TTLSHelloExtension* Find(TTLSExtensionType type) const;
+    bool Has(TTLSExtensionType type) const { return Find(type) != nullptr; }
+    // A reader of the body. Only for an extension that is there.
+    TlsReader Read(TTLSExtensionType type) const { return TlsReader(Find(type)->Body); }
+
+    // Replaces an extension in its place, or adds it at the end.
+    void Set(TTLSExtensionType type, const ByteBuffer& body = {});
+    void Remove(TTLSExtensionType type);
+    void Clear() { items_.clear(); }
+
+    auto begin() const { return items_.begin(); }
+    auto end() const { return items_.end(); }
+
+    // The block with its length; nothing when there are no extensions.
+    void Encode(ByteBuffer& to) const;
+    // Everything that is left of a message. The same extension twice: seExtensionClassDuplicated.
+    static TTLSHelloExtensions Decode(TlsReader& from);
+
+private:
+    std::vector<TTLSHelloExtension> items_;
+};
+
+// "TTLSKeyShareExtension"; the number of a type that nobody here knows.
+std::string ExtensionName(TTLSExtensionType type);
+
+// A value without meaning, which keeps servers used to ignoring what they do not know (RFC 8701).
+std::uint16_t DrawGrease();
+
+// Signature schemes and groups: a vector of codes. Those that nobody here knows are left out when reading.
+void AppendSignatureSchemes(ByteBuffer& to, std::span<const TQsSSLSignatureScheme> schemes);
+std::vector<TQsSSLSignatureScheme> ReadSignatureSchemes(TlsReader& from);
+std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from);

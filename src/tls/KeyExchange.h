@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+
+#include "crypto/asymmetric/DiffieHellman.h"
+#include "crypto/curve/EcCryptography.h"
+#include "tls/CipherSuites.h"
+
+// One side of an ephemeral key exchange: a fresh secret on a named curve or in a finite field.
+class TKeyExchange {
+public:
+    explicit TKeyExchange(TQsKExNamedGroupType group);
+    TKeyExchange(const TBigInteger& prime, const TBigInteger& generator);
+
+    const Bytes& PublicValue() const { return publicValue_; }  // as it is sent
+    // What both sides arrive at, as long as the group is wide. A value that no honest peer sends raises an alert.
+    SecretBytes Agree(std::span<const std::byte> peerValue) const;
+
+private:
+    std::unique_ptr<const TQsCustomECCryptography> curve_;  // or else
+    std::optional<DiffieHellman> field_;
+    SecretBytes privateValue_;
+    Bytes publicValue_;
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "net/Vio.h"
+#include "tls/SecureController.h"
+
+// TLS over an open byte stream. Failures are exceptions: EQsError for what is wrong with the peer, SocketException for the
+// stream, with the code EAGAIN for a time-out. After a time-out reading goes on where it ended; after any other failure the
+// connection is of no use, and says again why.
+class TSecureConnection {
+public:
+    // The stream stays with its owner and must live longer. Its receive time-out is that of every read here.
+    TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
+                      std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
+
+    void Handshake();
+    void Renegotiate();  // asks for it; the following reads carry it out
+    const TQsSSLSessionInfo& GetSessionInfo() const { return controller_.GetSessionInfo(); }
+    std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return controller_.GetPeerCertificates(); }
+
+    std::size_t Receive(std::span<std::byte> to);  // at least one byte; 0 when the peer has ended the connection
+    void Send(std::span<const std::byte> data);
+    // Whether Receive would return at once; below 0 without limit. An end or a failure counts as data.
+    bool WaitForData(int milliseconds);
+    void Shutdown();  // from any thread: tells the peer that this is the end
+
+private:
+    void ReadStream(const Deadline& deadline);
+    bool Advance();
+    void Flush();
+    void SendToStream(std::span<const std::byte> data);
+    void RaiseFailure();
+    template <class Action> auto Remember(Action action);
+
+    TVkVio& stream_;
+    TSecureController controller_;
+    std::atomic<bool> hasFailed_ = false;
+    std::mutex failureLock_;
+    std::exception_ptr failure_;
+};

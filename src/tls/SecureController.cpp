@@ -1,0 +1,106 @@
+#include "tls/SecureController.h"
+
+#include "tls/ClientHandshakeLayer.h"
+
+using enum TQsAlertDescription;
+using enum TQsErrorCode;
+
+namespace {
+
+constexpr std::size_t writePiece = 16 * TRecordLayer::MaxFragment;
+// More records without data in a row only keep a reader busy.
+constexpr int maxEmptyRecords = 100;
+
+std::unique_ptr<THandshakeLayer> MakeHandshake(const TQsSecurityOptions& options, TRecordLayer& records,
+                                               std::shared_ptr<const TQsSSLSessionInfo> resumed) {
+    if (options.Protocols.IsEmpty()) throw EQsError(seNormalConnectionIsNotSupported);
+    if (options.CipherSuites.empty()) throw EQsError(seInvalidCipherAlgorithm);
+    return std::make_unique<TClientHandshakeLayer>(options, records, std::move(resumed));
+}
+
+}  // namespace
+
+TSecureController::TSecureController(std::shared_ptr<const TQsSecurityOptions> options,
+                                     std::shared_ptr<const TQsSSLSessionInfo> resumed)
+    : options_(std::move(options)), handshake_(MakeHandshake(*options_, records_, std::move(resumed))) {}
+
+void TSecureController::Start() { handshake_->StartHandshake(); }
+
+bool TSecureController::Process() {
+    hasAnswer_ = false;
+    while (data_.empty() && !IsClosedByPeer()) {
+        try {
+            const auto content = records_.Next();
+            if (!content) return false;
+            ProcessRecord(*content);
+        } catch (const EQsAlertError& failure) {
+            std::lock_guard guard(writeLock_);
+            handshake_->SendAlert(failure.Alert);
+            throw;
+        } catch (const EQsError& failure) {
+            std::lock_guard guard(writeLock_);
+            if (failure.ErrorCode != seFailureAlert)
+                handshake_->SendAlert(failure.ErrorCode == seInvalidMessage ? adDecodeError : adIllegalParameter);
+            throw;
+        }
+    }
+    return true;
+}
+
+void TSecureController::ProcessRecord(const TRecordContent& content) {
+    if (!content.Data.empty() && content.Type == TQsContentType::ctApplicationData) {
+        emptyRecords_ = 0;
+    } else if (++emptyRecords_ > maxEmptyRecords) {
+        throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacket);
+    }
+    if (content.Type != TQsContentType::ctApplicationData) {
+        std::lock_guard guard(writeLock_);  // answers never come between the records of other data
+        handshake_->ProcessRecord(content);
+        hasAnswer_ = true;
+    } else if (IsHandshaking()) {
+        throw EQsAlertError(adUnexpectedMessage, seErrorHandshakeProcedure);
+    } else {
+        data_ = content.Data;
+    }
+}
+
+std::size_t TSecureController::Take(std::span<std::byte> to) {
+    const std::size_t count = std::min(to.size(), data_.size());
+    std::copy_n(data_.begin(), count, to.begin());
+    data_ = data_.subspan(count);
+    return count;
+}
+
+void TSecureController::Write(std::span<const std::byte> data, Sink sink) {
+    std::lock_guard guard(writeLock_);
+    while (!data.empty()) {
+        const auto piece = data.first(std::min(data.size(), writePiece));
+        records_.Write(TQsContentType::ctApplicationData, piece);
+        FlushLocked(sink);
+        data = data.subspan(piece.size());
+    }
+}
+
+void TSecureController::Flush(Sink sink) {
+    std::lock_guard guard(writeLock_);
+    FlushLocked(sink);
+}
+
+void TSecureController::FlushLocked(Sink sink) {
+    ByteBuffer& output = records_.Output();
+    if (output.IsEmpty()) return;
+    sink(output.Data());
+    output.Clear();
+}
+
+void TSecureController::Renegotiate() {
+    std::lock_guard guard(writeLock_);
+    handshake_->Renegotiate();
+}
+
+void TSecureController::Shutdown(Sink sink) {
+    std::unique_lock lock(writeLock_, std::try_to_lock);
+    if (!lock) return;
+    handshake_->SendCloseNotify();
+    FlushLocked(sink);
+}

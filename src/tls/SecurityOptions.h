@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "pki/CertificateChain.h"
+#include "tls/Signatures.h"
+
+// Which certificates a peer may have.
+struct TQsCertificateRules {
+    const TrustAnchors* Anchors = nullptr;  // nullptr: those of this machine
+    ChainOptions Chain;
+    std::string ExpectedHostName;  // empty: any
+    // These forgive.
+    bool IgnoreServerCertificateConstraints = false;
+    bool IgnoreServerCertificateInsecurity = false;
+    bool IgnoreServerCertificateValidity = false;
+    bool TrustSelfSignedCertificate = false;
+    bool TrustServerCertificate = false;  // no check at all
+    // The last word: may add to what is wrong with the certificate, or forgive it.
+    std::function<void(const TQsCertificate& certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+};
+
+// Raises an alert with the worst that is wrong with a peer's certificates, the peer's own first.
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsCertificateRules& rules);
+
+// How one end of a connection speaks TLS. It does not change while connections use it.
+struct TQsSecurityOptions {
+    TQsSSLConnectionEnd ConnectionEnd = TQsSSLConnectionEnd::ceClient;
+    TQsSSLProtocols Protocols;
+    std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
+    std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
+    std::string ServerName;                           // the host that a client asks for; empty: none
+    TQsCertificateRules Certificates;
+    // The one to show; a server must have it, a client is free to.
+    std::optional<TQsOwnCertificate> OwnCertificate;
+    std::size_t MinDHEKeyLength = 1024;  // bits
+    std::uint16_t RecordSizeLimit = 0;   // of what the peer puts into one record; 0: as much as it likes
+    // No empty record after a handshake that ends with a CBC cipher. It protects old versions, and confuses old servers.
+    bool DisableInsertEmptyFragment = false;
+};

@@ -1,0 +1,62 @@
+#include "pki/TrustStore.h"
+#include "tls/SecurityOptions.h"
+
+using enum TQsCertificateStatus;
+using enum TQsErrorCode;
+
+namespace {
+
+constexpr std::string_view serverAuthentication = "1.3.6.1.5.5.7.3.1";
+
+// The worst first.
+constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
+    {csInvalidSignature, seCertSignatureNotValid},
+    {csUntrustedRoot, seCertNotTrusted},
+    {csInvalidSubjectName, seInvalidSubjectName},
+    {csIssuerNotEqualSubject, seIssuerNotEqualSubject},
+    {csInvalidKeyUsage, seCertKeyUsageNotValid},
+    {csInvalidBasicConstraints, seCertCANotValid},
+    {csCertificateIsRevoked, seCertificateIsRevoked},
+    {csCRLIsNotValid, seCRLIsNotValid},
+    {csCRLNotFound, seCRLNotFound},
+    {csUnknownCriticalExtension, seUnknownCriticalExtension},
+    {csInvalidPolicies, seInvalidPolicies},
+    {csForbiddenSignature, seForbiddenSignature},
+    {csInsecureSignature, seInsecureSignature},
+    {csExpired, seCertNotValidityPeriod},
+    {csOtherError, seCertificateNotValid},
+};
+
+// What TLS asks of a server's certificate, besides a good chain.
+bool MaySpeakTls(const TQsCertificateExtensions& extensions) {
+    if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
+    const auto& extended = extensions.ExtendedKeyUsages;
+    return !extended || !extended->Critical ||
+           std::ranges::find(extended->Purposes, serverAuthentication) != extended->Purposes.end();
+}
+
+}  // namespace
+
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsCertificateRules& rules) {
+    if (rules.TrustServerCertificate) return;
+    const TQsCertificate& own = *certificates.front();
+    TQsCertificateStatusSet errors;
+    if (certificates.size() > 1 || !own.GetIsSelfSigned() || !rules.TrustSelfSignedCertificate) {
+        errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
+    }
+    if (!rules.ExpectedHostName.empty() && !IsIssuedForHost(own, rules.ExpectedHostName)) errors.Insert(csInvalidSubjectName);
+    if (!MaySpeakTls(own.GetExtensions())) errors.Insert(csInvalidKeyUsage);
+    if (rules.OnCertificateValidation) rules.OnCertificateValidation(own, errors);
+
+    if (rules.IgnoreServerCertificateValidity) {
+        errors.Remove(csOtherError);
+        errors.Remove(csExpired);
+    }
+    if (rules.IgnoreServerCertificateConstraints) {
+        errors.Remove(csInvalidBasicConstraints);
+        errors.Remove(csInvalidKeyUsage);
+    }
+    if (rules.IgnoreServerCertificateInsecurity) errors.Remove(csInsecureSignature);
+    for (const auto& [status, code] : failures)
+        if (errors.Contains(status)) throw EQsAlertError(TQsAlertDescription::adBadCertificate, code);
+}

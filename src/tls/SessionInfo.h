@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "pki/Certificate.h"
+#include "tls/CipherSuites.h"
+
+// What a server hands out so that a later connection can go on with the same secret. Only the server can read it.
+struct TQsNewSessionTicket {
+    std::int64_t ReceivedAt = 0;  // Unix time
+    std::uint32_t Lifetime = 0;   // seconds
+    std::uint32_t AgeAdd = 0;
+    Bytes Nonce;
+    Bytes Ticket;
+};
+
+// What two ends have agreed on. Kept, it lets a client resume the session.
+struct TQsSSLSessionInfo {
+    TQsSSLProtocol Protocol = TQsSSLProtocol::spSsl3;
+    const TCipherSuiteInfo* Suite = nullptr;
+    Bytes SessionId;
+    SecretBytes MasterSecret;  // TLS 1.3: the resumption master secret
+    bool ExtendedMasterSecret = false;
+    TQsCertificate::Ptr PeerCertificate;
+    std::vector<TQsNewSessionTicket> Tickets;
+};
