@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "crypto/Base64.h"
+#include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "pki/File.h"
 #include "pki/KeyInfo.h"
@@ -108,6 +109,14 @@ bool TQsCertificate::GetIsSelfSigned() const {
         isSelfSigned_ = GetIsSelfIssued() && IsSignedBy(key_) ? Answer::Yes : Answer::No;
     }
     return isSelfSigned_ == Answer::Yes;
+}
+
+Bytes ComputeEndpointBinding(const TQsCertificate& certificate) {
+    using enum TQsHashAlgorithm;
+    TQsHashAlgorithm hash = certificate.GetSignatureScheme().Hash;
+    if (hash == haNone) return {};
+    if (hash == haMD5 || hash == haSHA1) hash = haSHA2_256;
+    return CipherFactory::CreateHash(hash)->ComputeHash(certificate.GetRawData());
 }
 
 bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostName) {

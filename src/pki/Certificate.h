@@ -58,6 +58,10 @@ private:
     mutable std::atomic<Answer> isSelfSigned_ = Answer::Unknown;  // worked out when somebody asks
 };
 
+// What binds a login to a TLS connection with this server certificate ("tls-server-end-point" of RFC 5929): its hash, by the hash
+// function of its signature, or SHA-256 where that one is too weak. Empty when the signature has none.
+Bytes ComputeEndpointBinding(const TQsCertificate& certificate);
+
 // Whether the certificate speaks for that host: by one of its DNS names or, only when it has none, by its common name.
 // Neither of them: seDistinguishedNameNotFound.
 bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostName);

@@ -8,6 +8,7 @@ revocation lists are ISSUER.crl; certificates that name one say that it is at UR
 """
 import base64
 import os
+import shutil
 import subprocess
 import sys
 import time
@@ -15,7 +16,7 @@ import time
 CLIENT_PASSWORD = "client password"  # of client_encrypted.key
 
 KEYS = {
-    "rsa1000": ["rsa:1000"],
+    "rsa768": ["rsa:768"],
     "rsa2048": ["rsa:2048"],
     "rsa4096": ["rsa:4096"],
     "rsapss": ["rsa-pss", "-pkeyopt", "rsa_keygen_bits:2048"],
@@ -44,7 +45,7 @@ commonName = optional
 distinguished_name = names
 [extensions]
 {1}
-"""
+"""  # Of the issuer, and the extensions.
 
 AUTHORITY = {"basicConstraints": "critical,CA:TRUE", "keyUsage": "critical,keyCertSign,cRLSign",
              "subjectKeyIdentifier": "hash", "authorityKeyIdentifier": "keyid"}
@@ -75,17 +76,23 @@ class Maker:
         with open(self.path(name)) as file:
             return file.read()
 
-    def add(self, name, issuer, extensions, key="p256", subject="/CN=localhost", days=(-1, 3650), digest="sha256",
-            options=(), **changes):
-        """One certificate. `changes` are extensions to replace, or with None to leave out."""
-        extensions = {**extensions, **changes}
+    def configure(self, name, issuer, extensions):
         self.write(name + ".cnf", CONFIGURATION.format(
             issuer, "\n".join("%s = %s" % (key, value) for key, value in extensions.items() if value)))
+
+    def add(self, name, issuer, extensions, key="p256", subject="/CN=localhost", days=(-1, 3650), digest="sha256",
+            options=(), **changes):
+        """One certificate for a new key, or for that of another certificate. `changes` are extensions to replace, or with
+        None to leave out."""
+        self.configure(name, issuer, {**extensions, **changes})
         if not os.path.exists(self.path(issuer + ".db")):
             self.write(issuer + ".db", "")
         start, end = (time.strftime("%Y%m%d%H%M%SZ", time.gmtime(time.time() + 86400 * day)) for day in days)
-        self.openssl("req", "-new", "-nodes", "-newkey", *KEYS[key], "-keyout", name + ".key", "-subj", subject,
-                     "-config", name + ".cnf", "-out", name + ".csr")
+        if key not in KEYS:
+            shutil.copy(self.path(key + ".key"), self.path(name + ".key"))
+        keys = ["-newkey", *KEYS[key], "-keyout"] if key in KEYS else ["-key"]
+        self.openssl("req", "-new", "-nodes", *keys, name + ".key", "-subj", subject, "-config", name + ".cnf",
+                     "-out", name + ".csr")
         self.openssl("ca", "-batch", "-notext", "-preserveDN", "-config", name + ".cnf", "-extensions", "extensions",
                      "-in", name + ".csr", "-out", name + ".crt", "-startdate", start, "-enddate", end, "-md", digest,
                      *(["-selfsign"] if issuer == name else []), *options)
@@ -96,15 +103,21 @@ class Maker:
             issuer = self.issuers[issuer]
         self.write(name + ".chain.crt", chain)
 
-    def authority(self, name, issuer, **options):
-        self.add(name, issuer, AUTHORITY, subject="/O=Test/CN=" + name, **options)
+    def authority(self, name, issuer, subject=None, **options):
+        self.add(name, issuer, AUTHORITY, subject=subject or "/O=Test/CN=" + name, **options)
 
     def server(self, name, issuer="root", **options):
         self.add(name, issuer, SERVER, **options)
 
-    def revocation_list(self, name, issuer, *options):
-        self.openssl("ca", "-gencrl", "-config", issuer + ".cnf", "-name", "issuer", "-cert", issuer + ".crt",
-                     "-keyfile", issuer + ".key", "-out", name + ".crl", *(options or ("-crldays", "30")))
+    def revocation_list(self, name, issuer, dates=("-crldays", "30"), **extensions):
+        self.configure(name + "-crl", issuer, extensions)
+        self.openssl("ca", "-gencrl", "-config", name + "-crl.cnf", "-out", name + ".crl", *dates,
+                     *(["-crlexts", "extensions"] if extensions else []))
+
+    def clean(self):
+        for name in os.listdir(self.folder):
+            if not name.endswith((".crt", ".key", ".crl")):
+                os.remove(self.path(name))
 
 
 def create(folder, url="http://localhost:1"):
@@ -144,7 +157,7 @@ def create(folder, url="http://localhost:1"):
     make.server("unknown_critical", **{"1.2.3.4": "critical,DER:0500"})
     make.server("signed_md5", digest="md5")
     make.server("signed_sha1", digest="sha1")
-    make.server("short_key", key="rsa1000")
+    make.server("short_key", key="rsa768")
     make.server("changed_signature")
     change_signature(make.path("changed_signature.crt"))
     change_signature(make.path("changed_signature.chain.crt"))
@@ -154,7 +167,7 @@ def create(folder, url="http://localhost:1"):
 
     make.openssl("ca", "-config", "root.cnf", "-revoke", "revoked.crt")
     make.revocation_list("root", "root")
-    make.revocation_list("expired", "root", "-crl_lastupdate", "20200101000000Z", "-crl_nextupdate", "20200201000000Z")
+    make.revocation_list("expired", "root", ("-crl_lastupdate", "20200101000000Z", "-crl_nextupdate", "20200201000000Z"))
     make.revocation_list("other_root", "other_root")
 
     # Client certificates for the user "postgres", their keys in every common form.
@@ -164,9 +177,7 @@ def create(folder, url="http://localhost:1"):
     make.openssl("ec", "-in", "client_p256.key", "-out", "client_sec1.key")
     make.openssl("pkcs8", "-topk8", "-in", "client.key", "-out", "client_encrypted.key", "-passout", "pass:" + CLIENT_PASSWORD)
 
-    for name in os.listdir(folder):
-        if not name.endswith((".crt", ".key", ".crl")):
-            os.remove(make.path(name))
+    make.clean()
 
 
 def der(tag, content):

@@ -1,0 +1,262 @@
+#include "tunnel/VioTcpSSL.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+
+#include "pki/Certificate.h"
+#include "runtime/Error.h"
+#include "tunnel/OpenSSL.h"
+
+namespace {
+
+constexpr int PemFile = 1, VerifyPeer = 1, WantRead = 2, ZeroReturn = 6;  // constants of the library
+constexpr std::size_t MaxWrite = 64 * 1024;
+
+void Check(bool isDone, const char* step) { VK_ASSERT(isDone, std::string(step) + " failure", "VioTcpSSL"); }
+
+const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+int ToInt(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size, INT_MAX)); }
+
+}  // namespace
+
+// The library's side of one connection. It never touches the socket: records go in and come out as bytes, so that time-outs,
+// closing and taking in early answers work as without TLS. Any thread may call.
+class TVkVioTcpSSL::Session {
+public:
+    explicit Session(const Settings& settings) : context_(Lib().SSL_CTX_new(Lib().TLS_client_method()), Lib().SSL_CTX_free) {
+        Check(context_ != nullptr, "SSL_CTX_new");
+        SetUp(settings);
+        ssl_ = {Lib().SSL_new(context_.get()), Lib().SSL_free};
+        Check(ssl_ != nullptr, "SSL_new");
+        input_ = Lib().BIO_new(Lib().BIO_s_mem());
+        output_ = Lib().BIO_new(Lib().BIO_s_mem());
+        Check(input_ && output_, "BIO_new");
+        Lib().SSL_set_bio(ssl_.get(), input_, output_);  // which owns both from here on
+        Lib().SSL_set_connect_state(ssl_.get());
+    }
+
+    // Whether the handshake is over; false: it needs more from the server.
+    bool Handshake() {
+        std::lock_guard guard(lock_);
+        Lib().ERR_clear_error();
+        const int result = Lib().SSL_do_handshake(ssl_.get());
+        if (result == 1) return true;
+        const int error = Lib().SSL_get_error(ssl_.get(), result);
+        if (error == WantRead) return false;
+        throw Exception("SSL_do_handshake = " + std::to_string(result) + "\r\nSSL_get_error(..., r2) = " + std::to_string(error) +
+                        "\r\nr2 = " + std::to_string(result));
+    }
+
+    enum class State { Open, Ended, Broken };
+
+    // What has been decrypted, or 0 and why.
+    std::pair<std::size_t, State> Read(std::span<std::byte> to) {
+        std::lock_guard guard(lock_);
+        if (!ahead_.empty()) {
+            const std::size_t count = std::min(to.size(), ahead_.size());
+            std::copy_n(ahead_.begin(), count, to.begin());
+            ahead_.erase(ahead_.begin(), ahead_.begin() + static_cast<std::ptrdiff_t>(count));
+            return {count, State::Open};
+        }
+        return Decrypt(to);
+    }
+
+    // Whether a read would end at once.
+    bool LookAhead() {
+        std::lock_guard guard(lock_);
+        if (!ahead_.empty()) return true;
+        ahead_.resize(16 * 1024);  // a record
+        const auto [count, state] = Decrypt(ahead_);
+        ahead_.resize(count);
+        return count > 0 || state != State::Open;
+    }
+
+    bool Write(std::span<const std::byte> from) {
+        std::lock_guard guard(lock_);
+        Lib().ERR_clear_error();
+        return Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())) == ToInt(from.size());
+    }
+
+    void AddInput(std::span<const std::byte> records) {
+        std::lock_guard guard(lock_);
+        Check(Lib().BIO_write(input_, records.data(), ToInt(records.size())) == ToInt(records.size()), "BIO_write");
+    }
+
+    std::size_t TakeOutput(std::span<std::byte> records) {
+        std::lock_guard guard(lock_);
+        return static_cast<std::size_t>(std::max(Lib().BIO_read(output_, records.data(), ToInt(records.size())), 0));
+    }
+
+    Bytes GetPeerCertificate() {
+        std::lock_guard guard(lock_);
+        const Handle certificate(Lib().SSL_get_peer_certificate(ssl_.get()), Lib().X509_free);
+        if (!certificate) return {};
+        Bytes der(static_cast<std::size_t>(std::max(Lib().i2d_X509(certificate.get(), nullptr), 0)));
+        auto* to = reinterpret_cast<unsigned char*>(der.data());
+        Lib().i2d_X509(certificate.get(), &to);
+        return der;
+    }
+
+private:
+    using Handle = std::unique_ptr<void, OpenSSL::Function<void(void*)>>;
+
+    static const OpenSSL& Lib() { return OpenSSL::Load(); }
+
+    void SetUp(const Settings& settings) {
+        void* const context = context_.get();
+        if (!settings.CipherList.empty()) {
+            Check(Lib().SSL_CTX_set_cipher_list(context, settings.CipherList.c_str()) == 1, "SSL_CTX_set_cipher_list");
+        }
+        Lib().SSL_CTX_set_verify(context, VerifyPeer, nullptr);
+        if (!settings.CertFile.empty()) {
+            const std::string& keyFile = settings.KeyFile.empty() ? settings.CertFile : settings.KeyFile;
+            Check(Lib().SSL_CTX_use_certificate_file(context, settings.CertFile.c_str(), PemFile) == 1,
+                  "SSL_CTX_use_certificate_file");
+            Check(Lib().SSL_CTX_use_PrivateKey_file(context, keyFile.c_str(), PemFile) == 1, "SSL_CTX_use_PrivateKey_file");
+            Check(Lib().SSL_CTX_check_private_key(context) == 1, "SSL_CTX_check_private_key");
+        }
+        // Who names his authorities trusts no others, not even when theirs cannot be read.
+        if (settings.CAFile.empty() && settings.CAPath.empty()) {
+            Check(Lib().SSL_CTX_set_default_verify_paths(context) == 1, "SSL_CTX_set_default_verify_paths");
+        } else {
+            Check(Lib().SSL_CTX_load_verify_locations(context, OrNull(settings.CAFile), OrNull(settings.CAPath)) == 1,
+                  "SSL_CTX_load_verify_locations");
+        }
+    }
+
+    std::pair<std::size_t, State> Decrypt(std::span<std::byte> to) {
+        Lib().ERR_clear_error();
+        const int result = Lib().SSL_read(ssl_.get(), to.data(), ToInt(to.size()));
+        if (result > 0) return {static_cast<std::size_t>(result), State::Open};
+        const int error = Lib().SSL_get_error(ssl_.get(), result);
+        return {0, error == WantRead ? State::Open : error == ZeroReturn ? State::Ended : State::Broken};
+    }
+
+    std::mutex lock_;  // never held while waiting
+    Handle context_, ssl_;
+    void *input_ = nullptr, *output_ = nullptr;
+    Bytes ahead_;  // decrypted while somebody asked whether there is data
+};
+
+TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVersion version, TProxyOptions proxy)
+    : TVkVioTcp(std::move(host), port, version, std::move(proxy)), settings_(std::move(settings)) {
+    OpenSSL::Load();
+}
+
+TVkVioTcpSSL::~TVkVioTcpSSL() { TVkVioTcpSSL::Close(); }
+
+std::shared_ptr<TVkVioTcpSSL::Session> TVkVioTcpSSL::CurrentSession() const {
+    if (Inherited()) return nullptr;
+    std::lock_guard guard(sessionLock_);
+    return session_;
+}
+
+void TVkVioTcpSSL::InternalClose() {
+    TVkVioTcp::InternalClose();
+    if (Inherited()) return;
+    std::lock_guard guard(sessionLock_);
+    session_.reset();
+}
+
+void TVkVioTcpSSL::SetIsSecure(bool secure) {
+    VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
+    if (Buffered() > 0) {
+        Close();
+        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    }
+    const auto session = std::make_shared<Session>(settings_);
+    for (bool isDone = false; !isDone;) {
+        try {
+            isDone = session->Handshake();
+        } catch (const Exception&) {
+            Send(*session);  // tells the server why
+            throw;
+        }
+        if (!Send(*session) || (!isDone && !Receive(*session))) {
+            throw SocketException(LastErrorCode() != 0 ? LastError() : "The server has closed the connection", LastErrorCode());
+        }
+    }
+    std::lock_guard guard(sessionLock_);
+    session_ = session;
+}
+
+Bytes TVkVioTcpSSL::GetPeerCertificate() const {
+    const auto session = CurrentSession();
+    VK_ASSERT(session, "There is no TLS session", "VioTcpSSL");
+    return session->GetPeerCertificate();
+}
+
+Bytes TVkVioTcpSSL::EndpointBinding() const {
+    return GetIsSecure() ? ComputeEndpointBinding(*TQsCertificate::Import(GetPeerCertificate())) : Bytes();
+}
+
+// Passes on what the socket has for the library. False at the end of the stream and after a failure.
+bool TVkVioTcpSSL::Receive(Session& session) {
+    std::array<std::byte, 32 * 1024> records;
+    const std::size_t count = TVkVioTcp::ReadNoWait(records);
+    session.AddInput(std::span(records).first(count));
+    return count > 0;
+}
+
+bool TVkVioTcpSSL::Send(Session& session) {
+    std::lock_guard guard(sendLock_);
+    return SendRecords(session);
+}
+
+// Everything that the library has for the server. The caller holds sendLock_.
+bool TVkVioTcpSSL::SendRecords(Session& session) {
+    std::array<std::byte, MaxWrite + 4096> records;
+    while (const std::size_t size = session.TakeOutput(records)) {
+        for (std::span<const std::byte> rest = std::span(records).first(size); !rest.empty();) {
+            const std::size_t count = TVkVioTcp::WriteNoWait(rest);
+            if (count == 0) return false;
+            rest = rest.subspan(count);
+        }
+    }
+    return true;
+}
+
+std::size_t TVkVioTcpSSL::ReadNoWait(std::span<std::byte> to) {
+    const auto session = CurrentSession();
+    if (!session) return TVkVioTcp::ReadNoWait(to);
+    if (to.empty()) return 0;
+    ClearError();
+    for (;;) {
+        const auto [count, state] = session->Read(to);
+        if (count > 0 || state == Session::State::Ended) return count;
+        if (state == Session::State::Broken) {
+            SetError("The server has sent a record that cannot be decrypted", EPROTO);
+            return 0;
+        }
+        // Some records want an answer at once. A writer that is busy takes it along.
+        if (std::unique_lock guard(sendLock_, std::try_to_lock); guard && !SendRecords(*session)) return 0;
+        if (!Receive(*session)) return 0;
+    }
+}
+
+std::size_t TVkVioTcpSSL::WriteNoWait(std::span<const std::byte> from) {
+    const auto session = CurrentSession();
+    if (!session) return TVkVioTcp::WriteNoWait(from);
+    if (from.empty()) return 0;
+    from = from.first(std::min(from.size(), MaxWrite));
+    if (!session->Write(from)) {
+        SetError("The TLS session takes no more data", EPROTO);
+        return 0;
+    }
+    return Send(*session) ? from.size() : 0;
+}
+
+bool TVkVioTcpSSL::WaitForData(int milliseconds) {
+    const auto session = CurrentSession();
+    if (!session) return TVkVioTcp::WaitForData(milliseconds);
+    const Deadline deadline(milliseconds);
+    // A record may hold nothing for the reader, such as a new session ticket.
+    while (Buffered() == 0 && !session->LookAhead()) {
+        if (!TVkVioTcp::WaitForData(deadline.Left())) return false;
+        if (!Receive(*session)) return true;
+    }
+    return true;
+}

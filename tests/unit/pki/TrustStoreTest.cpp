@@ -1,0 +1,83 @@
+#include "pki/TrustStore.h"
+
+#include "TestCertificates.h"
+#include "pki/CrlCache.h"
+#include "runtime/Error.h"
+
+namespace {
+
+int Shell(const std::string& command) {
+    return std::system(("cd '" + TestCertificates::GetFileName("") + "' && { " + command + "; } >/dev/null").c_str());
+}
+
+}  // namespace
+
+TEST(TrustStore, ReadsAFolderOfHashedNames) {
+    ASSERT_EQ(Shell("mkdir hashed && cp root.crt other_root.crt hashed && cp new_root.crt hashed/a.crt && openssl rehash hashed"),
+              0);
+    const CertificateSet store = LoadTrustStore(TestCertificates::GetFileName("hashed"));
+    EXPECT_EQ(store.GetCount(), 3u);
+    const auto root = TestCertificates::Load("root");
+    ASSERT_EQ(store.FindBySubject(root->GetSubjectName()).size(), 1u);
+    EXPECT_EQ(*store.FindBySubject(root->GetSubjectName())[0], *root);
+    EXPECT_TRUE(store.FindBySubject(TestCertificates::Load("p256")->GetSubjectName()).empty());
+    EXPECT_EQ(LoadTrustStore("/missing").GetCount(), 0u);
+}
+
+// Distributions without hashed names have one file, which also says whom not to trust.
+TEST(TrustStore, ReadsABundleWithItsSettings) {
+    ASSERT_EQ(Shell("mkdir bundle && openssl x509 -in root.crt -trustout -addtrust serverAuth -out bundle/1 && "
+                    "openssl x509 -in other_root.crt -trustout -addreject serverAuth -out bundle/2 && "
+                    "openssl x509 -in new_root.crt -trustout -addtrust emailProtection -out bundle/3 && "
+                    "cat bundle/1 bundle/2 bundle/3 > bundle/ca-bundle.trust.crt"),
+              0);
+    const CertificateSet store = LoadTrustStore(TestCertificates::GetFileName("bundle"));
+    EXPECT_EQ(store.GetCount(), 1u);
+    EXPECT_EQ(store.FindBySubject(TestCertificates::Load("root")->GetSubjectName()).size(), 1u);
+}
+
+// Every root of this machine can be read, has a key we can use, and has signed itself.
+TEST(TrustStore, UnderstandsTheSystem) {
+    std::size_t files = 0;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/etc/ssl/certs", error)) {
+        const std::string name = entry.path().filename();
+        if (name.size() != 10 || name[8] != '.') continue;
+        ++files;
+        const auto root = TQsCertificate::ImportAllFromFile(entry.path()).at(0);
+        EXPECT_TRUE(root->GetIsSelfSigned()) << name << " " << root->GetSubjectName().GetText();
+    }
+    if (files == 0) GTEST_SKIP() << "This machine trusts nobody.";
+    EXPECT_EQ(SystemTrustStore().GetCount(), files);
+}
+
+TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
+    const auto root = TestCertificates::Load("root"), other = TestCertificates::Load("other_root");
+    const std::string folder = TestCertificates::GetFileName("cache");
+    int downloads = 0;
+    std::string list = "root";
+    const CrlCache::Download download = [&](const std::string&) {
+        ++downloads;
+        if (list.empty()) throw SocketException("unreachable", 0);
+        const auto content = ReadFile(TestCertificates::GetFileName(list + ".crl"));
+        return Bytes(content.begin(), content.end());
+    };
+    {
+        CrlCache cache(folder);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_TRUE(cache.Obtain("http://a/root.crl", *root, download)->IsValid(*root, std::time(nullptr)));
+        EXPECT_EQ(downloads, 1);
+        list = "expired";
+        for (int i = 0; i < 2; ++i) EXPECT_FALSE(cache.Obtain("http://a/b", *root, download)->IsValid(*root, std::time(nullptr)));
+        EXPECT_EQ(downloads, 3);
+        list.clear();
+        EXPECT_EQ(cache.Obtain("http://a/c", *root, download), nullptr);
+        EXPECT_EQ(cache.Obtain("http://a/root.crl", *other, download), nullptr);  // the kept one is not this issuer's
+    }
+    downloads = 0;
+    EXPECT_NE(CrlCache(folder).Obtain("http://a/root.crl", *root, download), nullptr);  // another process
+    EXPECT_EQ(downloads, 0);
+    for (const auto& file : std::filesystem::directory_iterator(folder)) std::filesystem::resize_file(file, 100);
+    EXPECT_EQ(CrlCache(folder).Obtain("http://a/root.crl", *root, download), nullptr);
+    EXPECT_EQ(downloads, 1);
+}

@@ -1,0 +1,53 @@
+"""Makes the certificates of tests/support/certificates.py and, in the same folder, those that only the chain check meets:
+below authorities that limit what they vouch for, or that vouch for each other.
+
+    make_certificates.py FOLDER
+"""
+import os
+import sys
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "support"))
+import certificates  # noqa: E402
+
+
+def create(folder):
+    make = certificates.Maker(folder)
+    make.issuers["root"] = "root"
+    make.authority("limited_names", "root", nameConstraints="critical,permitted;DNS:example.com,excluded;DNS:no.example.com")
+    for name, host in (("allowed_name", "db.example.com"), ("forbidden_name", "db.example.org"), ("excluded_name", "no.example.com")):
+        make.server(name, "limited_names", subject="/O=Test", subjectAltName="DNS:" + host)
+    make.server("forbidden_common_name", "limited_names", subject="/CN=db.example.org", subjectAltName=None)
+    make.authority("limited_kind", "root", nameConstraints="critical,permitted;email:example.com")
+    make.server("unknown_name_kind", "limited_kind", subjectAltName="email:a@example.com,DNS:localhost")
+
+    make.authority("explicit_policy", "root", certificatePolicies="1.2.3,1.2.4", policyConstraints="critical,requireExplicitPolicy:0")
+    make.server("with_policy", "explicit_policy", certificatePolicies="1.2.4")
+    make.server("without_policy", "explicit_policy")
+    make.server("other_policy", "explicit_policy", certificatePolicies="1.2.5")
+    make.authority("mapping", "explicit_policy", certificatePolicies="1.2.3", policyMappings="1.2.3:1.2.6")
+    make.server("mapped_policy", "mapping", certificatePolicies="1.2.6")
+    make.server("unmapped_policy", "mapping", certificatePolicies="1.2.3")
+
+    # One root under two certificates, and two authorities that only have each other.
+    make.authority("renewed_root", "root", subject="/O=Test/CN=renewed_root")
+    make.authority("new_root", "new_root", subject="/O=Test/CN=renewed_root", key="renewed_root")
+    make.server("below_renewed_root", "renewed_root")
+    make.authority("circle_a", "circle_a")
+    make.authority("circle_b", "circle_a")
+    make.authority("circle_a_by_b", "circle_b", subject="/O=Test/CN=circle_a", key="circle_a")
+    make.server("below_circle", "circle_b")
+
+    make.revocation_list("delta", "root", **{"2.5.29.27": "critical,DER:020101"})
+    make.revocation_list("indirect", "root", issuingDistributionPoint="critical,indirectCRL:TRUE")
+    make.revocation_list("only_authorities", "root", issuingDistributionPoint="critical,onlyCA:TRUE")
+    make.revocation_list("other_point", "root", issuingDistributionPoint="critical,fullname:URI:http://localhost:1/other.crl")
+    make.revocation_list("unknown_extension", "root", **{"1.2.3.4": "critical,DER:0500"})
+    make.clean()
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 2:
+        sys.exit(__doc__)
+    os.makedirs(sys.argv[1], exist_ok=True)
+    certificates.create(sys.argv[1])
+    create(sys.argv[1])
