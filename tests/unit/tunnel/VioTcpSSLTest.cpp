@@ -109,7 +109,7 @@ TEST_F(VioTcpSSLTest, CarriesMuchBothWays) {
                                                                                           return text;
                                                                                       }() + "')"));
     const std::string text = QueryValue(*protocol, "SELECT string_agg(i::text, ',') FROM generate_series(1, 3000000) i");
-    EXPECT_EQ(text.size(), 22888895u + 2999999u);
+    EXPECT_EQ(text.size(), 22888895u);
     EXPECT_TRUE(text.ends_with(",2999999,3000000"));
 }
 
@@ -136,7 +136,7 @@ TEST_F(VioTcpSSLTest, WaitsForDataBehindTheTls) {
     EXPECT_EQ(stream.GetPeerCertificate(), certificates.at(0)->GetRawData());
     // Tickets have come by now, but nothing for us.
     EXPECT_FALSE(stream.WaitForData(50));
-    ASSERT_EQ(stream.Write(AsBytes(std::string("\0\0\0\x05?", 5))), 5u);  // no start of a session
+    ASSERT_EQ(stream.Write(AsBytes(std::string("\0\0\0\x08\0\x99\0\0", 8))), 8u);  // an unknown protocol
     EXPECT_TRUE(stream.WaitForData(5000));
     EXPECT_TRUE(stream.HasData());
     std::array<std::byte, 1000> error;
