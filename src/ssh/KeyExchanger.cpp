@@ -56,6 +56,22 @@ std::string ChooseAlgorithm(const std::string& ours, std::string_view theirs, TQ
     throw EQsError(error, std::string(QsErrorMessage(error)) + " (" + ours + " <-> " + std::string(theirs) + ")");
 }
 
+// The signatures that we take of a server. Those of the key that it is known by come first: a server has keys of several kinds.
+std::string HostKeyNames(const TSshConnectionParameters& parameters) {
+    const std::string names = parameters.HostKeyAlgorithms.GetAsString();
+    if (!parameters.HostKey.IsReady()) return names;
+    const auto kind = parameters.HostKey.GetAlgorithm();
+    const TEcKey* ec = parameters.HostKey.GetEC();
+    const std::string known = ec ? PublicKeyToSSHName(kind, ec->Curve) : std::string();
+    std::string first, others;
+    for (std::string_view name : SplitText(names, ",")) {
+        const bool fits = ec ? name == known : SSHNameToPublicKeyAlgorithm(name) == kind;
+        (fits ? first : others).append(name).append(",");
+    }
+    const std::string ordered = first + others;
+    return ordered.substr(0, ordered.size() - 1);
+}
+
 TSSHDataReader Expect(std::span<const std::byte> message, std::uint8_t number) {
     TSSHDataReader reader(message);
     if (reader.ReadByte() != number) throw EQsError(seUnexpectedPacketType);
@@ -66,7 +82,11 @@ TSSHDataReader Expect(std::span<const std::byte> message, std::uint8_t number) {
 
 TKeyExchanger::TKeyExchanger(const TSshConnectionParameters& parameters, TQsSSHConnectionInfo& info, SshTransport& transport,
                              Bytes sessionId)
-    : parameters_(parameters), info_(info), transport_(transport), sessionId_(std::move(sessionId)) {}
+    : parameters_(parameters),
+      info_(info),
+      transport_(transport),
+      sessionId_(std::move(sessionId)),
+      hostKeyNames_(HostKeyNames(parameters)) {}
 
 void TKeyExchanger::Start() {
     serverBegan_ = false;
@@ -81,7 +101,7 @@ void TKeyExchanger::Start() {
     if (parameters_.KeyExchangeAlgorithms.empty()) throw EQsError(seVerifyKeyExAlgFailed);
     // The last name is no method: it asks the server to tell which signatures it takes (RFC 8308).
     init.WriteString(parameters_.KeyExchangeAlgorithms.GetAsString() + ",ext-info-c");
-    writeNames(parameters_.HostKeyAlgorithms.GetAsString(), seVerifyHostKeyFailed);
+    writeNames(hostKeyNames_, seVerifyHostKeyFailed);
     writeNames(parameters_.CiphersClient.GetAsString(), seVerifyEncAlgFailed);
     writeNames(parameters_.CiphersServer.GetAsString(), seVerifyEncAlgFailed);
     for (int direction = 0; direction < 2; ++direction)
@@ -131,7 +151,7 @@ void TKeyExchanger::ChooseAlgorithms(std::span<const std::byte> kexInit) {
     };
     info_.KeyExchange =
         SSHNameToKeyExchange(choose(parameters_.KeyExchangeAlgorithms.GetAsString(), seInvalidKeyExchangeAlgorithm));
-    info_.HostKeyAlgorithm = choose(parameters_.HostKeyAlgorithms.GetAsString(), seVerifyHostKeyFailed);
+    info_.HostKeyAlgorithm = choose(hostKeyNames_, seVerifyHostKeyFailed);
     info_.CipherClient = SSHNameToCipher(choose(parameters_.CiphersClient.GetAsString(), seVerifyEncAlgFailed));
     info_.CipherServer = SSHNameToCipher(choose(parameters_.CiphersServer.GetAsString(), seVerifyEncAlgFailed));
     info_.HMACClient = SSHNameToHMAC(choose(parameters_.HMACAlgorithms.GetAsString(), seVerifyMacAlgFailed));
@@ -226,8 +246,7 @@ void TKeyExchanger::CheckHostKey(std::span<const std::byte> keyBlob, std::span<c
     reader.Finish();
     if (kindOf(TSSHDataReader(keyBlob).ReadText()) != kind || kindOf(name) != kind) throw EQsError(seVerifyHostKeyFailed);
     // Some servers sign in another way than agreed, which is good as long as it was on offer.
-    if (name != info_.HostKeyAlgorithm)
-        info_.HostKeyAlgorithm = ChooseAlgorithm(parameters_.HostKeyAlgorithms.GetAsString(), name, seVerifyHostKeyFailed);
+    if (name != info_.HostKeyAlgorithm) info_.HostKeyAlgorithm = ChooseAlgorithm(hostKeyNames_, name, seVerifyHostKeyFailed);
 
     serverKey_ = ImportSSHPublicKeyBlob(keyBlob);
     TQsSignatureScheme scheme;

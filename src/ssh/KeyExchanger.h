@@ -40,6 +40,7 @@ private:
 
     Step step_ = Step::Init;
     bool serverBegan_ = true;
+    const std::string hostKeyNames_;
     Bytes clientInit_, serverInit_;  // the two KEXINIT messages
     const Method* method_ = nullptr;
     TBigInteger groupP_, groupG_;  // of a group exchange

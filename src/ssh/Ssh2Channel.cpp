@@ -196,7 +196,25 @@ std::uint32_t TSsh2Channel::GetExitStatus() const {
     return exitStatus_;
 }
 
+void TSsh2Channel::WaitForClose(const Deadline& deadline) {
+    std::unique_lock lock(lock_);
+    if (!WaitUntil(changed_, lock, deadline, [this] { return closed_; })) throw EQsError(seTimeoutSession);
+}
+
 // What the server sends.
+
+void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
+    {
+        const std::lock_guard lock(notifyLock_);
+        onDataReceived_ = std::move(handler);
+    }
+    if (WaitForData(1, 0)) NotifyData();
+}
+
+void TSsh2Channel::NotifyData() {
+    const std::lock_guard lock(notifyLock_);
+    if (onDataReceived_) onDataReceived_();
+}
 
 void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader) {
     bool isOpen;
@@ -282,7 +300,7 @@ void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
         grant = TakeGrant();
     }
     SendGrant(grant);
-    if (isWanted && OnDataReceived) OnDataReceived();
+    if (isWanted) NotifyData();
 }
 
 void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
@@ -303,7 +321,7 @@ void TSsh2Channel::EndData() {
         ended_ = true;
         changed_.notify_all();
     }
-    if (OnDataReceived) OnDataReceived();
+    NotifyData();
 }
 
 void TSsh2Channel::ConnectionLost(const std::string& reason) {

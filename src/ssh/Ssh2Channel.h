@@ -48,8 +48,11 @@ public:
     void SendSubsystemRequest(std::string_view name);
     std::uint32_t GetExitStatus() const;  // of the shell or command; 0 until it is known
 
-    // Called by the receiving thread whenever data have arrived, or the end. Must be set before the channel is opened.
-    std::function<void()> OnDataReceived;
+    void WaitForClose(const Deadline& deadline);  // by the server, which has then told everything
+
+    // Called by the receiving thread when data have arrived, or the end; at once when they have already. It must not wait. Once
+    // another function or none has taken its place it is not running any more.
+    void SetOnDataReceived(std::function<void()> handler);
 
     // For the connection, on the receiving thread.
     void HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader);
@@ -64,6 +67,7 @@ private:
     void TakeData(std::span<const std::byte> data, bool isWanted);
     void TakeRequest(TSSHDataReader reader);
     void EndData();
+    void NotifyData();
 
     const std::shared_ptr<SshTransport> transport_;
     const TQsChannelType type_;
@@ -83,6 +87,9 @@ private:
     TReceiveBuffer received_;
     std::int64_t localWindow_;
     std::uint32_t exitStatus_ = 0;
+
+    std::mutex notifyLock_;
+    std::function<void()> onDataReceived_;
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -9,12 +9,7 @@ using enum TQsErrorCode;
 
 TSsh2Connection::TSsh2Connection(TSshConnectionParameters parameters) : parameters_(std::move(parameters)) {}
 
-TSsh2Connection::~TSsh2Connection() {
-    keepAlive_.reset();
-    if (transport_) transport_->Close();
-    receiver_.reset();
-    CloseAll({});
-}
+TSsh2Connection::~TSsh2Connection() { End(); }
 
 bool TSsh2Connection::IsClosed() const { return closed_ || transport_->IsClosed(); }
 
@@ -44,11 +39,23 @@ void TSsh2Connection::RunKeyExchange() {
 }
 
 void TSsh2Connection::Disconnect(const std::string& message) {
-    if (IsClosed()) return;
-    constexpr std::uint32_t byApplication = 11;
-    transport_->SendAtOnce(
-        TSSHDataStream(SSH_MSG_DISCONNECT).WriteUInt32(byApplication).WriteString(message).WriteString("").Data());
-    transport_->Close();
+    if (!IsClosed()) {
+        constexpr std::uint32_t byApplication = 11;
+        TSSHDataStream farewell(SSH_MSG_DISCONNECT);
+        farewell.WriteUInt32(byApplication).WriteString(message).WriteString("");
+        try {
+            transport_->SendAtOnce(farewell.Data());
+        } catch (const SocketException&) {
+            // It has gone first.
+        }
+    }
+    End();
+}
+
+void TSsh2Connection::End() {
+    keepAlive_.reset();
+    if (transport_) transport_->Close();
+    receiver_.reset();
     CloseAll({});
 }
 

@@ -21,7 +21,9 @@ public:
 
     // Over a connected stream; once. The deadline is for everything together; closing the stream ends it, too.
     void Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline);
-    void Disconnect(const std::string& message = {});  // tells the server
+    void Disconnect(const std::string& message = {});        // tells the server
+    void Shutdown() { transport_->Close(); }                 // ends the stream: whoever waits for the server wakes up
+    void CloseInherited() { transport_->CloseInherited(); }  // in a forked child, which then leaves this object alone
     bool IsClosed() const;
     const TQsSSHConnectionInfo& Info() const { return info_; }
 
@@ -52,6 +54,7 @@ private:
         bool Succeeded = false;
     };
 
+    void End();
     void RunKeyExchange();
     void StartKeepAlive();
     void CheckServerAlive();

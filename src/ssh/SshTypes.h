@@ -79,10 +79,17 @@ struct TQsSSHConnectionInfo {
 struct TSshConnectionParameters {
     std::string ClientVersion = "SSH-2.0-Nolvex_10.5";
 
-    TQsSSHKeyExchangeAlgorithms KeyExchangeAlgorithms;
-    TQsSSHHostKeyAlgorithms HostKeyAlgorithms;
-    TQsSSHCiphers CiphersClient, CiphersServer;  // of what the client sends, and the server
-    TQsSSHHMacAlgorithms HMACAlgorithms;
+    TQsSSHKeyExchangeAlgorithms KeyExchangeAlgorithms{
+        TQsKeyExchangeAlgorithm::keCurve25519Sha256, TQsKeyExchangeAlgorithm::keECDHSha2Nistp521,
+        TQsKeyExchangeAlgorithm::keECDHSha2Nistp384, TQsKeyExchangeAlgorithm::keECDHSha2Nistp256,
+        TQsKeyExchangeAlgorithm::keDHExchSha256,     TQsKeyExchangeAlgorithm::keDHGroup16Sha512,
+        TQsKeyExchangeAlgorithm::keDHGroup18Sha512,  TQsKeyExchangeAlgorithm::keDHGroup14Sha256};
+    TQsSSHHostKeyAlgorithms HostKeyAlgorithms{TQsAsymmetricAlgorithm::aaRSA, TQsAsymmetricAlgorithm::aaEC};
+    TQsSSHCiphers CiphersClient{TQsSymmetricAlgorithm::saAES256_ctr, TQsSymmetricAlgorithm::saAES192_ctr,
+                                TQsSymmetricAlgorithm::saAES128_ctr, TQsSymmetricAlgorithm::saAES256_gcm,
+                                TQsSymmetricAlgorithm::saAES128_gcm, TQsSymmetricAlgorithm::saChacha20Poly1305};
+    TQsSSHCiphers CiphersServer = CiphersClient;  // of what the server sends
+    TQsSSHHMacAlgorithms HMACAlgorithms{TQsHMACAlgorithm::hmacSHA2_256, TQsHMACAlgorithm::hmacSHA2_512};
 
     TQsSSHAuthentication Authentication = TQsSSHAuthentication::atPassword;
     std::string User;

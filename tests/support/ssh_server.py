@@ -30,6 +30,7 @@ PrintMotd no
 MaxStartups 200
 MaxSessions 200
 Subsystem sftp internal-sftp
+SetEnv HOME={folder}
 """
 
 

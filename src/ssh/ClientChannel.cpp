@@ -1,0 +1,77 @@
+#include "ssh/ClientChannel.h"
+
+#include "crypto/QsError.h"
+
+TQsSSHCustomChannel::~TQsSSHCustomChannel() { Disconnect(); }
+
+void TQsSSHCustomChannel::Connect() {
+    if (GetConnected()) return;
+    Disconnect();
+    const auto connection = client_.Connection();
+    channel_ = Open(*connection);
+    channel_->SetTimeout(timeout_);
+    channel_->WaitForOpen(Deadline(timeout_));
+    if (OnAsyncReceive) {
+        announcer_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { Announce(stop); });
+        channel_->SetOnDataReceived([this] { arrived_.Set(); });
+    }
+    Prepare(*channel_);
+}
+
+void TQsSSHCustomChannel::Disconnect() {
+    if (!channel_) return;
+    channel_->SetOnDataReceived(nullptr);
+    announcer_.reset();
+    try {
+        channel_->CloseChannel();
+    } catch (const SocketException&) {
+        // The connection is lost, and with it the channel.
+    }
+}
+
+// Data that arrive while the handler runs are told once more.
+void TQsSSHCustomChannel::Announce(std::stop_token stop) {
+    while (arrived_.Wait(-1, stop) && !stop.stop_requested()) {
+        arrived_.Reset();
+        try {
+            OnAsyncReceive();
+        } catch (const std::exception& error) {
+            if (OnAsyncError) OnAsyncError(error);
+        }
+    }
+}
+
+void TQsSSHCustomChannel::SetTimeout(int seconds) {
+    timeout_ = seconds > 0 ? seconds * 1000 : -1;
+    if (channel_) channel_->SetTimeout(timeout_);
+}
+
+bool TQsSSHCustomChannel::WaitForData(std::size_t count, int milliseconds) {
+    return channel_ && channel_->WaitForData(count, milliseconds);
+}
+
+std::size_t TQsSSHCustomChannel::Read(std::span<std::byte> to) {
+    WaitForData(to.size(), timeout_);
+    return channel_ ? channel_->ReadData(to) : 0;
+}
+
+std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
+    WaitForData(1, timeout_);
+    return channel_ ? channel_->ReadData(to) : 0;
+}
+
+std::string TQsSSHCustomChannel::ReadString() {
+    std::string text(InDataLength(), '\0');
+    if (!text.empty()) text.resize(channel_->ReadData(std::as_writable_bytes(std::span(text))));
+    return text;
+}
+
+std::size_t TQsSSHCustomChannel::Write(std::span<const std::byte> from) { return channel_ ? channel_->SendData(from) : 0; }
+
+void TQsSSHCustomChannel::WriteString(std::string_view text) {
+    if (Write(AsBytes(text)) != text.size()) throw EQsError(TQsErrorCode::seCannotSendData);
+}
+
+std::shared_ptr<TSsh2Channel> TQsSSHChannel::Open(TSsh2Connection& connection) {
+    return connection.OpenDirectTcpipChannel(destHost_, destPort_, "localhost", 4000);
+}

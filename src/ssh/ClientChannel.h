@@ -1,0 +1,61 @@
+#pragma once
+
+#include "ssh/SSHClient.h"
+
+// One channel of a client, read and written like a socket. The client outlives it.
+class TQsSSHCustomChannel {
+public:
+    virtual ~TQsSSHCustomChannel();
+    TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
+    TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
+
+    void Connect();  // connects the client, too; does nothing when it is connected
+    void Disconnect();
+    bool GetConnected() const { return channel_ && !channel_->GetClosed(); }
+
+    void SetTimeout(int seconds);  // of each wait for the server; 0: none. At first that of the client.
+
+    // These return what there is when the time is over or no more will come.
+    std::size_t Read(std::span<std::byte> to);              // waits until `to` is full
+    std::size_t ReadNoWait(std::span<std::byte> to);        // waits for the first byte
+    std::string ReadString();                               // does not wait
+    bool WaitForData(std::size_t count, int milliseconds);  // also true at the end
+    std::size_t InDataLength() const { return channel_ ? channel_->GetDataLength() : 0; }
+
+    std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed
+    void WriteString(std::string_view text);             // or else seCannotSendData
+
+    // Called on a thread of the channel when data have arrived, or the end. Must be set before connecting. An exception goes to
+    // the second one.
+    std::function<void()> OnAsyncReceive;
+    std::function<void(const std::exception& error)> OnAsyncError;
+
+protected:
+    explicit TQsSSHCustomChannel(TQsSSHClient& client) : client_(client), timeout_(client.GetTimeout()) {}
+
+    virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
+    virtual void Prepare(TSsh2Channel&) {}  // once it is open
+
+    std::shared_ptr<TSsh2Channel> channel_;
+
+private:
+    void Announce(std::stop_token stop);
+
+    TQsSSHClient& client_;
+    int timeout_;  // milliseconds
+    Event arrived_;
+    std::unique_ptr<WorkerThread> announcer_;
+};
+
+// Leads to an address that the server reaches.
+class TQsSSHChannel final : public TQsSSHCustomChannel {
+public:
+    TQsSSHChannel(TQsSSHClient& client, std::string destHost, int destPort)
+        : TQsSSHCustomChannel(client), destHost_(std::move(destHost)), destPort_(destPort) {}
+
+private:
+    std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override;
+
+    const std::string destHost_;
+    const int destPort_;
+};

@@ -1,0 +1,141 @@
+#include "ssh/SSHClient.h"
+
+#include <cmath>
+
+#include "crypto/QsError.h"
+#include "runtime/Number.h"
+#include "ssh/SSHShell.h"
+
+using enum TQsErrorCode;
+
+std::uint64_t ParseRekeyLimit(std::string_view text) {
+    constexpr double kilo = 1024;
+    text = Trim(text);
+    if (text.empty()) return 0;
+    double unit = kilo;
+    if (const char last = UpperAscii(text.back()); !IsDigit(last) && last != '.') {
+        unit = last == 'K' ? kilo : last == 'M' ? kilo * kilo : last == 'G' ? kilo * kilo * kilo : 0;
+        text.remove_suffix(1);
+    }
+    const auto number = TryParseDouble(Trim(text));
+    if (!number || unit == 0 || !(*number >= 0 && *number * unit < 1e18)) throw EConvertError("Invalid rekey limit");
+    return static_cast<std::uint64_t>(std::llround(*number * unit));
+}
+
+void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
+    const std::lock_guard connecting(connectLock_);
+    if (GetConnected()) throw EQsError(seClientOpened);
+    options_ = std::move(options);
+}
+
+bool TQsSSHClient::GetConnected() const {
+    const std::lock_guard lock(lock_);
+    return connection_ && !connection_->IsClosed();
+}
+
+std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
+    const std::lock_guard connecting(connectLock_);
+    if (!GetConnected()) {
+        Drop();
+        auto connection = std::make_shared<TSsh2Connection>(MakeParameters());
+        connection->Connect(OpenVio(), Deadline(GetTimeout()));
+        const std::lock_guard lock(lock_);
+        connection_ = std::move(connection);
+    }
+    return connection_;
+}
+
+void TQsSSHClient::Disconnect() {
+    const std::lock_guard connecting(connectLock_);
+    Drop();
+}
+
+void TQsSSHClient::Drop() {
+    std::shared_ptr<TSsh2Connection> connection;
+    {
+        const std::lock_guard lock(lock_);
+        connection.swap(connection_);
+    }
+    if (connection) connection->Disconnect();  // no handler is called any more
+    forwarded_.Clear();
+}
+
+std::unique_ptr<TVkVio> TQsSSHClient::OpenVio() const {
+    if (options_.CreateVio) return options_.CreateVio();
+    auto vio = std::make_unique<TVkVioTcp>(options_.HostName, options_.Port > 0 ? options_.Port : 22, options_.IPVersion,
+                                           options_.ProxyOptions);
+    vio->SetTimeout(options_.Timeout);
+    if (!options_.BindAddress.empty()) {
+        vio->SetBindAddress(options_.BindAddress);
+        vio->Bind();
+    }
+    vio->Connect();
+    vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, options_.TCPKeepAlive ? 1 : 0);
+    if (options_.SocketReceiveBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_RCVBUF, options_.SocketReceiveBufferSize);
+    if (options_.SocketSendBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_SNDBUF, options_.SocketSendBufferSize);
+    return vio;
+}
+
+TSshConnectionParameters TQsSSHClient::MakeParameters() {
+    TSshConnectionParameters parameters = options_.Parameters;
+    if (parameters.User.empty()) throw EQsError(seEmptyUsername);
+    if (options_.KeyStorage) {
+        const std::string host = options_.HostName.empty() ? "localhost" : options_.HostName;
+        const auto& keyName = options_.PrivateKeyName.empty() ? parameters.User : options_.PrivateKeyName;
+        const auto& hostKeyName = options_.HostKeyName.empty() ? host : options_.HostKeyName;
+        if (!parameters.PrivateKey.IsReady())
+            parameters.PrivateKey = options_.KeyStorage->FindPrivateKey(keyName).value_or(TQsKey());
+        if (!parameters.HostKey.IsReady()) parameters.HostKey = options_.KeyStorage->FindKey(hostKeyName).value_or(TQsKey());
+    }
+    parameters.OnAcceptForwardedConnection = [this](const TChannelRequest& request) { AcceptForwardedConnection(request); };
+    return parameters;
+}
+
+// On the receiving thread, which must not wait.
+void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
+    std::shared_ptr<TSsh2Connection> connection;
+    {
+        const std::lock_guard lock(lock_);
+        connection = connection_;
+    }
+    if (!connection) return;
+    constexpr std::uint32_t prohibited = 1, connectFailed = 2;
+    const bool started = forwarded_.Start([this, connection, request](std::stop_token stop) {
+        TVkVioTcp socket(request.Host, request.Port, options_.IPVersion);
+        try {
+            const std::stop_callback abort(stop, [&socket] { socket.Close(); });
+            socket.SetTimeout(options_.Timeout);
+            socket.Connect();
+        } catch (const std::exception&) {
+            return connection->RefuseForwardedChannel(request, connectFailed);
+        }
+        CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop);
+    });
+    if (!started) connection->RefuseForwardedChannel(request, prohibited);
+}
+
+bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
+    TQsSSHShell shell(*this);
+    shell.Connect();
+    // Everything the shell says until it has been quiet for a while.
+    const auto listen = [&] {
+        const Deadline deadline(GetTimeout());
+        std::string heard;
+        for (;;) {
+            const bool isQuiet = !shell.WaitForData(1, 100);
+            if (isQuiet && !heard.empty()) return heard;
+            if (deadline.Left() == 0 || (!isQuiet && shell.InDataLength() == 0)) throw EQsError(seInvalidMessage);
+            heard += shell.ReadString();
+        }
+    };
+    const auto say = [&](std::string_view text, std::string_view expected, TQsErrorCode error) {
+        shell.WriteString(std::string(text) + "\r");
+        if (!listen().ends_with(expected)) throw EQsError(error);
+    };
+    listen();
+    say("passwd", "Current password: ", sePasswdNotSupported);
+    say(AsText(options_.Parameters.Password), "New password: ", seInvalidMessage);
+    say(newPassword, "Retype new password: ", seInvalidMessage);
+    shell.WriteString(newPassword + "\r");
+    return listen().find("password updated successfully") != std::string::npos;
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "pki/Storage.h"
+#include "ssh/PortForwarding.h"
+
+// Everything that a client is told before it connects: how to reach the server, and in Parameters how to speak with it.
+struct TQsSSHClientOptions {
+    std::string HostName;  // empty: this machine
+    int Port = 22;
+    int Timeout = 30;  // seconds, for connecting and for each wait; 0: none
+    TIPVersion IPVersion = TIPVersion::ivIPv4;
+    std::string BindAddress;  // where the connection starts from
+    bool TCPKeepAlive = true;
+    int SocketReceiveBufferSize = 0;  // 0: as the system likes
+    int SocketSendBufferSize = 0;
+    TProxyOptions ProxyOptions;
+    std::function<std::unique_ptr<TVkVio>()> CreateVio;  // another way to the server than TCP, connected
+
+    TSshConnectionParameters Parameters;
+    // Where keys are looked up that Parameters does not hold: the user's by PrivateKeyName or else by the name of the user, the
+    // server's by HostKeyName or else by the name of the host.
+    std::shared_ptr<const TQsStorage> KeyStorage;
+    std::string PrivateKeyName;
+    std::string HostKeyName;
+};
+
+// "1G", "1.5M", "100K", or a number that counts in K as well; an empty text is 0. Others raise EConvertError.
+std::uint64_t ParseRekeyLimit(std::string_view text);
+
+// An SSH session that channels, shells and forwarded ports share. They connect it when they need it, and are gone before it is.
+class TQsSSHClient {
+public:
+    explicit TQsSSHClient(TQsSSHClientOptions options) : options_(std::move(options)) {}
+    ~TQsSSHClient() { Disconnect(); }
+    TQsSSHClient(const TQsSSHClient&) = delete;
+    TQsSSHClient& operator=(const TQsSSHClient&) = delete;
+
+    const TQsSSHClientOptions& Options() const { return options_; }
+    void SetOptions(TQsSSHClientOptions options);                                           // while connected: seClientOpened
+    int GetTimeout() const { return options_.Timeout > 0 ? options_.Timeout * 1000 : -1; }  // milliseconds
+
+    void Connect() { Connection(); }
+    void Disconnect();  // not from the handlers of the parameters
+    bool GetConnected() const;
+    std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
+
+    // Through the passwd program of the server's shell; whether that was content.
+    bool ChangePassword(const std::string& newPassword);
+
+private:
+    void Drop();
+    std::unique_ptr<TVkVio> OpenVio() const;
+    TSshConnectionParameters MakeParameters();
+    void AcceptForwardedConnection(const TChannelRequest& request);
+
+    TQsSSHClientOptions options_;
+    std::mutex connectLock_;   // held while connecting and disconnecting
+    mutable std::mutex lock_;  // of the next member
+    std::shared_ptr<TSsh2Connection> connection_;
+    TListRWFlows forwarded_;  // connections that the server has sent here
+};

@@ -1,0 +1,34 @@
+#include "ssh/SSHShell.h"
+
+void TQsSSHShell::Prepare(TSsh2Channel& channel) {
+    for (const auto& [name, value] : Environment) channel.SendEnv(name, value);
+    if (!TerminalInfo.TerminalType.empty()) channel.SendPtyRequest(TerminalInfo);
+    if (command_.empty()) {
+        channel.SendShellRequest();
+    } else {
+        channel.SendExecRequest(command_);
+    }
+}
+
+void TQsSSHShell::SendWindowChange() {
+    if (GetConnected()) channel_->SendWindowChange(TerminalInfo);
+}
+
+void TQsSSHShell::StartCommand(std::string_view command) {
+    Disconnect();
+    command_ = command;
+    const struct Forget {
+        std::string& Command;
+        ~Forget() { Command.clear(); }
+    } forget{command_};
+    Connect();
+}
+
+std::string TQsSSHShell::ExecuteCommand(std::string_view command) {
+    StartCommand(command);
+    channel_->SendEOF();
+    std::string output;
+    while (WaitForData(1, -1) && InDataLength() > 0) output += ReadString();
+    channel_->WaitForClose(Deadline(channel_->GetTimeout()));  // the exit status comes behind the output
+    return output;
+}

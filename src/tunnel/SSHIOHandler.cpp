@@ -1,0 +1,169 @@
+#include "tunnel/SSHIOHandler.h"
+
+#include <cerrno>
+#include <limits>
+
+#include "crypto/QsError.h"
+#include "net/Socket.h"
+#include "pki/File.h"
+#include "pki/KeyFile.h"
+#include "pki/Storage.h"
+#include "ssh/Ssh2Connection.h"
+
+namespace {
+
+class Tunnel final : public TVkIOHandler::Handle {
+public:
+    Tunnel(std::unique_ptr<TSsh2Connection> connection, std::shared_ptr<TSsh2Channel> channel)
+        : connection_(std::move(connection)), channel_(std::move(channel)) {}
+
+    ~Tunnel() override {
+        if (!forkMark_.Inherited()) {
+            channel_.reset();  // says good-bye while it can
+            return;
+        }
+        // The threads and locks of the parent are not ours to end. Its socket is, so that the parent alone keeps it open.
+        connection_->CloseInherited();
+        connection_.release();
+        new std::shared_ptr(std::move(channel_));
+    }
+
+    void Shutdown() override { connection_->Shutdown(); }
+
+    std::size_t ReadNoWait(std::span<std::byte> to) override {
+        if (!channel_->WaitForData(1, channel_->GetTimeout()))
+            RaiseSocketError("Error on data reading from the connection", EAGAIN);
+        return channel_->ReadData(to);
+    }
+
+    std::size_t Write(std::span<const std::byte> from) override {
+        try {
+            return channel_->SendData(from);
+        } catch (const EQsError& error) {
+            if (error.ErrorCode != TQsErrorCode::seTimeoutSession) throw;
+            RaiseSocketError("Error on data writing to the connection", EAGAIN);
+        }
+    }
+
+    bool WaitForData(int milliseconds) override { return channel_->WaitForData(1, milliseconds); }
+
+    int GetTimeout() const override { return std::max(channel_->GetTimeout(), 0) / 1000; }
+    void SetTimeout(int seconds) override {
+        constexpr int longest = std::numeric_limits<int>::max() / 1000;
+        channel_->SetTimeout(seconds <= 0 || seconds > longest ? -1 : seconds * 1000);
+    }
+
+private:
+    const ForkMark forkMark_;
+    std::unique_ptr<TSsh2Connection> connection_;
+    std::shared_ptr<TSsh2Channel> channel_;
+};
+
+// Where the keys of the servers that have been met are kept. The current folder will do when nothing was said, and if it cannot
+// be written, this process remembers them alone; but only when a key proves who the user is, and no password is given away.
+class KnownServers {
+public:
+    explicit KnownServers(const TSSHOptions& options)
+        : files_(options.Path.empty() ? "." : options.Path),
+          canForget_(options.Path.empty() && !(options.ServerKey.empty() && options.ClientKey.empty())),
+          name_((options.Hostname.empty() ? "localhost" : options.Hostname) + "026434889C6F") {}
+
+    std::optional<TQsKey> Find() const {
+        const auto known = files_.FindKey(name_);
+        return known || !canForget_ ? known : Memory().FindKey(name_);
+    }
+
+    void Add(const TQsKey& key, bool replace) {
+        try {
+            files_.AddKey(name_, key, replace);
+        } catch (const EFileError&) {
+            if (!canForget_) throw;
+            Memory().AddKey(name_, key, replace);
+        }
+    }
+
+    // Trusts a server on first use. Other threads and processes may be meeting it at the same time.
+    bool IsKnown(const TQsKey& key) {
+        if (!Find()) {
+            try {
+                Add(key, false);
+                return true;
+            } catch (const EQsError& error) {
+                if (error.ErrorCode != TQsErrorCode::seDuplicateObjName) throw;
+            }
+        }
+        const auto known = Find();
+        return known && known->EqualsPublic(key);
+    }
+
+private:
+    static TQsMemoryStorage& Memory() {
+        static TQsMemoryStorage storage;
+        return storage;
+    }
+
+    TQsFileStorage files_;
+    const bool canForget_;
+    const std::string name_;
+};
+
+TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
+    TSshConnectionParameters parameters;
+    parameters.User = Trim(options.Username);
+    if (parameters.User.empty()) throw EQsError(TQsErrorCode::seEmptyUsername);
+    const auto password = AsBytes(Trim(options.Password));
+    parameters.Password.assign(password.begin(), password.end());
+
+    for (auto* ciphers : {&parameters.CiphersClient, &parameters.CiphersServer}) {
+        ciphers->push_back(TQsSymmetricAlgorithm::saAES192_cbc);
+        ciphers->push_back(TQsSymmetricAlgorithm::saAES256_cbc);
+    }
+    parameters.HostKeyAlgorithms.push_back(TQsAsymmetricAlgorithm::aaDSA);
+
+    const auto servers = std::make_shared<KnownServers>(options);
+    if (!options.ServerKey.empty()) {
+        parameters.HostKey = ImportKeyFromFile(options.ServerKey).GetPublic();
+        servers->Add(parameters.HostKey, true);
+    } else {
+        parameters.HostKey = servers->Find().value_or(TQsKey());
+        parameters.OnServerKeyValidate = [servers](const TQsKey& key) { return servers->IsKnown(key); };
+    }
+    if (!options.ClientKey.empty()) {
+        parameters.Authentication = TQsSSHAuthentication::atPublicKey;
+        parameters.PrivateKey = ImportKeyFromFile(options.ClientKey, options.ClientKeyPassword);
+    }
+    return parameters;
+}
+
+std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
+                                                 std::stop_token stop) {
+    const Deadline deadline = AfterSeconds(plan.Timeout);
+    auto connection = std::make_unique<TSsh2Connection>(parameters);
+    auto vio = plan.ToGateway().Open(false, stop);
+    {
+        const std::stop_callback abort(stop, [gateway = vio.get()] { gateway->Close(); });
+        connection->Connect(std::move(vio), deadline);
+    }
+    auto channel = connection->OpenDirectTcpipChannel(plan.Host, plan.Port, "localhost", 4000);
+    channel->WaitForOpen(deadline, stop);
+    return std::make_unique<Tunnel>(std::move(connection), std::move(channel));
+}
+
+}  // namespace
+
+std::unique_ptr<TVkIOHandler::Handle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+    TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions);
+    try {
+        return OpenTunnel(plan, parameters, stop);
+    } catch (const EQsError& error) {
+        if (error.ErrorCode != TQsErrorCode::seAuthenticationFailed ||
+            parameters.Authentication != TQsSSHAuthentication::atPassword)
+            throw;
+    }
+    // Many servers take a password only as the answer to a question.
+    parameters.Authentication = TQsSSHAuthentication::atKeyboardInteractive;
+    parameters.OnAuthenticationPrompt = [password = parameters.Password](const auto&, const auto&, const auto&) {
+        return std::vector<std::string>{std::string(AsText(password))};
+    };
+    return OpenTunnel(plan, parameters, stop);
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "net/IOHandler.h"
+
+// Carries a connection through an SSH server: no ssh program, no forwarded port.
+//
+// The server is known by SSHOptions.ServerKey, or else by the key it showed on the first connection. That one is kept in the
+// folder SSHOptions.Path; only public keys are ever written.
+class TSSHIOHandler final : public TVkIOHandler {
+public:
+    std::string_view HandlerType() const override { return "ssh"; }
+    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override;
+};
