@@ -165,14 +165,13 @@ int TParser::ScanQuoted(std::string_view& lexem, int code) {
 std::size_t TParser::FindClosingQuote(std::size_t opening) const {
     const char quote = text_[opening];
     const bool escapes = HasEscapes(opening);
-    const char stops[] = {quote, '\\'};
-    std::size_t pos = opening + 1;
-    for (;;) {
-        pos = escapes ? text_.find_first_of(std::string_view(stops, 2), pos) : text_.find(quote, pos);
+    const auto isEscaped = [&](std::size_t pos) { return (pos - text_.find_last_not_of('\\', pos - 1)) % 2 == 0; };
+    for (std::size_t pos = opening + 1;; ++pos) {
+        pos = text_.find(quote, pos);
         if (pos == text_.npos) return text_.size();
-        const bool doubled = config_->DoubledQuotes && pos + 1 < text_.size() && text_[pos + 1] == quote;
-        if (text_[pos] == quote && !doubled) return pos;
-        pos += 2;
+        if (escapes && isEscaped(pos)) continue;
+        if (!config_->DoubledQuotes || pos + 1 == text_.size() || text_[pos + 1] != quote) return pos;
+        ++pos;
     }
 }
 

@@ -1,0 +1,124 @@
+#include "json/JsonDeserializer.h"
+
+#include <istream>
+
+#include "json/Bson.h"
+
+using enum TVkJSONTag;
+
+namespace {
+
+constexpr int MaxDepth = 512;
+
+// Reads what containers hold; everything else is the reader's business.
+class TreeReader {
+public:
+    explicit TreeReader(TCustomJSONReader& reader) : reader_(reader) {}
+
+    std::unique_ptr<TVkJSONValue> ReadValue(TVkJSONTag tag) {
+        switch (tag) {
+            case jtObject: {
+                auto object = std::make_unique<TVkJSONObject>();
+                ReadObject(*object);
+                return object;
+            }
+            case jtArray:
+                return ReadArray();
+            case jtJavaCode:
+            case jtJavaScopeCode:
+                return ReadCode(tag);
+            default:
+                return reader_.ReadScalar(tag);
+        }
+    }
+
+private:
+    class Level {
+    public:
+        explicit Level(int& depth) : depth_(depth) {
+            if (depth >= MaxDepth) throw JSONException("The document is nested too deeply");
+            ++depth;
+        }
+        ~Level() { --depth_; }
+
+    private:
+        int& depth_;
+    };
+
+    // In front of a scope in text its "{" is still to come. It passes for the tag of the first member, which follows it.
+    void ReadObject(TVkJSONObject& object) {
+        const Level level(depth_);
+        object.Source.Start = reader_.TagPosition();
+        reader_.BeginContainer();
+        for (;;) {
+            TVkJSONTag tag = reader_.ReadTag();
+            if (tag == jtObjectEnd) break;
+            if (tag == jtComma) continue;
+            if (tag == jtNone || tag == jtArrayEnd) throw JSONException("Invalid Object");
+            const std::int64_t start = reader_.TagPosition();
+            std::string name = reader_.ReadName(tag);
+            object.AddPair(std::move(name), ReadValue(tag)).Source = {start, reader_.Position()};
+        }
+        object.Source.End = reader_.Position();
+    }
+
+    std::unique_ptr<TVkJSONValue> ReadArray() {
+        const Level level(depth_);
+        auto array = std::make_unique<TVkJSONArray>();
+        array->Source.Start = reader_.TagPosition();
+        reader_.BeginContainer();
+        for (;;) {
+            const TVkJSONTag tag = reader_.ReadTag();
+            if (tag == reader_.ArrayEnd()) break;
+            if (tag == jtComma) continue;
+            if (tag == jtNone || tag == jtObjectEnd) throw JSONException("Invalid Array");
+            reader_.ReadIndex();
+            array->AddElement(ReadValue(tag));
+        }
+        array->Source.End = reader_.Position();
+        return array;
+    }
+
+    std::unique_ptr<TVkJSONValue> ReadCode(TVkJSONTag tag) {
+        bool hasScope;
+        std::string code = reader_.ReadJavaCode(tag, hasScope);
+        if (!hasScope) {
+            auto value = std::make_unique<TVkJSONJavaCode>();
+            value->Code.Value = std::move(code);
+            return value;
+        }
+        auto value = std::make_unique<TVkJSONJavaScopeCode>();
+        value->Code.Value = std::move(code);
+        ReadObject(value->Scope);
+        reader_.EndJavaCode();
+        return value;
+    }
+
+    TCustomJSONReader& reader_;
+    int depth_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromReader(TCustomJSONReader& reader) {
+    return TreeReader(reader).ReadValue(reader.ReadTag());
+}
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromText(std::string_view text) {
+    TJSONTextReader reader(text);
+    return FromReader(reader);
+}
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromStream(std::istream& stream) {
+    TJSONTextReader reader(stream);
+    return FromReader(reader);
+}
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromBinary(std::span<const std::byte> bson) {
+    TJSONBinaryReader reader(bson);
+    return FromReader(reader);
+}
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromBinaryStream(std::istream& stream) {
+    return FromBinary(ReadBsonDocument(stream));
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "json/JsonValue.h"
+#include "runtime/Lexer.h"
+
+// What TJSONDeserializer needs of a document, whatever its encoding. Everything malformed raises JSONException.
+class TCustomJSONReader {
+public:
+    virtual ~TCustomJSONReader() = default;
+
+    virtual TVkJSONTag ReadTag() = 0;  // of what comes next; jtNone for the end of the input and for what fits nowhere
+
+    // Called behind the tag of an object, array or scope, before its first member.
+    virtual void BeginContainer() = 0;
+    virtual TVkJSONTag ArrayEnd() const = 0;  // the tag behind the last element
+    // Called behind the tag of a member or element. ReadName turns the tag into that of the value.
+    virtual std::string ReadName(TVkJSONTag& tag) = 0;
+    virtual void ReadIndex() = 0;
+
+    // The value behind a tag, when it holds no others; nullptr when the tag stands for none.
+    virtual std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) = 0;
+    // The code behind jtJavaCode and jtJavaScopeCode. A scope follows when hasScope is set, and EndJavaCode closes it.
+    virtual std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) = 0;
+    virtual void EndJavaCode() = 0;
+
+    virtual std::int64_t TagPosition() const = 0;  // before the last tag, from the start of the input
+    virtual std::int64_t Position() const = 0;
+};
+
+// Reads JSON text lexeme by lexeme. It is lenient: commas may be missing or too many, names and strings of one word may
+// stand without quotes, literals in any letter case.
+class TJSONTextReader final : public TCustomJSONReader {
+public:
+    explicit TJSONTextReader(std::string_view text);                         // which outlives the reader
+    explicit TJSONTextReader(std::istream& stream, std::int64_t size = -1);  // -1: to the end
+
+    TVkJSONTag ReadTag() override;
+    void BeginContainer() override {}
+    TVkJSONTag ArrayEnd() const override { return TVkJSONTag::jtArrayEnd; }
+    std::string ReadName(TVkJSONTag& tag) override;
+    void ReadIndex() override {}
+    std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
+    std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
+    void EndJavaCode() override;
+    std::int64_t TagPosition() const override { return tagPosition_; }
+    std::int64_t Position() const override { return isBack_ ? parser_.PrevPos() : parser_.CurrPos(); }
+
+    // For callers that know what they read. A string or number is read by these after its tag.
+    TVkJSONTag Tag() const { return tag_; }  // the last one
+    std::string ReadRawString();             // as it stands, without its quotes: names
+    std::string ReadString();
+    std::string ReadNumber(TVkJSONTag& numberType);
+    bool ReadBoolean();
+    bool ReadNameSeparator() { return ReadCode(syColon); }
+    bool ReadValueSeparator() { return ReadCode(syComma); }
+    void SkipValue();  // the one behind the last tag
+
+private:
+    int NextLexem();
+    void Back() { isBack_ = true; }
+    bool ReadCode(int code);  // leaves another lexeme where it is
+
+    TVkJSONTag ReadObjectTag();
+    bool IsString() const;  // the last lexeme is one, and closed
+
+    // The pieces of the objects whose first name begins with "$"; they raise the error when something else comes.
+    static void Check(bool condition, const char* error);
+    void ReadSymbol(std::string_view symbol, const char* error);
+    void ReadKey(std::string_view name, const char* error);  // with its colon
+    std::string ReadQuoted(const char* error);
+    std::int32_t ReadInt32(const char* error);
+    template <class Value, class Read> std::unique_ptr<Value> ReadExtended(const char* error, Read read);
+
+    TParser parser_;
+    int code_ = 0;
+    std::string_view lexem_;
+    bool isBack_ = false;  // the last lexeme is to be read again
+    TVkJSONTag tag_ = TVkJSONTag::jtNone;
+    std::int64_t tagPosition_ = 0;
+};

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "runtime/Error.h"
+
+// A document that is not well-formed, or a value that it cannot carry.
+class JSONException : public Exception {
+public:
+    using Exception::Exception;
+};
+
+// Appends the text with the escapes of JSON: backslash pairs where there are any, \u001e for other control characters.
+// Everything else stays UTF-8.
+void AppendEscaped(std::string& to, std::string_view text);
+// Undoes all escapes. A surrogate pair is one character, a lone surrogate U+FFFD; what is no escape stays as written.
+std::string UnescapeJSONString(std::string_view text);
+
+// Between two double quotes.
+bool IsQuoted(std::string_view text);
+std::string_view UnquoteString(std::string_view text);
+
+using JsonObjectId = std::array<std::byte, 12>;
+std::string ObjectIdToString(const JsonObjectId& id);
+// 24 hexadecimal digits, also in quotes or as a whole {"$oid": "..."}. Else JSONException.
+JsonObjectId ObjectIdFromString(std::string_view text);
+
+// A number of up to 34 decimal digits in the binary form of IEEE 754-2008 that BSON uses.
+struct TDecimal128 {
+    std::uint64_t Low = 0, High = 0;
+    bool operator==(const TDecimal128&) const = default;
+};
+std::string Decimal128ToString(TDecimal128 value);  // 12.30, 1E-10, -Infinity, NaN
+// Exact: nothing when the text is no number or would have to be rounded.
+std::optional<TDecimal128> StringToDecimal128(std::string_view text);
