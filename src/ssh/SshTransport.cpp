@@ -64,7 +64,7 @@ std::span<const std::byte> SshTransport::Receive() {
 void SshTransport::WritePacket(std::span<const std::byte> head, std::span<const std::byte> body) {
     wire_.Clear();
     outgoing_.Encode(head, body, DefaultRandom(), wire_);
-    if (msgIgnoreRate_ > 0 && encrypted_) {
+    if (msgIgnoreRate_ > 0 && encrypted_ && !exchanging_) {
         std::byte dice[1];
         DefaultRandom().Random(dice);
         if (std::to_integer<int>(dice[0]) % 101 <= msgIgnoreRate_) {

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <thread>
+
 #include "SshServer.h"
 #include "crypto/QsError.h"
 #include "crypto/hash/Hash.h"
@@ -80,4 +83,138 @@ TEST(SSHClient, RunsCommands) {
     // More errors than the window holds.
     EXPECT_EQ(shell.ExecuteCommand("head -c 3000000 /dev/zero >&2; echo done"), "done\n");
     EXPECT_EQ(shell.GetExitStatus(), 0u);
+}
+
+TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
+    const SshServer server({"RekeyLimit 1M"});
+    auto options = server.Options();
+    options.Parameters.RekeyLimit = ParseRekeyLimit("0.7M");
+    options.Parameters.MsgIgnoreRate = 10;
+    TQsSSHClient client(options);
+    const auto data = RandomBytes(30'000'000);
+    std::vector<std::thread> others;
+    for (int i = 0; i < 3; ++i)
+        others.emplace_back([&] { EXPECT_EQ(Echo(client, std::span(data).first(3'000'000)).size(), 3'000'000u); });
+    EXPECT_TRUE(Echo(client, data) == data);
+    for (auto& other : others) other.join();
+}
+
+// The server may send no more than a few windows to a reader that does not read; but one that writes meanwhile must not block it.
+TEST(SSHClient, HoldsBackWhatNobodyReads) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    TQsSSHShell shell(client);
+    shell.TerminalInfo.TerminalType.clear();
+    shell.StartCommand("head -c 30000000 /dev/zero; cat");
+    std::size_t before = 0;
+    do {
+        before = shell.InDataLength();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    } while (before == 0 || shell.InDataLength() > before);
+    EXPECT_LT(before, 7'000'000u);
+
+    const Bytes input(10'000'000);
+    EXPECT_EQ(shell.Write(input), input.size());  // "cat" reads it after it has got rid of the zeros
+    shell.WriteString("end");
+    std::string output;
+    while (!output.ends_with("end")) {
+        ASSERT_TRUE(shell.WaitForData(1, 20000));
+        output += shell.ReadString();
+    }
+    EXPECT_EQ(output.size(), 40'000'003u);
+}
+
+TEST(SSHClient, ForwardsPorts) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    const auto talk = [](int port, std::string_view greeting) {
+        TVkVioTcp socket("127.0.0.1", port, TIPVersion::ivIPv4);
+        socket.SetTimeout(10);
+        socket.Connect();
+        std::string line(greeting.size(), '\0');
+        EXPECT_EQ(socket.Read(std::as_writable_bytes(std::span(line))), line.size());
+        EXPECT_EQ(line, greeting);
+    };
+    // The server's own greeting tells that its port was reached.
+    TQsSSHForwarding settings;
+    settings.DestHost = "127.0.0.1";
+    settings.DestPort = server.Port;
+    std::atomic<int> opened = 0, closed = 0;
+    settings.OnSocketConnect = [&](const std::string&) { ++opened; };
+    settings.OnSocketDisconnect = [&](const std::string&) { ++closed; };
+    {
+        const TQsSSHPortForwarding local(client, settings);
+        for (int i = 0; i < 3; ++i) talk(local.GetPort(), "SSH-2.0-OpenSSH");
+    }
+    EXPECT_EQ(opened, 3);
+    EXPECT_EQ(closed, 3);
+
+    settings.Kind = TQsSSHForwarding::Direction::Remote;
+    {
+        const TQsSSHPortForwarding remote(client, settings);
+        ASSERT_GT(remote.GetPort(), 0);
+        talk(remote.GetPort(), "SSH-2.0-OpenSSH");
+    }
+
+    settings.Kind = TQsSSHForwarding::Direction::Dynamic;
+    const TQsSSHPortForwarding dynamic(client, settings);
+    for (const auto version : {TVkSocksVersion::svSocks4, TVkSocksVersion::svSocks5}) {
+        TProxyOptions proxy;
+        proxy.Hostname = "127.0.0.1";
+        proxy.Port = dynamic.GetPort();
+        proxy.SocksVersion = version;
+        TVkVioTcp socket("127.0.0.1", server.Port, TIPVersion::ivIPv4, proxy);
+        socket.SetTimeout(10);
+        socket.Connect();
+        std::array<std::byte, 7> line;
+        EXPECT_EQ(socket.Read(line), line.size());
+        EXPECT_EQ(AsText(line), "SSH-2.0");
+    }
+
+    settings.DestPort = 1;  // nobody listens there
+    settings.Kind = TQsSSHForwarding::Direction::Local;
+    std::promise<std::string> failure;
+    settings.OnError = [&](const std::exception& error) { failure.set_value(error.what()); };
+    const TQsSSHPortForwarding wrong(client, settings);
+    TVkVioTcp socket("127.0.0.1", wrong.GetPort(), TIPVersion::ivIPv4);
+    socket.SetTimeout(10);
+    socket.Connect();
+    std::array<std::byte, 1> nothing;
+    EXPECT_EQ(socket.ReadNoWait(nothing), 0u);
+    EXPECT_EQ(failure.get_future().get(), "Connection refused");
+}
+
+TEST(SSHClient, TellsWhenDataArrive) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    TQsSSHSubSystem sftp(client, "sftp");
+    std::promise<Bytes> answer;
+    sftp.OnAsyncReceive = [&] {
+        Bytes version(9);
+        if (sftp.InDataLength() >= version.size() && sftp.Read(version) == version.size()) answer.set_value(version);
+    };
+    sftp.Connect();
+    sftp.Write(AsBytes(std::string_view("\0\0\0\5\1\0\0\0\3", 9)));  // INIT of version 3
+    auto answered = answer.get_future();
+    ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(BytesToHex(answered.get()).substr(8), "0200000003");
+
+    TQsSSHSubSystem unknown(client, "no such thing");
+    unknown.Connect();
+    EXPECT_TRUE(unknown.WaitForData(1, 10000));  // the end
+    EXPECT_EQ(unknown.InDataLength(), 0u);
+}
+
+TEST(SSHClient, NoticesServersThatAreGone) {
+    const SshServer server;
+    auto options = server.Options();
+    options.Parameters.ServerAliveInterval = 1;
+    TQsSSHClient client(options);
+    TQsSSHShell shell(client);
+    shell.StartCommand("kill -STOP $PPID; sleep 100");  // the process that serves this connection
+    shell.SetTimeout(0);
+    EXPECT_TRUE(shell.WaitForData(1, 20000));
+    EXPECT_FALSE(client.GetConnected());
+    std::byte nothing[1];
+    EXPECT_THROW(shell.ReadNoWait(nothing), SocketException);
 }
