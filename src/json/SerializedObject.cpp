@@ -1,0 +1,68 @@
+#include "json/SerializedObject.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <typeinfo>
+
+#include "runtime/Error.h"
+
+namespace {
+
+std::string ClassNameOf(const TSerializedObject& object) {
+    const std::unique_ptr<char, void (*)(void*)> full(abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, nullptr),
+                                                      std::free);
+    const std::string name = full ? full.get() : typeid(object).name();
+    const std::size_t scope = name.rfind("::");
+    return scope == name.npos ? name : name.substr(scope + 2);
+}
+
+}  // namespace
+
+std::string DateTimeToJSONText(DateTime value) { return FormatDateTime("yyyy-mm-dd\"T\"hh:nn:ss.zzz", DecodeDateTime(value)); }
+
+DateTime JSONTextToDateTime(std::string_view text) {
+    if (text.empty()) return {};
+    const auto number = [&](std::size_t start, std::size_t length) {
+        return static_cast<int>(ParseInt32(text.substr(std::min(start, text.size()), length)));
+    };
+    DateTimeFields fields{number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2)};
+    // What follows the seconds may also be a zone.
+    if (text.size() >= 23 && text[19] == '.') fields.Microsecond = 1000 * number(20, 3);
+    return EncodeDateTime(fields);
+}
+
+std::optional<std::string> NumberText(const TVkJSONValue& value) {
+    switch (value.Tag) {
+        case TVkJSONTag::jtNumber:
+        case TVkJSONTag::jtDecimal128:
+            return *value.Text();
+        case TVkJSONTag::jtInt32:
+            return std::to_string(static_cast<const TVkJSONInt32&>(value).Value);
+        case TVkJSONTag::jtInt64:
+            return std::to_string(static_cast<const TVkJSONInt64&>(value).Value);
+        case TVkJSONTag::jtDouble:
+            return FloatToText(static_cast<const TVkJSONDouble&>(value).Value, 0);
+        default:
+            return std::nullopt;
+    }
+}
+
+std::optional<DateTime> ToDateTime(const TVkJSONValue& value) {
+    if (value.Tag == TVkJSONTag::jtDateTime) return static_cast<const TVkJSONDateTime&>(value).Value;
+    if (value.Tag == TVkJSONTag::jtString) {
+        // Texts of people, "2020-01-02 3:04", as well as those of programs.
+        const auto parsed = TryParseDateTime(*value.Text());
+        return parsed ? EncodeDateTime(parsed->Fields) : JSONTextToDateTime(*value.Text());
+    }
+    const auto number = NumberText(value);
+    return number ? std::optional(DateTime{ParseDouble(*number)}) : std::nullopt;
+}
+
+void SetProperties(TSerializedObject& object, const TVkJSONObject& members) {
+    for (const auto& pair : members.Pairs()) {
+        if (!object.SetProperty(pair.Name, *pair.Value).value_or(true)) {
+            throw JSONException("Data mismatch for property " + ClassNameOf(object) + '.' + pair.Name);
+        }
+    }
+}
