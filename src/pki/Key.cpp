@@ -12,7 +12,7 @@ namespace {
 using enum TQsErrorCode;
 
 // Bits beyond which a key is an attack on our time rather than a protection.
-constexpr std::size_t MaxModulusBits = 16384, MaxExponentBits = 256;
+constexpr std::size_t MaxModulusBits = 16384;
 
 void Check(bool isSound) {
     if (!isSound) throw EQsError(seBrokenKey);
@@ -39,11 +39,7 @@ const TQsCustomECCryptography& GetCurve(TQsECName name) {
 // What a key must fulfil before anybody computes with it. The private half has to be that of the public one: signatures
 // made by two halves that do not match give the key away.
 
-void CheckNumbers(const TRsaPublicKey& key) {
-    Check(key.Modulus.IsOdd() && !key.Modulus.IsNegative() && key.Modulus.BitCount() <= MaxModulusBits);
-    Check(key.Exponent.IsOdd() && key.Exponent > 1 && key.Exponent.BitCount() <= MaxExponentBits);
-    Check(key.Exponent < key.Modulus);
-}
+void CheckNumbers(const TRsaPublicKey& key) { Check(IsUsable(key)); }
 
 void CheckNumbers(const TRsaPrivateKey& key) {
     CheckNumbers(key.Public);

@@ -4,6 +4,7 @@
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
 #include "crypto/curve/CurveNames.h"
+#include "crypto/math/Limbs.h"
 #include "pki/AlgorithmOids.h"
 #include "runtime/Text.h"
 
@@ -22,6 +23,18 @@ std::string_view BlockContent(std::string_view text) {
         text = rest;
     }
     return text;
+}
+
+// Without the branches of a division, whose time would tell about the numbers.
+TBigInteger ReduceSecret(const TBigInteger& number, const TBigInteger& modulus) {
+    const auto m = modulus.GetLimbs();
+    LimbVector rest(m.size()), bit(m.size()), scratch(m.size());
+    for (std::size_t i = 64 * number.GetLimbs().size(); i-- > 0;) {
+        AddModulo(rest.data(), rest.data(), rest.data(), m.data(), m.size(), scratch.data());
+        bit[0] = number.GetLimbs()[i / 64] >> i % 64 & 1;
+        AddModulo(rest.data(), rest.data(), bit.data(), m.data(), m.size(), scratch.data());
+    }
+    return TBigInteger(rest);
 }
 
 }  // namespace
@@ -66,13 +79,25 @@ TQsKey ImportSSHPublicKeyBlob(std::span<const std::byte> blob) {
     }
     if (name == "ssh-ed25519") return finish(TEcKey{TQsECName::x25519, readPoint(), {}});
 
+    const TQsECName curve = CurveBySSHKeyName(name);
+    if (reader.ReadText() != ECNameToSSHName(curve)) throw EQsError(TQsErrorCode::seWrongDataFormat);
+    return finish(TEcKey{curve, readPoint(), {}});
+}
+
+TQsECName CurveBySSHKeyName(std::string_view name) {
+    if (name == "ssh-ed25519") return TQsECName::x25519;
     constexpr std::string_view prefix = "ecdsa-sha2-";
     if (!name.starts_with(prefix)) throw EQsError(TQsErrorCode::seInvalidPublicKeyAlgorithm);
-    const std::string_view curveName = reader.ReadText();
-    if (curveName != name.substr(prefix.size())) throw EQsError(TQsErrorCode::seWrongDataFormat);
-    const TQsECName curve = ECNameBySSHName(curveName);
+    const TQsECName curve = ECNameBySSHName(name.substr(prefix.size()));
     if (curve == TQsECName::x25519) throw EQsError(TQsErrorCode::seInvalidPublicKeyAlgorithm);
-    return finish(TEcKey{curve, readPoint(), {}});
+    return curve;
+}
+
+TQsKey CompleteRsaKey(TRsaPrivateKey key) {
+    if (key.P <= 1 || key.Q <= 1 || key.Exponent.IsNonPositive()) throw EQsError(TQsErrorCode::seBrokenKey);
+    key.DP = ReduceSecret(key.Exponent, key.P - 1);
+    key.DQ = ReduceSecret(key.Exponent, key.Q - 1);
+    return TQsKey(std::move(key));
 }
 
 std::string ExportSSHPublicKey(const TQsKey& key, std::string_view comment) {

@@ -15,3 +15,7 @@ std::string ExportSSHPublicKey(const TQsKey& key, std::string_view comment = {})
 TQsKey ImportSSHPublicKey(std::string_view text);
 // Whether the text looks like one of them.
 bool IsSSHPublicKey(std::string_view text);
+
+// For the private keys of SSH programs.
+TQsECName CurveBySSHKeyName(std::string_view name);  // x25519 for "ssh-ed25519"; what is no curve: seInvalidPublicKeyAlgorithm
+TQsKey CompleteRsaKey(TRsaPrivateKey key);           // computes DP and DQ, which they leave out
