@@ -53,12 +53,6 @@ int TJSONTextReader::NextLexem() {
     return code_;
 }
 
-bool TJSONTextReader::ReadCode(int code) {
-    if (NextLexem() == code) return true;
-    Back();
-    return false;
-}
-
 bool TJSONTextReader::IsString() const {
     if (code_ != lkString || !IsQuoted(lexem_)) return false;
     const std::size_t last = lexem_.find_last_not_of('\\', lexem_.size() - 2);
@@ -71,32 +65,29 @@ TVkJSONTag TJSONTextReader::ReadTag() {
         Back();
         return tag;
     };
-    const auto tagOfLexem = [&] {
-        switch (NextLexem()) {
-            case lkSymbol:
-                return lexem_ == "{" ? ReadObjectTag() : lexem_ == "}" ? jtObjectEnd : jtNone;
-            case syComma:
-                return jtComma;
-            case syColon:
-                return jtColon;
-            case syOpenSquare:
-                return jtArray;
-            case syCloseSquare:
-                return jtArrayEnd;
-            case lkString:
-                return IsString() ? pushBack(jtString) : jtNone;
-            case lkNumber:
-            case syMinus:
-            case syPlus:
-                return pushBack(jtNumber);
-            case lkIdent:
-                if (EqualsNoCase(lexem_, "null")) return jtNull;
-                return pushBack(EqualsNoCase(lexem_, "true") || EqualsNoCase(lexem_, "false") ? jtBoolean : jtString);
-            default:
-                return jtNone;
-        }
-    };
-    return tag_ = tagOfLexem();
+    switch (NextLexem()) {
+        case lkSymbol:
+            return lexem_ == "{" ? ReadObjectTag() : lexem_ == "}" ? jtObjectEnd : jtNone;
+        case syComma:
+            return jtComma;
+        case syColon:
+            return jtColon;
+        case syOpenSquare:
+            return jtArray;
+        case syCloseSquare:
+            return jtArrayEnd;
+        case lkString:
+            return IsString() ? pushBack(jtString) : jtNone;
+        case lkNumber:
+        case syMinus:
+        case syPlus:
+            return pushBack(jtNumber);
+        case lkIdent:
+            if (EqualsNoCase(lexem_, "null")) return jtNull;
+            return pushBack(EqualsNoCase(lexem_, "true") || EqualsNoCase(lexem_, "false") ? jtBoolean : jtString);
+        default:
+            return jtNone;
+    }
 }
 
 // The first name tells what an object stands for.
@@ -110,11 +101,6 @@ TVkJSONTag TJSONTextReader::ReadObjectTag() {
     }
     Back();
     return jtObject;
-}
-
-std::string TJSONTextReader::ReadRawString() {
-    NextLexem();
-    return std::string(UnquoteString(lexem_));
 }
 
 std::string TJSONTextReader::ReadString() {
@@ -146,21 +132,12 @@ bool TJSONTextReader::ReadBoolean() {
 }
 
 std::string TJSONTextReader::ReadName(TVkJSONTag& tag) {
-    std::string name = ReadRawString();
+    NextLexem();
+    std::string name(UnquoteString(lexem_));
     Check(!name.empty() || tag == jtArray, "Invalid value");
-    Check(ReadNameSeparator(), "Invalid Object");
+    ReadSymbol(":", "Invalid Object");
     tag = ReadTag();
     return name;
-}
-
-void TJSONTextReader::SkipValue() {
-    int depth = tag_ == jtObject || tag_ == jtArray;
-    while (NextLexem() != lkEnd) {
-        const bool closes = lexem_ == "}" || code_ == syCloseSquare;
-        if (depth == 0 && (closes || code_ == syComma)) return Back();
-        if (lexem_ == "{" || code_ == syOpenSquare) ++depth;
-        if (closes && --depth == 0) return;
-    }
 }
 
 void TJSONTextReader::Check(bool condition, const char* error) {
@@ -173,7 +150,7 @@ void TJSONTextReader::ReadSymbol(std::string_view symbol, const char* error) {
 }
 
 void TJSONTextReader::ReadKey(std::string_view name, const char* error) {
-    Check(EqualsNoCase(ReadQuoted(error), name) && ReadNameSeparator(), error);
+    Check(EqualsNoCase(ReadQuoted(error), name) && NextLexem() == syColon, error);
 }
 
 std::string TJSONTextReader::ReadQuoted(const char* error) {
@@ -281,10 +258,11 @@ std::string TJSONTextReader::ReadJavaCode(TVkJSONTag, bool& hasScope) {
     constexpr auto error = "Invalid JavaScript";
     ReadSymbol(":", error);
     std::string code = ReadString();
-    hasScope = ReadValueSeparator();
+    hasScope = NextLexem() == syComma;
     if (hasScope) {
         ReadKey("$scope", error);
     } else {
+        Back();
         EndJavaCode();
     }
     return code;

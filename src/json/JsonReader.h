@@ -51,22 +51,14 @@ public:
     std::int64_t TagPosition() const override { return tagPosition_; }
     std::int64_t Position() const override { return isBack_ ? parser_.PrevPos() : parser_.CurrPos(); }
 
-    // For callers that know what they read. A string or number is read by these after its tag.
-    TVkJSONTag Tag() const { return tag_; }  // the last one
-    std::string ReadRawString();             // as it stands, without its quotes: names
-    std::string ReadString();
-    std::string ReadNumber(TVkJSONTag& numberType);
-    bool ReadBoolean();
-    bool ReadNameSeparator() { return ReadCode(syColon); }
-    bool ReadValueSeparator() { return ReadCode(syComma); }
-    void SkipValue();  // the one behind the last tag
-
 private:
     int NextLexem();
     void Back() { isBack_ = true; }
-    bool ReadCode(int code);  // leaves another lexeme where it is
 
     TVkJSONTag ReadObjectTag();
+    std::string ReadString();
+    std::string ReadNumber(TVkJSONTag& numberType);
+    bool ReadBoolean();
     bool IsString() const;  // the last lexeme is one, and closed
 
     // The pieces of the objects whose first name begins with "$"; they raise the error when something else comes.
@@ -81,6 +73,5 @@ private:
     int code_ = 0;
     std::string_view lexem_;
     bool isBack_ = false;  // the last lexeme is to be read again
-    TVkJSONTag tag_ = TVkJSONTag::jtNone;
     std::int64_t tagPosition_ = 0;
 };

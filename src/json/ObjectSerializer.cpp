@@ -39,7 +39,7 @@ void TObjectSerializer::WriteVariantTo(TJSONTextWriter& writer, const Variant& v
             return writer.WriteBoolean(value.ToBool());
         case VarType::Object:
             if (const auto object = value.Get<Ref<TSharedObject>>()->As<TSerializedObject>())
-                return detail::WriteProperty(writer, object);
+                return WriteProperty(writer, object);
             [[fallthrough]];
         default:
             return writer.WriteString(value.ToText());
@@ -81,7 +81,7 @@ Variant TObjectDeserializer::ValueToVariant(const TVkJSONValue& value, const Jso
     };
     const auto convert = [&]<class T>(T to, TVkJSONTag expected) {
         try {
-            if (detail::ReadProperty(value, to)) return Variant(to);
+            if (ReadProperty(value, to)) return Variant(to);
         } catch (const EConvertError&) {
         }
         return fail(expected);

@@ -14,7 +14,7 @@ namespace TObjectSerializer {
 std::string ObjectToText(const TSerializedObject& object);
 template <class T> std::string ListToText(const std::vector<Ref<T>>& list) {
     TJSONTextWriter writer;
-    detail::WriteProperty(writer, list);
+    WriteProperty(writer, list);
     return std::move(writer).GetText();
 }
 // 64-bit integers are written as {"$numberLong":"5"}, dates as text, objects by their properties.

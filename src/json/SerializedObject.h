@@ -63,6 +63,9 @@ template <class T> constexpr bool IsVector<std::vector<T>> = true;
 template <class T> constexpr bool IsObject = false;
 template <class T> constexpr bool IsObject<Ref<T>> = std::is_base_of_v<TSerializedObject, T>;
 
+}  // namespace detail
+
+// Any value that a property can have.
 template <class T> void WriteProperty(TJSONTextWriter& writer, const T& value) {
     if constexpr (std::is_same_v<T, bool>) {
         writer.WriteBoolean(value);
@@ -76,7 +79,7 @@ template <class T> void WriteProperty(TJSONTextWriter& writer, const T& value) {
         writer.WriteString(value);
     } else if constexpr (std::is_same_v<T, DateTime>) {
         writer.WriteString(DateTimeToJSONText(value));
-    } else if constexpr (IsVector<T>) {
+    } else if constexpr (detail::IsVector<T>) {
         writer.WriteArrayBegin();
         for (const typename T::value_type& element : value) {
             if constexpr (std::is_same_v<typename T::value_type, DateTime>) {
@@ -88,12 +91,12 @@ template <class T> void WriteProperty(TJSONTextWriter& writer, const T& value) {
         writer.WriteArrayEnd();
     } else if (!value) {
         writer.WriteNull();
-    } else if constexpr (IsObject<T>) {
+    } else if constexpr (detail::IsObject<T>) {
         writer.WriteObjectBegin();
         value->WriteProperties(writer);
         writer.WriteObjectEnd();
     } else {
-        static_assert(IsOptional<T>, "not a type that properties can have");
+        static_assert(detail::IsOptional<T>, "not a type that properties can have");
         WriteProperty(writer, *value);
     }
 }
@@ -124,7 +127,7 @@ template <class T> bool ReadProperty(const TVkJSONValue& value, T& to) {
         const auto date = ToDateTime(value);
         if (!date) return false;
         to = *date;
-    } else if constexpr (IsVector<T>) {
+    } else if constexpr (detail::IsVector<T>) {
         to.clear();
         if (isNull) return true;
         if (value.Tag != TVkJSONTag::jtArray) return false;
@@ -133,21 +136,19 @@ template <class T> bool ReadProperty(const TVkJSONValue& value, T& to) {
             if (!ReadProperty(*element, item)) return false;
             to.push_back(std::move(item));
         }
-    } else if constexpr (IsObject<T>) {
+    } else if constexpr (detail::IsObject<T>) {
         to = nullptr;
         if (isNull) return true;
         if (value.Tag != TVkJSONTag::jtObject) return false;
         to = T(new std::remove_reference_t<decltype(*to)>());
         SetProperties(*to, static_cast<const TVkJSONObject&>(value));
     } else {
-        static_assert(IsOptional<T>, "not a type that properties can have");
+        static_assert(detail::IsOptional<T>, "not a type that properties can have");
         to.reset();
         return isNull || ReadProperty(value, to.emplace());
     }
     return true;
 }
-
-}  // namespace detail
 
 // Gives the class `Self` its two operations; see above.
 template <class Self, class Base = TSerializedObject> class JsonProperties : public Base {
@@ -165,10 +166,10 @@ public:
 private:
     void Write(TJSONTextWriter& writer, const auto& property) const {
         writer.WriteName(property.Name);
-        detail::WriteProperty(writer, static_cast<const Self*>(this)->*property.Member);
+        WriteProperty(writer, static_cast<const Self*>(this)->*property.Member);
     }
     void Set(std::string_view name, const TVkJSONValue& value, const auto& property, std::optional<bool>& fits) {
         if (fits || !EqualsNoCase(name, property.Name)) return;
-        fits = detail::ReadProperty(value, static_cast<Self*>(this)->*property.Member);
+        fits = ReadProperty(value, static_cast<Self*>(this)->*property.Member);
     }
 };
