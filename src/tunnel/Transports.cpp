@@ -1,3 +1,9 @@
 #include "tunnel/Transports.h"
 
-TransportHandlers AllTransports() { return {}; }
+#include "http/Tunnel.h"
+
+TransportHandlers AllTransports() {
+    return {
+        .HttpTunnel = MakeHttpTunnel,
+    };
+}

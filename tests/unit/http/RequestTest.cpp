@@ -6,9 +6,9 @@
 #include <future>
 #include <sstream>
 
+#include "HttpPeer.h"
 #include "http/Auth.h"
 #include "http/Fetch.h"
-#include "unit/net/Peer.h"
 
 using namespace std::chrono_literals;
 using enum TQsRequestMethod;
@@ -17,17 +17,10 @@ namespace {
 
 class HttpRequest : public testing::Test {
 protected:
-    // tests/support/http_peer.py, which explains the paths.
-    static void SetUpTestSuite() {
-        const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        peer_ = new Process({"python3", tests / "support" / "http_peer.py"});
-        port_ = peer_->ReadLine();
-    }
+    static void SetUpTestSuite() { peer_ = new HttpPeer("http_peer.py"); }
     static void TearDownTestSuite() { delete peer_; }
 
-    static std::string Url(const std::string& path, const std::string& host = "127.0.0.1") {
-        return "http://" + host + ":" + port_ + path;
-    }
+    static std::string Url(const std::string& path, const std::string& host = "127.0.0.1") { return peer_->Url(path, host); }
     static std::string Ask(HttpRequestOptions options) {
         return TVkHttpWebRequest(std::move(options)).GetResponse()->ReadAsString();
     }
@@ -39,8 +32,7 @@ protected:
     }
 
 private:
-    inline static Process* peer_;
-    inline static std::string port_;
+    inline static HttpPeer* peer_;
 };
 
 std::string Hex(const std::string& text) { return BytesToHex(AsBytes(text)); }

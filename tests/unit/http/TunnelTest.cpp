@@ -1,0 +1,81 @@
+#include "http/Tunnel.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "HttpPeer.h"
+#include "runtime/Error.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// A tunnel to a peer of tests/support/net_peer.py.
+std::unique_ptr<TVkVio> OpenTunnel(const HttpPeer& script, const Peer& peer) {
+    const TransportPlan plan{.Host = "127.0.0.1",
+                             .Port = peer.Port,
+                             .Timeout = 5,
+                             .HttpOptions = {.Enabled = true, .Url = script.Url("/")},
+                             .Handlers = {.HttpTunnel = MakeHttpTunnel}};
+    return plan.Open(false);
+}
+
+}  // namespace
+
+TEST(HttpTunnel, ALongWriteDoesNotBlockBothSides) {
+    constexpr std::size_t size = 12'000'000;
+    const HttpPeer script("http_tunnel.py");
+    const Peer peer({"answer:" + std::to_string(size)});
+    const auto vio = OpenTunnel(script, peer);
+    vio->SetTimeout(60);
+    Bytes sent(size), received(size);
+    for (std::size_t i = 0; i < size; ++i) sent[i] = static_cast<std::byte>(i * i >> 8);
+    ASSERT_EQ(vio->Write(sent), size);
+    EXPECT_EQ(vio->Read(received), size);
+    EXPECT_TRUE(received == sent);
+    EXPECT_EQ(vio->ReadNoWait(received), 0u);
+    EXPECT_EQ(vio->LastErrorCode(), 0);
+}
+
+TEST(HttpTunnel, ATimeOutLosesNothing) {
+    const HttpPeer script("http_tunnel.py");
+    const Peer peer({"recv:1", "sleep:1.5", "send:414243", "recv:1"});
+    const auto vio = OpenTunnel(script, peer);
+    std::byte one[1], three[3];
+    EXPECT_FALSE(vio->HasData());
+    EXPECT_FALSE(vio->WaitForData(50));
+    vio->Write(one);
+    vio->SetTimeout(1);
+    EXPECT_EQ(vio->ReadNoWait(three), 0u);
+    EXPECT_TRUE(vio->IsTimeout());
+    EXPECT_TRUE(vio->WaitForData(5000));
+    vio->SetTimeout(5);
+    EXPECT_EQ(vio->Read(three), 3u);
+    EXPECT_EQ(AsText(three), "ABC");
+}
+
+TEST(HttpTunnel, ClosingEndsEveryWait) {
+    const HttpPeer script("http_tunnel.py");
+    const Peer peer({"sleep:10"}), silent({"sleep:10"});
+    const auto vio = OpenTunnel(script, peer);
+    auto reader = std::async(std::launch::async, [&] {
+        std::byte one[1];
+        vio->SetTimeout(0);
+        return vio->ReadNoWait(one);
+    });
+    std::this_thread::sleep_for(100ms);
+    vio->Close();
+    ASSERT_EQ(reader.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(reader.get(), 0u);
+
+    // A web server that takes the requests and never answers.
+    const TransportPlan plan{.Host = "h",
+                             .HttpOptions = {.Enabled = true, .Url = "http://127.0.0.1:" + std::to_string(silent.Port)}};
+    const auto opening = MakeHttpTunnel(plan);
+    auto connect = std::async(std::launch::async, [&] { EXPECT_THROW(opening->Connect(), SocketException); });
+    std::this_thread::sleep_for(100ms);
+    opening->Close();
+    EXPECT_EQ(connect.wait_for(2s), std::future_status::ready);
+}
