@@ -111,9 +111,11 @@ std::function<void(std::span<std::byte>)> Encryption(TCipherMode mode, Arguments
     auto cipher = std::make_shared<Cipher>(arguments...);
     cipher->SetMode(mode);
     cipher->SetKey(Bytes(Cipher::Class.MaxKey, std::byte{1}));
-    cipher->SetIV(Bytes(std::min<std::size_t>(Cipher::Class.BlockSize, 12)));
     cipher->SetAAD(Bytes(13));
-    return [cipher](std::span<std::byte> data) { cipher->EncryptInPlace(data); };
+    return [cipher, iv = Bytes(std::min<std::size_t>(Cipher::Class.BlockSize, 12))](std::span<std::byte> data) {
+        cipher->SetIV(iv);
+        cipher->EncryptInPlace(data);
+    };
 }
 
 std::function<void(std::span<std::byte>)> Hashing(std::shared_ptr<THashAlgorithm> hash) {

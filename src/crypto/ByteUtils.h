@@ -38,3 +38,10 @@ template <class T> struct Secret : T {
     }
     ~Secret() { Wipe(std::as_writable_bytes(std::span<T, 1>(static_cast<T*>(this), 1))); }
 };
+
+// Overwrites what earlier calls from the same place have left on the stack: the work of functions that are too busy to clean up
+// after every step. Not to be inlined, nor the functions it cleans up after, or their frames would lie elsewhere.
+template <std::size_t Size = 1024> [[gnu::noinline]] void WipeStack() {
+    std::byte left[Size];
+    Wipe(left);
+}

@@ -84,9 +84,39 @@ template <int Shift> void CryptBlock(const RoundTables& tables, const AesKeys::R
     std::memcpy(block, columns.data(), 16);
 }
 
+// Four elements of the field at once, one in each byte, without branches and tables: what the expansion of a key looks up would
+// tell others on the same machine what the key is.
+std::uint32_t MultiplyWords(std::uint32_t a, std::uint32_t b) {
+    std::uint32_t product = 0;
+    for (int bit = 0; bit < 8; ++bit) {
+        product ^= a & (b >> bit & 0x01010101) * 255;
+        a = (a & 0x7f7f7f7f) << 1 ^ (a >> 7 & 0x01010101) * 0x1b;
+    }
+    return product;
+}
+
 std::uint32_t SubstituteWord(std::uint32_t word) {
+    // Its 254th power is the inverse, and 0 stays 0.
+    std::uint32_t power = word, inverse = 0x01010101;
+    for (int i = 0; i < 7; ++i) {
+        power = MultiplyWords(power, power);
+        inverse = MultiplyWords(inverse, power);
+    }
+    std::uint32_t result = inverse ^ 0x63636363;
+    for (int bits = 1; bits <= 4; ++bits) {
+        const std::uint32_t kept = 0x01010101 * (0xff >> bits);
+        result ^= (inverse & kept) << bits | (inverse & ~kept) >> (8 - bits);
+    }
+    return result;
+}
+
+// The inverse of the column mixing.
+std::uint32_t UnmixColumn(std::uint32_t column) {
     std::uint32_t result = 0;
-    for (int row = 0; row < 4; ++row) result |= std::uint32_t{SBox[ByteOf(word, row)]} << 8 * row;
+    for (const int factor : {14, 9, 13, 11}) {
+        result ^= MultiplyWords(column, 0x01010101 * static_cast<std::uint32_t>(factor));
+        column = std::rotl(column, 8);
+    }
     return result;
 }
 
@@ -112,11 +142,7 @@ void ExpandKey(std::span<const std::byte> key, AesKeys& keys) {
     // The same backwards, the inner round keys with their columns unmixed.
     for (std::size_t i = 0; i < words; ++i) {
         std::uint32_t word = encrypt[words - 4 - i / 4 * 4 + i % 4];
-        if (i >= 4 && i < words - 4) {
-            std::uint32_t unmixed = 0;
-            for (int row = 0; row < 4; ++row) unmixed ^= DecryptTables.Mixed[row][SBox[ByteOf(word, row)]];
-            word = unmixed;
-        }
+        if (i >= 4 && i < words - 4) word = UnmixColumn(word);
         keys.Decrypt[i] = word;
     }
 }

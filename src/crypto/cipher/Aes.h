@@ -8,8 +8,7 @@ class TCipher_Rijndael final : public TSymmetricAlgorithm {
 public:
     static constexpr TCipherInfo Class{"TCipher_Rijndael", 16, 16, 32, 8, false, true};
 
-    explicit TCipher_Rijndael(bool useHardware = AesHardware::Available())
-        : TSymmetricAlgorithm(Class), useHardware_(useHardware) {}
+    explicit TCipher_Rijndael(bool useHardware = HasAesInstructions()) : TSymmetricAlgorithm(Class), useHardware_(useHardware) {}
 
 protected:
     void SetupKey(std::span<const std::byte> key) override;

@@ -13,15 +13,16 @@ struct AesKeys {
 };
 
 // Powers of the hash key of GCM, the highest first.
-struct GHashPowers {
-    alignas(16) std::array<std::array<std::uint64_t, 2>, 8> Values;
-};
+using GHashPowers = std::array<std::array<std::uint64_t, 2>, 16>;
 
-// AES and GHASH by the instructions of the processor. Only to be called where Available() says so.
+// Whether the processor has instructions for AES and GCM. Without them AES is slow, and its time tells something about the key to
+// others on the same machine: then ChaCha20 is the better choice.
+bool HasAesInstructions();
+
+// AES and GHASH by these instructions. Only to be called where there are some.
 // `count` is in blocks of 16 bytes; `data` is changed in place.
 namespace AesHardware {
 
-bool Available();
 void EncryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count);
 void DecryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count);
 void EncryptChained(const AesKeys& keys, std::byte* previous, std::byte* data, std::size_t count);

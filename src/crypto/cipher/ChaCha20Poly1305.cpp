@@ -25,7 +25,9 @@ template <std::size_t Count> struct Blocks {
         std::memcpy(&first[12], counters.data(), sizeof counters);
         for (int i = 0; i < 16; ++i) x[i] = first[i];
         for (int round = 0; round < 10; ++round) {
+#pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[i + 4], x[i + 8], x[i + 12]);
+#pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) QuarterRound(x[i], x[(i + 1) % 4 + 4], x[(i + 2) % 4 + 8], x[(i + 3) % 4 + 12]);
         }
         for (int i = 0; i < 16; ++i) x[i] += first[i];
@@ -70,6 +72,8 @@ private:
     }
 };
 
+// Not inlined, so that WipeStack reaches what they leave.
+[[gnu::noinline]] void XorFourBlocks(const State& start, std::byte* data) { Blocks<4>::XorKeyStream(start, data); }
 #if defined(__x86_64__)
 __attribute__((target("avx2"))) void XorEightBlocks(const State& start, std::byte* data) { Blocks<8>::XorKeyStream(start, data); }
 __attribute__((target("avx512f"))) void XorSixteenBlocks(const State& start, std::byte* data) {
@@ -80,9 +84,7 @@ __attribute__((target("avx512f"))) void XorSixteenBlocks(const State& start, std
 // The way that takes most blocks at once on this processor.
 struct WidestWay {
     std::size_t Count = 4;
-    void (*XorKeyStream)(const State& start, std::byte* data) = [](const State& start, std::byte* data) {
-        Blocks<4>::XorKeyStream(start, data);
-    };
+    void (*XorKeyStream)(const State& start, std::byte* data) = XorFourBlocks;
 };
 
 WidestWay FindWidestWay() {
@@ -119,16 +121,16 @@ void TCipher_Chacha20Poly1305::XorKeyStream(std::span<std::byte> data) {
         widest.XorKeyStream(state, data.data());
         state[12] += static_cast<std::uint32_t>(widest.Count);
     }
-    constexpr std::size_t Count = 4;
     while (!data.empty()) {
-        Secret<std::array<std::byte, Count * BlockSize>> keyStream;
-        Blocks<Count>::XorKeyStream(state, keyStream.data());
+        Secret<std::array<std::byte, 4 * BlockSize>> keyStream;
+        XorFourBlocks(state, keyStream.data());
         const auto piece = data.first(std::min(data.size(), keyStream.size()));
         XorBytes(piece.data(), std::span(keyStream).first(piece.size()));
         state[12] += static_cast<std::uint32_t>((piece.size() + BlockSize - 1) / BlockSize);
         data = data.subspan(piece.size());
     }
     counter_ = state[12];
+    WipeStack<4096>();
 }
 
 void TCipher_Chacha20Poly1305::BeginMessage() {

@@ -8,6 +8,7 @@ void TSymmetricAlgorithm::SetMode(TCipherMode mode) {
     if (mode == TCipherMode::cmGCM && !info_.HasGcm)
         throw Exception("GCM supports only symmetric block ciphers whose block size is 128 bits");
     mode_ = mode;
+    hasNonce_ = false;
 }
 
 void TSymmetricAlgorithm::SetKey(std::span<const std::byte> key) {
@@ -28,6 +29,12 @@ void TSymmetricAlgorithm::SetIV(std::span<const std::byte> iv) {
     if (iv.empty() && info_.IsStream) return;
     if (iv.empty() || iv.size() > info_.BlockSize) throw Exception("Invalid Initialization Vector");
     StartFromIV(iv);
+    hasNonce_ = hasKey_;
+}
+
+// Two messages with one nonce give away the key that authenticates them.
+void TSymmetricAlgorithm::CheckNonceSet() const {
+    if (!hasNonce_) throw Exception("Invalid Initialization Vector");
 }
 
 void TSymmetricAlgorithm::StartFromIV(std::span<const std::byte> iv) {
@@ -40,6 +47,7 @@ void TSymmetricAlgorithm::ClearIV() {
     iv_.fill(std::byte{0});
     register_.fill(std::byte{0});
     tag_.fill(std::byte{0});
+    hasNonce_ = false;
 }
 
 std::size_t TSymmetricAlgorithm::WholeBlocks(std::size_t size) const { return size - size % info_.BlockSize; }
@@ -63,6 +71,8 @@ void TSymmetricAlgorithm::EncryptInPlace(std::span<std::byte> data) {
             XorKeyStream(data);
             break;
         case TCipherMode::cmGCM:
+            CheckNonceSet();
+            hasNonce_ = false;
             BeginMessage();
             XorKeyStream(data);
             Authenticate(data);
@@ -86,6 +96,7 @@ void TSymmetricAlgorithm::DecryptInPlace(std::span<std::byte> data) {
             XorKeyStream(data);
             break;
         case TCipherMode::cmGCM:
+            CheckNonceSet();
             BeginMessage();
             Authenticate(data);
             FinishMessage(data.size());
@@ -162,7 +173,10 @@ std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::GetTag(
     return tag_;
 }
 
-void TSymmetricAlgorithm::IncrementInvocationCounter() { StoreBE<std::uint64_t>(&iv_[4], LoadBE<std::uint64_t>(&iv_[4]) + 1); }
+void TSymmetricAlgorithm::IncrementInvocationCounter() {
+    StoreBE<std::uint64_t>(&iv_[4], LoadBE<std::uint64_t>(&iv_[4]) + 1);
+    hasNonce_ = hasKey_;
+}
 
 std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::ComputeTag(std::span<const std::byte>) {
     throw EQsError(TQsErrorCode::seInvalidOperation);

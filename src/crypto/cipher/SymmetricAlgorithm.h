@@ -24,7 +24,7 @@ struct TCipherInfo {
 // so that a stream may come in pieces (of whole blocks, except the last). Never pads.
 //   SetMode, SetKey, SetIV, then EncryptInPlace or DecryptInPlace.
 // cmGCM is the authenticated mode, one message a call: SetIV and SetAAD before it; GetTag after encrypting, SetExpectedTag
-// before decrypting.
+// before decrypting. It takes a new IV after the key and after every message it has encrypted, and refuses to run without.
 class TSymmetricAlgorithm {
 public:
     static constexpr std::size_t TagSize = 16;
@@ -91,10 +91,12 @@ protected:
 private:
     std::size_t WholeBlocks(std::size_t size) const;
     void CheckBlocks(std::span<const std::byte> data) const;
+    void CheckNonceSet() const;
     void XorLastPiece(std::span<std::byte> data);
 
     const TCipherInfo& info_;
     TCipherMode mode_ = TCipherMode::cmCBC;
     bool hasKey_ = false;
+    bool hasNonce_ = false;  // one that no message was encrypted with
     Bytes expectedTag_;
 };

@@ -4,6 +4,7 @@ std::span<const std::byte> THashAlgorithm::TransformFinalBlock(std::span<const s
     HashCore(data);
     HashFinal(hash_.data());
     hashSize_ = HashSize();
+    WipeStack();
     return Hash();
 }
 

@@ -1,7 +1,7 @@
 #include "crypto/hash/Pbkdf2.h"
 
-#include "crypto/hash/Hash.h"
 #include "crypto/QsError.h"
+#include "crypto/hash/Hash.h"
 
 namespace {
 
@@ -62,8 +62,8 @@ private:
     Secret<std::array<std::byte, Hash::BlockLength>> block_;
 };
 
-template <class Traits>
-SecretBytes Derive(std::span<const std::byte> password, std::span<const std::byte> salt, unsigned iterations, std::size_t size) {
+template <class Traits> [[gnu::noinline]] SecretBytes Derive(std::span<const std::byte> password, std::span<const std::byte> salt,
+                                                             unsigned iterations, std::size_t size) {
     constexpr std::size_t Part = Traits::HashSize;
     SecretBytes key((size + Part - 1) / Part * Part);
     Deriver<Traits> deriver(password);
@@ -73,11 +73,8 @@ SecretBytes Derive(std::span<const std::byte> password, std::span<const std::byt
     return key;
 }
 
-}  // namespace
-
-SecretBytes Pbkdf2(TQsHashAlgorithm hash, std::span<const std::byte> password, std::span<const std::byte> salt,
+SecretBytes Derive(TQsHashAlgorithm hash, std::span<const std::byte> password, std::span<const std::byte> salt,
                    unsigned iterations, std::size_t size) {
-    if (iterations == 0) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     switch (hash) {
         case TQsHashAlgorithm::haMD5:
             return Derive<Md5Traits>(password, salt, iterations, size);
@@ -94,4 +91,14 @@ SecretBytes Pbkdf2(TQsHashAlgorithm hash, std::span<const std::byte> password, s
         default:
             throw EQsError(TQsErrorCode::seInvalidHashAlgorithm);
     }
+}
+
+}  // namespace
+
+SecretBytes Pbkdf2(TQsHashAlgorithm hash, std::span<const std::byte> password, std::span<const std::byte> salt,
+                   unsigned iterations, std::size_t size) {
+    if (iterations == 0) throw EQsError(TQsErrorCode::seInvalidInputArgs);
+    SecretBytes key = Derive(hash, password, salt, iterations, size);
+    WipeStack();
+    return key;
 }

@@ -93,6 +93,7 @@ TEST(Cipher, AuthenticatedModesAgreeWithTheReference) {
             const auto tag = cipher->GetTag();
 
             Bytes opened = sealed;
+            cipher->SetIV(iv);
             cipher->SetExpectedTag(tag);
             cipher->DecryptInPlace(opened);
             EXPECT_EQ(opened, data);
@@ -101,7 +102,7 @@ TEST(Cipher, AuthenticatedModesAgreeWithTheReference) {
             reference.Compare(sealed, "aead", name, key, iv, aad, data);
         }
     };
-    for (bool hardware : {AesHardware::Available(), false}) {
+    for (bool hardware : {HasAesInstructions(), false}) {
         compare(std::make_unique<TCipher_Rijndael>(hardware), 16, 12, "AES-128-GCM");
         compare(std::make_unique<TCipher_Rijndael>(hardware), 32, 12, "AES-256-GCM");
         compare(std::make_unique<TCipher_Rijndael>(hardware), 32, 16, "AES-256-GCM");
@@ -111,7 +112,7 @@ TEST(Cipher, AuthenticatedModesAgreeWithTheReference) {
 }
 
 TEST(Cipher, TablesAndInstructionsGiveEqualBytes) {
-    if (!AesHardware::Available()) GTEST_SKIP() << "this processor has no AES instructions";
+    if (!HasAesInstructions()) GTEST_SKIP() << "this processor has no AES instructions";
     for (TCipherMode mode : {cmECB, cmCBC, cmCTR, cmGCM}) {
         const Bytes key = RandomBytes(32);
         TCipher_Rijndael fast(true), plain(false);
@@ -163,15 +164,16 @@ TEST(Cipher, AMessageMayComeInPieces) {
 
 TEST(Cipher, AForgedMessageIsRefusedAndStaysEncrypted) {
     const auto check = [](TSymmetricAlgorithm& cipher) {
-        const Bytes key = RandomBytes(32), data = RandomBytes(50);
+        const Bytes key = RandomBytes(32), iv = RandomBytes(12), data = RandomBytes(50);
         cipher.SetMode(cmGCM);
         cipher.SetKey(key);
-        cipher.SetIV(RandomBytes(12));
+        cipher.SetIV(iv);
         cipher.SetAAD(AsBytes("header"));
         Bytes sealed = data;
         cipher.EncryptInPlace(sealed);
         const auto tag = cipher.GetTag();
 
+        cipher.SetIV(iv);
         const auto open = [&](Bytes text, std::span<const std::byte> expected) {
             const Bytes before = text;
             cipher.SetExpectedTag(expected);
@@ -229,6 +231,33 @@ TEST(Poly1305, CarriesWhereItMust) {
         sum = TBigInteger::Modulo(sum + number({key.begin() + 16, key.end()}), TBigInteger(1) << 128);
         ASSERT_EQ(number(tag), sum) << BytesToHex(bytes);
     }
+}
+
+TEST(Cipher, NoNonceServesTwoMessages) {
+    const auto check = [](TSymmetricAlgorithm& cipher) {
+        Bytes data(20);
+        const auto run = [&] { return ErrorOf([&] { cipher.EncryptInPlace(data); }); };
+        const std::string refused = "Invalid Initialization Vector", done = "no error";
+        cipher.SetKey(RandomBytes(32));
+        cipher.SetIV(RandomBytes(12));
+        cipher.SetMode(cmGCM);
+        EXPECT_EQ(run(), refused);  // of another mode
+        cipher.SetKey(RandomBytes(32));
+        EXPECT_EQ(run(), refused);
+        EXPECT_EQ(ErrorOf([&] { cipher.DecryptInPlace(data); }), refused);
+        cipher.SetIV(RandomBytes(12));
+        EXPECT_EQ(run(), done);
+        EXPECT_EQ(run(), refused);
+        cipher.IncrementInvocationCounter();
+        EXPECT_EQ(run(), done);
+        cipher.SetIV(RandomBytes(12));
+        cipher.SetKey(RandomBytes(32));
+        EXPECT_EQ(run(), refused);
+    };
+    TCipher_Rijndael aes;
+    TCipher_Chacha20Poly1305 chaCha;
+    check(aes);
+    check(chaCha);
 }
 
 // SSH counts the nonce up after each packet.
