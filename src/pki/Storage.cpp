@@ -142,6 +142,16 @@ std::vector<TQsCertificate::Ptr> TQsMemoryStorage::GetCertificates() const {
     return certificates;
 }
 
+void TQsMemoryStorage::AddCRL(TQsCRL::Ptr crl) {
+    const std::scoped_lock lock(mutex_);
+    crls_.push_back(std::move(crl));
+}
+
+std::vector<TQsCRL::Ptr> TQsMemoryStorage::GetCRLs() const {
+    const std::scoped_lock lock(mutex_);
+    return crls_;
+}
+
 TQsFileStorage::TQsFileStorage(std::string_view path, std::string certificateExt)
     : path_(Trim(path)), certificateExt_(std::move(certificateExt)) {
     if (certificateExt_.empty()) throw EQsError(TQsErrorCode::seEmptyFileExtension);

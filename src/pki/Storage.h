@@ -31,6 +31,10 @@ public:
     virtual void AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace = false) = 0;
     virtual std::vector<TQsCertificate::Ptr> GetCertificates() const = 0;
     std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override;
+
+    // Revocation lists stay in memory and have no names.
+    virtual void AddCRL(TQsCRL::Ptr crl) = 0;
+    virtual std::vector<TQsCRL::Ptr> GetCRLs() const = 0;
 };
 
 class TQsMemoryStorage : public TQsStorage {
@@ -45,6 +49,8 @@ public:
     TQsCertificate::Ptr FindCertificate(std::string_view name) const override;
     void AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace = false) override;
     std::vector<TQsCertificate::Ptr> GetCertificates() const override;
+    void AddCRL(TQsCRL::Ptr crl) override;
+    std::vector<TQsCRL::Ptr> GetCRLs() const override;
 
 private:
     template <class T> using Names = std::map<std::string, T, std::less<>>;
@@ -52,6 +58,7 @@ private:
     mutable std::mutex mutex_;
     Names<TQsKey> keys_, privateKeys_;
     Names<TQsCertificate::Ptr> certificates_;
+    std::vector<TQsCRL::Ptr> crls_;
 };
 
 // One file for each public key and certificate of a folder, which other processes may use at the same time. A key is one line as

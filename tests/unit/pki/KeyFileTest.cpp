@@ -1,46 +1,18 @@
 #include "pki/KeyFile.h"
 
-#include <gtest/gtest.h>
-#include <stdlib.h>
-
-#include <filesystem>
-#include <fstream>
 #include <random>
 
 #include "crypto/QsError.h"
-#include "pki/File.h"
+#include "unit/pki/ProgramTest.h"
 
 namespace {
 
-namespace fs = std::filesystem;
 using enum TQsErrorCode;
 
-const std::string Password = "s3cret \xC3\xA9";
-
 // The keys are made by the programs that users make theirs with.
-class KeyFileTest : public testing::Test {
+class KeyFileTest : public ProgramTest {
 protected:
-    static void SetUpTestSuite() {
-        std::string name = fs::temp_directory_path() / "keys.XXXXXX";
-        folder_ = mkdtemp(name.data());
-        setenv("PASSWORD", Password.c_str(), 1);
-        Write("password", Password);
-        Write("message", "what is signed");
-    }
-    static void TearDownTestSuite() { fs::remove_all(folder_); }
-
-    static void Write(const std::string& name, std::string_view content) { std::ofstream(folder_ / name) << content; }
-    static SecretBytes Read(const std::string& name) { return ReadFile(folder_ / name); }
-
-    // Runs in the folder of the files.
-    static bool Run(const std::string& command) {
-        const std::string line = "cd '" + folder_.string() + "' && (" + command + ") >log 2>&1";
-        if (system(line.c_str()) == 0) return true;
-        ADD_FAILURE() << command << '\n' << AsText(Read("log"));
-        return false;
-    }
-
-    // The file gives the private half of the key, with which `verify` agrees; a protected one only by its password.
+    // The file gives the private half of the key; a protected one only by its password.
     static void CheckPrivateKey(const std::string& file, const TQsKey& publicKey, bool isEncrypted) {
         SCOPED_TRACE(file);
         const SecretBytes data = Read(file);
@@ -69,6 +41,7 @@ protected:
     // Ours verifies what openssl has signed by the file, and the other way round.
     static void CheckSignatures(const std::string& privateFile, const std::string& publicFile) {
         SCOPED_TRACE(privateFile);
+        Write("message", "what is signed");
         const TQsKey key = ImportKey(Read(privateFile)), publicKey = ImportKey(Read(publicFile));
         const bool isEd25519 = key.GetEC() != nullptr && key.GetEC()->Curve == TQsECName::x25519;
         const std::string digest = isEd25519 ? "" : " -digest sha384";
@@ -87,8 +60,6 @@ protected:
         EXPECT_EQ(publicKey.GetIsPrivate(), false);
         EXPECT_THROW(publicKey.Sign(message, scheme), EQsError);
     }
-
-    inline static fs::path folder_;
 };
 
 TEST_F(KeyFileTest, FormsOfOpenssl) {

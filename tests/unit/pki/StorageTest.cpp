@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 class StorageTest : public testing::Test {
 protected:
     StorageTest() {
-        std::string name = fs::temp_directory_path() / "keys.XXXXXX";
+        std::string name = fs::temp_directory_path() / "keys_XXXXXX";
         folder_ = mkdtemp(name.data());
     }
     ~StorageTest() override { fs::remove_all(folder_); }

@@ -1,0 +1,139 @@
+#include "pki/Pkcs12.h"
+
+#include <algorithm>
+
+#include "crypto/ByteUtils.h"
+#include "crypto/CipherFactory.h"
+#include "crypto/Der.h"
+#include "crypto/QsError.h"
+#include "crypto/hash/Pkcs12Kdf.h"
+#include "pki/AlgorithmOids.h"
+#include "pki/KeyInfo.h"
+#include "pki/PasswordEncryption.h"
+
+namespace {
+
+using enum TQsErrorCode;
+
+constexpr std::string_view DataOid = "1.2.840.113549.1.7.1", EncryptedDataOid = "1.2.840.113549.1.7.6",
+                           FriendlyNameOid = "1.2.840.113549.1.9.20", X509CertificateOid = "1.2.840.113549.1.9.22.1",
+                           X509CrlOid = "1.2.840.113549.1.9.23.1";
+constexpr std::string_view KeyBagOid = "1.2.840.113549.1.12.10.1.1", ShroudedKeyBagOid = "1.2.840.113549.1.12.10.1.2",
+                           CertificateBagOid = "1.2.840.113549.1.12.10.1.3", CrlBagOid = "1.2.840.113549.1.12.10.1.4",
+                           SafeContentsBagOid = "1.2.840.113549.1.12.10.1.6";
+constexpr int MaxIterations = 10'000'000, MaxDepth = 8;
+
+// The content of a ContentInfo that is not encrypted.
+std::span<const std::byte> ReadData(DerReader contentInfo) {
+    if (contentInfo.ReadOid() != DataOid) throw EQsError(seWrongPKCS12Context);
+    return contentInfo.Enter(DerTag::ContextConstructed(0)).Read(DerTag::OctetString);
+}
+
+void CheckMac(DerReader macData, std::span<const std::byte> content, std::string_view password) {
+    DerReader digestInfo = macData.Enter();
+    const TQsHashAlgorithm hash = OidToHashAlgorithm(digestInfo.Enter().ReadOid());
+    const auto expected = digestInfo.Read(DerTag::OctetString);
+    const auto salt = macData.Read(DerTag::OctetString);
+    const int iterations = macData.AtEnd() ? 1 : macData.ReadSmallInteger();
+    if (iterations > MaxIterations) throw EQsError(seUnsupportedKeyEncryption);
+
+    const SecretBytes key = Pkcs12Kdf(hash, Pkcs12KeyPurpose::Mac, password, salt, static_cast<unsigned>(iterations),
+                                      CipherFactory::GetHashSize(hash));
+    if (ConstantTimeCompare(THMAC(*CipherFactory::CreateHash(hash), key).ComputeHash(content), expected) != 0) {
+        throw EQsError(sePKCS12DataBroken, "PKCS #12 data is broken, or the password is wrong");
+    }
+}
+
+SecretBytes DecryptContent(DerReader encryptedData, std::string_view password) {
+    encryptedData.ReadSmallInteger();
+    DerReader content = encryptedData.Enter();
+    content.ReadOid();
+    const auto algorithm = content.ReadElement();
+    return DecryptByPassword(algorithm, content.Read(DerTag::Context(0)), password);
+}
+
+std::string ReadFriendlyName(DerReader& bag) {
+    if (bag.AtEnd()) return {};
+    for (DerReader attributes = bag.Enter(DerTag::Set); !attributes.AtEnd();) {
+        DerReader attribute = attributes.Enter();
+        if (attribute.ReadOid() == FriendlyNameOid) return attribute.Enter(DerTag::Set).ReadText();
+    }
+    return {};
+}
+
+void ReadBags(TQsPKCS12Processor& items, DerReader bags, std::string_view password, int depth) {
+    while (!bags.AtEnd()) {
+        DerReader bag = bags.Enter();
+        const std::string kind = bag.ReadOid();
+        DerReader value = bag.Enter(DerTag::ContextConstructed(0));
+        const std::string name = ReadFriendlyName(bag);
+        if (kind == KeyBagOid) {
+            items.Keys.push_back({name, ImportPrivateKeyInfo(value.ReadElement())});
+        } else if (kind == ShroudedKeyBagOid) {
+            DerReader info = value.Enter();
+            const auto algorithm = info.ReadElement();
+            items.Keys.push_back(
+                {name, ImportPrivateKeyInfo(DecryptByPassword(algorithm, info.Read(DerTag::OctetString), password))});
+        } else if (kind == CertificateBagOid || kind == CrlBagOid) {
+            DerReader typed = value.Enter();
+            const std::string type = typed.ReadOid();
+            const auto content = typed.Enter(DerTag::ContextConstructed(0)).Read(DerTag::OctetString);
+            if (type == X509CertificateOid) items.Certificates.push_back({name, TQsCertificate::Import(content)});
+            if (type == X509CrlOid) items.CRLs.push_back(TQsCRL::Import(content));
+        } else if (kind == SafeContentsBagOid && depth < MaxDepth) {
+            ReadBags(items, value.Enter(), password, depth + 1);
+        }
+    }
+}
+
+// The name, with a number behind it when somebody else has it.
+template <class IsTaken> std::string FreeName(std::string_view name, std::string_view standIn, IsTaken isTaken) {
+    const std::string base(name.empty() ? standIn : name);
+    std::string result = base;
+    for (int number = 2; isTaken(result); ++number) result = base + std::to_string(number);
+    return result;
+}
+
+}  // namespace
+
+TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, std::string_view password) {
+    std::span<const std::byte> content;
+    DerReader pfx({});
+    try {
+        DerReader whole(data);
+        pfx = whole.Enter();
+        if (pfx.ReadSmallInteger() != 3) throw EQsError(seWrongPKCS12Context);
+        content = ReadData(pfx.Enter());
+    } catch (const EQsError&) {
+        throw EQsError(seWrongPKCS12Context);
+    }
+    if (pfx.AtEnd()) throw EQsError(sePKCS12DataBroken);  // nothing would show that it was changed
+    CheckMac(pfx.Enter(), content, password);
+
+    TQsPKCS12Processor items;
+    DerReader whole(content);
+    for (DerReader safes = whole.Enter(); !safes.AtEnd();) {
+        DerReader safe = safes.Enter(), kind = safe;
+        if (kind.ReadOid() == EncryptedDataOid) {
+            const SecretBytes decrypted = DecryptContent(kind.Enter(DerTag::ContextConstructed(0)).Enter(), password);
+            ReadBags(items, DerReader(decrypted).Enter(), password, 0);
+        } else {
+            ReadBags(items, DerReader(ReadData(safe)).Enter(), password, 0);
+        }
+    }
+    return items;
+}
+
+void ImportPKCS12Items(TQsStorage& storage, const TQsPKCS12Processor& items) {
+    for (const auto& [name, key] : items.Keys) {
+        if (storage.FindPrivateKeyOf(key)) continue;
+        storage.AddKey(FreeName(name, "key", [&](const auto& taken) { return storage.FindPrivateKey(taken).has_value(); }), key);
+    }
+    for (const auto& [name, certificate] : items.Certificates) {
+        const auto isSame = [&](const TQsCertificate::Ptr& other) { return *other == *certificate; };
+        if (std::ranges::any_of(storage.GetCertificates(), isSame)) continue;
+        storage.AddCertificate(
+            FreeName(name, "cert", [&](const auto& taken) { return storage.FindCertificate(taken) != nullptr; }), certificate);
+    }
+    for (const TQsCRL::Ptr& crl : items.CRLs) storage.AddCRL(crl);
+}
