@@ -1,22 +1,17 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
-#include <cstdint>
 #include <exception>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 
-#include "access/PropertyIds.h"
 #include "access/Transaction.h"
 #include "data/convert/MapRules.h"
-#include "data/MemData.h"
-#include "net/ConnectionOptions.h"
 #include "net/Transport.h"
 #include "runtime/Sync.h"
-
-enum class TTimeKind : std::uint8_t { tkLocal, tkUTC };
 
 // The session was lost and is open again: what was asked of it may be repeated.
 class EFailOver : public Exception {
@@ -33,7 +28,7 @@ struct ErrorReaction {
     bool AllowRetry = false;  // its AllowRetry
 };
 
-// A connection to a database server, with its settings. The provider opens and closes the session.
+// A connection to a database server. The provider has its settings, and opens and closes the session.
 //
 // One thread uses it at a time; those that share it hold its mutex meanwhile. Only CancelQuery needs no mutex.
 class TVkConnection {
@@ -48,33 +43,11 @@ public:
     // can only be dropped, and every request on it fails.
     bool IsInherited() const { return forkMark_.Inherited(); }
 
-    // They count from the next Connect on.
-    std::string Server;
-    int Port = 0;  // 0: the usual one
-    std::string Username;
-    std::string Password;
-    std::string Database;
-    int ConnectionTimeout = 0;  // seconds; 0 waits without limit
-    TIPVersion IPVersion = TIPVersion::ivIPv4;
-    THttpOptions HttpOptions;
-    TProxyOptions ProxyOptions;
-    TSSLOptions SSLOptions;
-    TSSHOptions SSHOptions;
     TransportHandlers Handlers;  // one that is missing makes a connection that needs it fail
+    TVkMapRules MapRules;        // how columns are read
 
-    // How values are read and shown.
-    bool UuidWithBraces = true;
-    TTimeKind TimeKind = TTimeKind::tkLocal;
-    bool LineBreakConversion = false;
-    TSortType DefaultSortType = TSortType::stCaseSensitive;
-    TVkMapRules MapRules;
-
-    bool AutoCommit = true;
-    bool MultipleConnections = true;  // the driver's own work may open a second connection
-
-    // The settings by number, for connection strings. An unknown number raises an internal error.
-    virtual void SetProp(Prop id, const Variant& value);
-    virtual Variant GetProp(Prop id) const;
+    // Off: a statement outside a transaction begins one. Any thread may change it; it counts from the next statement on.
+    std::atomic<bool> AutoCommit = true;
 
     virtual void Connect() = 0;     // nothing when connected
     virtual void Disconnect() = 0;  // any number of times; an open transaction is undone
@@ -102,8 +75,7 @@ public:
 protected:
     explicit TVkConnection(const TDBTypeInfos& types) : MapRules(types) {}
 
-    void Assign(const TVkConnection& source);  // its settings, but not its rules, AutoCommit and DefaultSortType
-    void SessionOpened();                      // for the provider's Connect
+    void SessionOpened();  // for the provider's Connect
 
 private:
     bool Reconnect(bool first);

@@ -2,13 +2,8 @@
 
 #include <string>
 
-#include "access/Connection.h"
-
 // Connections with equal parameters may stand in for each other, so they share a pool (net/IdlePool.h).
-class TVkConnectionParameters {
-public:
-    virtual ~TVkConnectionParameters() = default;
-
+struct TVkConnectionParameters {
     int PoolId = 0;                // separates pools that are equal otherwise
     std::string ConnectionString;  // of a caller who opens the connections itself
 
@@ -18,10 +13,5 @@ public:
     int ConnectionLifeTime = 0;  // milliseconds
     bool Validate = false;
 
-    std::string AsString() const;  // without secrets
-
-protected:
-    virtual const TVkConnection& GetSettings() const = 0;  // those of new connections
-
-    bool HasEqualParameters(const TVkConnectionParameters& other) const;
+    bool operator==(const TVkConnectionParameters&) const = default;
 };

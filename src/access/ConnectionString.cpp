@@ -13,8 +13,6 @@ namespace {
 constexpr auto symbols = std::to_array<LexemEntry>({{";", sySemicolon}, {"=", syEqual}});
 constinit const LexerConfig connectionLexer{.Symbols = symbols, .Keywords = {}, .Classes = MakeCharClasses("\"")};
 
-using enum TConnectionStringParamPriority;
-constexpr auto priorities = {ppHighest, ppHigh, ppNormal, ppLow, ppLowest};
 constexpr std::string_view hidden = "***";
 
 std::string UnquoteText(std::string_view value) {
@@ -35,40 +33,6 @@ void CheckNewName(const NameValues& pairs, std::string_view name) {
 const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
     const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
     return found == table.end() ? nullptr : &*found;
-}
-
-std::optional<std::int64_t> FindMember(const TConnectionStringParam& param, std::string_view text) {
-    for (std::size_t i = 0; i < param.Members.size(); ++i) {
-        std::string_view member = param.Members[i];
-        if (EqualsNoCase(member, text)) return static_cast<std::int64_t>(i);
-        if (member.starts_with(param.MemberPrefix) && EqualsNoCase(member.substr(param.MemberPrefix.size()), text)) {
-            return static_cast<std::int64_t>(i);
-        }
-    }
-    return std::nullopt;
-}
-
-Variant TextToValue(const TConnectionStringParam& param, std::string_view text) {
-    switch (param.Type) {
-        case ConnectionKeyType::Integer:
-            return ParseInt32(text);
-        case ConnectionKeyType::Boolean:
-            return ParseBool(text);
-        case ConnectionKeyType::Text:
-            return text;
-        case ConnectionKeyType::Enumeration:
-            break;
-    }
-    if (const auto ordinal = FindMember(param, Trim(text))) return *ordinal;
-    if (param.OnlyMembers) throw EConvertError('"' + std::string(text) + "\" is not one of its values");
-    return FindMember(param, param.Default).value();
-}
-
-std::string ValueToText(const TConnectionStringParam& param, const Variant& value) {
-    if (param.Type != ConnectionKeyType::Enumeration) return value.ToText();
-    std::string_view member = param.Members[static_cast<std::size_t>(value.ToInt64())];
-    if (member.starts_with(param.MemberPrefix)) member.remove_prefix(param.MemberPrefix.size());
-    return std::string(member);
 }
 
 }  // namespace
@@ -121,77 +85,57 @@ bool TConnectionStringParam::MatchesName(std::string_view name) const {
                                                    [&](auto synonym) { return !synonym.empty() && EqualsNoCase(synonym, name); });
 }
 
-TConnectionStringBuilder::TConnectionStringBuilder(std::initializer_list<Table> tables, std::function<Variant(Prop)> get,
-                                                   std::function<void(Prop, const Variant&)> set)
-    : tables_(tables), get_(std::move(get)), set_(std::move(set)) {}
+std::optional<int> TConnectionStringParam::FindMember(std::string_view text) const {
+    text = Trim(text);
+    for (std::size_t i = 0; i < Members.size(); ++i) {
+        if (EqualsNoCase(Members[i], text) || EqualsNoCase(MemberName(i), text)) return static_cast<int>(i);
+    }
+    if (OnlyMembers) throw EConvertError('"' + std::string(text) + "\" is not one of its values");
+    return std::nullopt;
+}
 
-std::string TConnectionStringBuilder::GetConnectionString() const {
-    std::string text;
+std::string_view TConnectionStringParam::MemberName(std::size_t ordinal) const {
+    const auto member = Members[ordinal];
+    return member.substr(member.starts_with(MemberPrefix) ? MemberPrefix.size() : 0);
+}
+
+void ReadSetting(std::string_view text, std::string& value) { value = text; }
+void ReadSetting(std::string_view text, int& value) { value = ParseInt32(text); }
+void ReadSetting(std::string_view text, bool& value) { value = ParseBool(text); }
+void ReadSetting(std::string_view text, std::optional<bool>& value) { value = ParseBool(text); }
+std::string SettingToText(const std::string& value) { return value; }
+std::string SettingToText(int value) { return std::to_string(value); }
+std::string SettingToText(bool value) { return value ? "True" : "False"; }
+std::string SettingToText(const std::optional<bool>& value) { return value ? SettingToText(*value) : std::string(); }
+
+TConnectionStringBuilder::TConnectionStringBuilder(std::initializer_list<Table> tables, UnknownParam processUnknownParam)
+    : tables_(tables), processUnknownParam_(processUnknownParam) {}
+
+std::string TConnectionStringBuilder::Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const {
+    NameValues pairs;
     for (const Table table : tables_) {
-        for (const auto priority : priorities) {
-            for (const TConnectionStringParam& param : table) {
-                if (param.Priority == priority) WriteParam(text, param);
-            }
+        for (const auto& param : table) {
+            auto value = param.Get(param, settings);
+            const bool isImplicit = !param.ImplicitDefault.empty() && value == param.ImplicitDefault;
+            if (isImplicit || value == param.Get(param, defaults)) continue;
+            pairs.emplace_back(param.Name, std::move(value));
         }
     }
-    return text;
+    return JoinConnectionString(pairs);
 }
 
-void TConnectionStringBuilder::WriteParam(std::string& text, const TConnectionStringParam& param) const {
-    std::string value;
-    try {
-        value = ValueToText(param, get_(param.Id));
-        if (value == ValueToText(param, TextToValue(param, param.Default))) return;
-    } catch (const std::exception& error) {
-        throw EConnectionStringError("Internal error\r\nConnection parameter: " + std::string(param.Name) + "\r\n" +
-                                     error.what());
-    }
-    if (!param.ImplicitDefault.empty() && value == param.ImplicitDefault) return;
-    if (!text.empty()) text += ';';
-    text.append(param.Name).append("=").append(QuoteText(value));
-}
-
-void TConnectionStringBuilder::SetConnectionString(std::string_view text, const NameValues& arguments) {
-    if (arguments.empty() && text == GetConnectionString()) return;
-
+void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text, const NameValues& arguments) const {
     NameValues pairs = ParseConnectionString(text);
     for (const auto& [name, value] : arguments) {
         CheckNewName(pairs, name);
         pairs.emplace_back(name, value);
     }
-    std::vector<std::pair<Prop, Variant>> previous;
-    for (const Table table : tables_) {
-        for (const TConnectionStringParam& param : table) previous.emplace_back(param.Id, get_(param.Id));
-    }
-    try {
-        ApplyDefaults();
-        ApplyPairs(std::move(pairs));
-    } catch (...) {
-        for (const auto& [id, value] : previous) set_(id, value);
-        throw;
-    }
-}
-
-void TConnectionStringBuilder::ApplyDefaults() {
-    for (auto table = tables_.rbegin(); table != tables_.rend(); ++table) {
-        for (const TConnectionStringParam& param : *table) set_(param.Id, TextToValue(param, param.Default));
-    }
-}
-
-void TConnectionStringBuilder::ApplyPairs(NameValues pairs) {
-    for (const Table table : tables_) {
-        for (const auto priority : priorities) {
-            std::erase_if(pairs, [&](const auto& pair) {
-                const TConnectionStringParam* param = FindParam(table, pair.first);
-                if (!param || param->Priority != priority) return false;
-                SetParamText(*param, pair.second);
-                return true;
-            });
-        }
-    }
     for (const auto& [name, value] : pairs) {
-        if (ProcessUnknownParam && ProcessUnknownParam(name, value)) continue;
-        throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
+        if (const auto* param = ParamByName(name)) {
+            SetParamText(settings, *param, value);
+        } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
+            throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
+        }
     }
 }
 
@@ -204,12 +148,11 @@ void TConnectionStringBuilder::CheckSeparators(std::string_view value) const {
     }
 }
 
-void TConnectionStringBuilder::SetParamText(const TConnectionStringParam& param, std::string_view text) {
+void TConnectionStringBuilder::SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param,
+                                            std::string_view text) const {
     if (!param.Secret) CheckSeparators(text);
     try {
-        set_(param.Id, TextToValue(param, text));
-    } catch (const EConnectionStringError&) {
-        throw;
+        param.Set(param, settings, text);
     } catch (const std::exception& error) {
         std::string message = "Invalid connection parameter or value:\r\n  ";
         message.append(param.Name).append("=").append(param.Secret ? hidden : text).append("\r\n").append(error.what());

@@ -1,14 +1,16 @@
 #pragma once
 
 #include <array>
-#include <functional>
+#include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
-#include "access/PropertyIds.h"
+#include "access/ConnectionSettings.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
@@ -17,49 +19,45 @@ public:
     using Exception::Exception;
 };
 
-// Keys of a higher priority are applied and written first.
-enum class TConnectionStringParamPriority { ppLowest, ppLow, ppNormal, ppHigh, ppHighest };
-
-enum class ConnectionKeyType { Integer, Boolean, Text, Enumeration };
-
-// One key of a connection string. Tables of them are constants.
+// One key of a connection string. Tables of them are constants; ConnectionKey makes their rows.
 struct TConnectionStringParam {
-    std::string_view Name;                       // as it is written back
-    std::array<std::string_view, 6> Synonyms{};  // accepted when reading; unused places are empty
-    Prop Id{};
-    ConnectionKeyType Type = ConnectionKeyType::Text;
-    std::string_view Default{};                   // as text; a key with this value is not written
-    std::string_view ImplicitDefault{};           // another text that means the same
+    std::string_view Name;                     // as it is written back
+    std::array<std::string_view, 6> Synonyms;  // accepted when reading; unused places are empty
+    void (*Set)(const TConnectionStringParam& key, ConnectionSettings& settings, std::string_view text);
+    std::string (*Get)(const TConnectionStringParam& key, const ConnectionSettings& settings);
+    std::string_view ImplicitDefault{};           // another text that means the same as the default
     std::span<const std::string_view> Members{};  // of an enumeration, by ordinal
     std::string_view MemberPrefix{};              // may be left out
     bool OnlyMembers = false;                     // any other text is refused instead of giving the default
     bool Secret = false;                          // never shown
-    TConnectionStringParamPriority Priority = TConnectionStringParamPriority::ppNormal;
 
     bool MatchesName(std::string_view name) const;
+    std::optional<int> FindMember(std::string_view text) const;  // raises when only members are allowed
+    std::string_view MemberName(std::size_t ordinal) const;
 };
 
-// Turns "name=value;name=value" into settings of a connection, and its settings into such a text.
-// It keeps no text itself, and reaches the connection only through the two functions.
+// Reads "name=value;name=value" into settings, and writes settings as such a text. The settings must be of the type that the
+// tables belong to, or derived from it.
 class TConnectionStringBuilder {
 public:
     using Table = std::span<const TConnectionStringParam>;
-
-    // The tables are constants; keys of an earlier table are applied and written before those of a later one.
-    TConnectionStringBuilder(std::initializer_list<Table> tables, std::function<Variant(Prop)> get,
-                             std::function<void(Prop, const Variant&)> set);
-
     // For names that no table has: true drops the pair instead of failing.
-    std::function<bool(std::string_view name, std::string_view value)> ProcessUnknownParam;
+    using UnknownParam = bool (*)(std::string_view name, std::string_view value);
+
+    // The tables are constants; keys of an earlier one are written before those of a later one.
+    TConnectionStringBuilder(std::initializer_list<Table> tables, UnknownParam processUnknownParam = nullptr);
+
+    // The settings that the text names, and the further pairs, whose texts are taken verbatim. All others have their defaults.
+    template <class Settings> Settings Read(std::string_view text, const NameValues& arguments = {}) const {
+        Settings settings;
+        Apply(settings, text, arguments);
+        return settings;
+    }
 
     // All settings that differ from their defaults.
-    std::string GetConnectionString() const;
-
-    // Resets every key to its default, then applies the text and the further pairs, whose texts are taken verbatim.
-    // After a failure all settings are what they were before.
-    void SetConnectionString(std::string_view text, const NameValues& arguments = {});
-
-    void ApplyDefaults();
+    template <class Settings> std::string GetConnectionString(const Settings& settings) const {
+        return Write(settings, Settings());
+    }
 
     const TConnectionStringParam* ParamByName(std::string_view name) const;
 
@@ -67,14 +65,13 @@ public:
     std::string HideSecrets(std::string_view text) const;
 
 private:
-    void ApplyPairs(NameValues pairs);
+    void Apply(ConnectionSettings& settings, std::string_view text, const NameValues& arguments) const;
+    void SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param, std::string_view text) const;
     void CheckSeparators(std::string_view value) const;
-    void SetParamText(const TConnectionStringParam& param, std::string_view text);
-    void WriteParam(std::string& text, const TConnectionStringParam& param) const;
+    std::string Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
 
     std::vector<Table> tables_;
-    std::function<Variant(Prop)> get_;
-    std::function<void(Prop, const Variant&)> set_;
+    UnknownParam processUnknownParam_;
 };
 
 // The pairs of a connection string, names and values trimmed and values without their quotes. A name may come once.
@@ -85,3 +82,43 @@ std::string JoinConnectionString(const NameValues& pairs);
 
 // A value as ParseConnectionString reads it back, whatever it holds; only blanks at its ends are lost.
 std::string QuoteText(std::string_view value);
+
+// Rows for the tables. The key of a member, or of a member of one:
+//     ConnectionKey<&PgSettings::Schema>("Schema", {"Initial Schema"})
+//     ConnectionKey<&PgSettings::SSLOptions, &TSSLOptions::CA>("SSL CA Cert")
+
+// The texts of plain values.
+void ReadSetting(std::string_view text, std::string& value);
+void ReadSetting(std::string_view text, int& value);
+void ReadSetting(std::string_view text, bool& value);
+void ReadSetting(std::string_view text, std::optional<bool>& value);
+std::string SettingToText(const std::string& value);
+std::string SettingToText(int value);
+std::string SettingToText(bool value);
+std::string SettingToText(const std::optional<bool>& value);
+
+template <class Settings, class Member> Settings OwnerOf(Member Settings::*);
+
+template <auto First, auto... Rest>
+constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array<std::string_view, 6> synonyms = {}) {
+    using Owner = decltype(OwnerOf(First));
+    constexpr auto set = [](const TConnectionStringParam& key, ConnectionSettings& settings, std::string_view text) {
+        auto& value = ((static_cast<Owner&>(settings).*First).*....*Rest);
+        using Value = std::remove_reference_t<decltype(value)>;
+        if constexpr (std::is_enum_v<Value>) {
+            const auto ordinal = key.FindMember(text);
+            value = ordinal ? static_cast<Value>(*ordinal) : ((Owner().*First).*....*Rest);
+        } else {
+            ReadSetting(text, value);
+        }
+    };
+    constexpr auto get = [](const TConnectionStringParam& key, const ConnectionSettings& settings) {
+        const auto& value = ((static_cast<const Owner&>(settings).*First).*....*Rest);
+        if constexpr (std::is_enum_v<std::remove_cvref_t<decltype(value)>>) {
+            return std::string(key.MemberName(static_cast<std::size_t>(value)));
+        } else {
+            return SettingToText(value);
+        }
+    };
+    return {.Name = name, .Synonyms = synonyms, .Set = set, .Get = get};
+}

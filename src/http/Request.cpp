@@ -156,18 +156,18 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
 std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     const TQsWebProxy& proxy = options_.Proxy;
     TQsSecureConnectionParameters way{.ConnectionGroupName = options_.ConnectionGroupName, .IsSecure = url_.IsSecure()};
-    way.Plan = {.Host = url_.Host,
-                .Port = url_.Port(),
-                .IPVersion = options_.IPVersion,
-                .Timeout = options_.ReadWriteTimeout,
-                .ProxyOptions = {.Hostname = proxy.Address,
-                                 .Port = proxy.Port,
-                                 .Username = proxy.Credentials.UserName,
-                                 .Password = proxy.Credentials.Password,
-                                 .SocksVersion = proxy.SocksVersion,
-                                 .IsWebProxy = true},
-                .SSLOptions = options_.SSLOptions,
-                .Handlers = options_.Handlers};
+    way.Plan = {{.Host = url_.Host,
+                 .Port = url_.Port(),
+                 .IPVersion = options_.IPVersion,
+                 .Timeout = options_.ReadWriteTimeout,
+                 .ProxyOptions = {.Hostname = proxy.Address,
+                                  .Port = proxy.Port,
+                                  .Username = proxy.Credentials.UserName,
+                                  .Password = proxy.Credentials.Password,
+                                  .SocksVersion = proxy.SocksVersion,
+                                  .IsWebProxy = true},
+                 .SSLOptions = options_.SSLOptions},
+                options_.Handlers};
     way.Plan.SSLOptions.ServerName = url_.Host;
 
     TProxyOptions& found = way.Plan.ProxyOptions;

@@ -38,13 +38,6 @@ ProxyAddress ParseProxy(std::string_view text) {
 
 }  // namespace
 
-bool THttpOptions::operator==(const THttpOptions& other) const {
-    auto key = [](const THttpOptions& o) {
-        return std::tie(o.Url, o.Username, o.Password, o.Token, o.AuthenticationType, o.TrustServerCertificate);
-    };
-    return key(*this) == key(other);
-}
-
 bool TProxyOptions::operator==(const TProxyOptions& other) const {
     auto key = [](const TProxyOptions& o) {
         return std::tie(o.Hostname, o.Port, o.Username, o.Password, o.SocksVersion, o.IsWebProxy, o.UseSystemSettings);

@@ -20,8 +20,7 @@ struct THttpOptions {
     THttpAuthenticationType AuthenticationType = THttpAuthenticationType::atBasic;
     bool TrustServerCertificate = false;
 
-    // Enabled takes no part: it says whether to tunnel, not where to.
-    bool operator==(const THttpOptions& other) const;
+    bool operator==(const THttpOptions&) const = default;
 };
 
 struct ProxyAddress {
@@ -73,7 +72,7 @@ struct TSSLOptions {
 struct TSSHOptions {
     bool Enabled = false;
     std::string Hostname;
-    int Port = 0;
+    int Port = 22;
     std::string Username;
     std::string Password;
     std::string ClientKey;
@@ -82,4 +81,18 @@ struct TSSHOptions {
     std::string Path;  // folder of the key storage
 
     bool operator==(const TSSHOptions&) const = default;
+};
+
+// The whole way to a server.
+struct TransportOptions {
+    std::string Host;
+    int Port = 0;
+    TIPVersion IPVersion = TIPVersion::ivIPv4;
+    int Timeout = 0;  // seconds, for connecting and for each read; 0: none
+    THttpOptions HttpOptions;
+    TProxyOptions ProxyOptions;
+    TSSLOptions SSLOptions;
+    TSSHOptions SSHOptions;
+
+    bool operator==(const TransportOptions&) const = default;
 };

@@ -20,15 +20,7 @@ struct TransportHandlers {
 };
 
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
-struct TransportPlan {
-    std::string Host;
-    int Port = 0;
-    TIPVersion IPVersion = TIPVersion::ivIPv4;
-    int Timeout = 0;  // seconds, for connecting and for each read; 0: none
-    THttpOptions HttpOptions;
-    TProxyOptions ProxyOptions;
-    TSSLOptions SSLOptions;
-    TSSHOptions SSHOptions;
+struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
 
     // A new connected stream that owns everything below it. With TLS it is one that can SetIsSecure(true), still in the

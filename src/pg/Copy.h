@@ -12,7 +12,7 @@ class TPgSQLTransaction;
 class TPgSQLCopyIn final : private ResultHandler {
 public:
     // A BEGIN that waits in the transaction travels along.
-    TPgSQLCopyIn(TPgSQLProtocol& protocol, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
+    TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
     ~TPgSQLCopyIn();
 
     // Any cut will do. An error of the server may show here or in Finish.
@@ -21,10 +21,7 @@ public:
 
 private:
     void OnComplete(const CommandTag& tag) override { tag_ = tag; }
-    bool IsOpen() const { return request_.protocol_.busy_; }  // not when the session was closed meanwhile
     void CheckOpen() const;
-    void WriteEnd(char code);
-    void CheckAnswers();
 
     PgRequest request_;
     CommandTag tag_;

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "pg/session/Connection.h"
 #include "pg/format/Encoders.h"
-#include "sql/PgDialect.h"
-#include "pg/statement/RecordSet.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/RecordSet.h"
 #include "pg/values/TypeCodes.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -62,12 +62,17 @@ template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
         action();
     } catch (const EPgError& error) {
         const EPgError raised = error;
-        Reset();
+        GiveUp();
         connection_.ProcessPgError(raised);
     } catch (...) {
-        Reset();
+        GiveUp();
         throw;
     }
+}
+
+void TPgSQLLoader::GiveUp() {
+    Reset();
+    connection_.GetInternalTransaction().StatementFailed(std::exchange(hasBegun_, false));
 }
 
 void TPgSQLLoader::InternalPrepare() {
@@ -84,13 +89,13 @@ void TPgSQLLoader::InternalPrepare() {
 
 // Begins the COPY, in the format that the first row takes best: the server reads more texts than the driver does.
 void TPgSQLLoader::Start(std::span<const Variant> row) {
-    binary_ = !ForceTextCopy && connection_.GetProtocolVersion() != TProtocolVersion::pv20;
+    binary_ = !ForceTextCopy && !connection_.Settings.SpeaksProtocol20();
     for (std::size_t i = 0; i < row.size(); ++i) binary_ = binary_ && CanWriteBinary(types_[i], row[i]);
 
     auto& protocol = connection_.GetProtocol();
     protocol.SetTimeout(0);
     auto& transaction = connection_.GetInternalTransaction();
-    if (!connection_.AutoCommit) transaction.StartWithNextRequest();
+    hasBegun_ = transaction.BeginStatement();
     const auto target = GetTableSQL() + "(" + GetColumnsSQL(", ") + ")";
     copy_.emplace(protocol, (binary_ ? "COPY BINARY " : "COPY ") + target + " FROM STDIN", &transaction);
     if (binary_) message_.Append(BinaryHeader);
@@ -128,6 +133,7 @@ void TPgSQLLoader::InternalFinish() {
         copy_->Write(message_.Data());
         copy_->Finish();
     });
+    hasBegun_ = false;
     InternalReset();
 }
 

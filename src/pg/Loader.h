@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "access/Loader.h"
-#include "pg/values/CodecSettings.h"
 #include "pg/Copy.h"
+#include "pg/values/CodecSettings.h"
 
 class TPgSQLConnection;
 
@@ -27,6 +27,7 @@ private:
     void InternalReset() override;
 
     void Start(std::span<const Variant> row);
+    void GiveUp();
     void WriteText(const Variant& value, std::uint32_t typeOid);
     template <class Action> void Guarded(Action&& action);
 
@@ -34,6 +35,7 @@ private:
     CodecSettings settings_;
     std::vector<std::uint32_t> types_;  // of the columns
     bool binary_ = false;
+    bool hasBegun_ = false;  // a transaction
     ByteBuffer message_;
     std::optional<TPgSQLCopyIn> copy_;
 };

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "pg/session/Connection.h"
-#include "sql/PgDialect.h"
 #include "pg/catalog/Routine.h"
+#include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -308,7 +308,7 @@ TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions)
     const auto add = [&](const PgRoutineParam& param, std::int32_t position) {
         if (!wanted.empty() && param.Name != wanted) return;
         const char* direction = param.Mode == 'b' ? "IN/OUT" : param.IsInput() ? "IN" : "OUT";
-        table.AddRow({{Variant(connection_.Database), Variant(routine.Schema), Variant(routine.Name),
+        table.AddRow({{Variant(connection_.Settings.Database), Variant(routine.Schema), Variant(routine.Name),
                        param.Name.empty() ? Variant(Variant::NullValue()) : Variant(param.Name), Variant(position),
                        Variant(direction), Variant(std::int64_t{param.TypeOID}), Variant(), Variant(), Variant()}});
     };

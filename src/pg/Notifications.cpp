@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "pg/protocol/TextQuery.h"
 #include "pg/statement/Command.h"
 #include "sql/PgDialect.h"
-#include "pg/protocol/TextQuery.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ TPgSQLNotificationsHandler::TPgSQLNotificationsHandler(TPgSQLConnection& owner) 
 
 void TPgSQLNotificationsHandler::OpenSession() {
     if (session_.GetConnected() && !session_.GetProtocol().IsBroken()) return;
-    session_.Assign(owner_);
+    session_.TakeSettings(owner_);
     session_.OnError = nullptr;  // a loss is told by DispatchPending
     session_.Connect();
     protocol_ = &session_.GetProtocol();

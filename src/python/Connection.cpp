@@ -12,46 +12,24 @@
 
 // The session
 
-TPythonPostgreSQLConnection::TPythonPostgreSQLConnection() : session_(std::make_shared<TPgSQLConnection>()) {
+TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& settings)
+    : PoolId(settings.PoolId), session_(std::make_shared<TPgSQLConnection>()) {
     session_->Handlers = AllTransports();
-    PgTypeOptions& options = session_->TypeOptions();
+    session_->Settings = settings;
+    session_->AutoCommit = settings.Autocommit;
+    PgTypeOptions& options = session_->Settings.TypeOptions;
     options.PgDateTimeObjects = true;
     options.IntervalAsString = true;
     options.GeometricObjects = true;
     options.PgNumericObjects = true;
     options.VectorTypes = true;
-}
-
-Variant TPythonPostgreSQLConnection::GetOption(Prop id) const {
-    if (id == PythonProp::prAutocommit) return Autocommit;
-    if (id == PythonProp::prDisablePooling) return DisablePooling;
-    if (id == PythonProp::prPoolId) return std::int32_t{PoolId};
-    return session_->GetProp(id);
-}
-
-void TPythonPostgreSQLConnection::SetOption(Prop id, const Variant& value) {
-    if (id == PythonProp::prAutocommit) {
-        Autocommit = value.ToBool();
-    } else if (id == PythonProp::prDisablePooling) {
-        DisablePooling = value.ToBool();
-    } else if (id == PythonProp::prPoolId) {
-        PoolId = value.ToInt32();
-    } else {
-        session_->SetProp(id, value);
-    }
-}
-
-void TPythonPostgreSQLConnection::SetConnectString(std::string_view connectString, const NameValues& arguments) {
-    auto builder = NewConnectionStringBuilder([this](Prop id) { return GetOption(id); },
-                                              [this](Prop id, const Variant& value) { SetOption(id, value); });
-    builder.ApplyDefaults();
-    builder.SetConnectionString(connectString, arguments);
-    if (!DisablePooling) pool_ = FindSessionPool(PoolId, builder);
+    if (!settings.DisablePooling) pool_ = FindSessionPool(settings);
 }
 
 void TPythonPostgreSQLConnection::Open() {
     if (pool_) lease_ = pool_->Take();
     if (lease_.Connection) {
+        lease_.Connection->AutoCommit = session_->AutoCommit.load();
         session_ = lease_.Connection;
         Pooled = true;
     } else {
@@ -99,8 +77,11 @@ void TPythonPostgreSQLConnection::Rollback() {
 }
 
 void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
-    if (autocommit && !Autocommit) Commit();
-    Autocommit = autocommit;
+    Run([autocommit](TPgSQLConnection& session) {
+        auto& transaction = session.GetInternalTransaction();
+        if (autocommit && !session.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
+        session.AutoCommit = autocommit;
+    });
 }
 
 // The Python object
@@ -142,8 +123,8 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
 
         const std::string text(given);
         const NameValues pairs = ReadKeywords(keywords);
-        const auto connection = std::make_shared<TPythonPostgreSQLConnection>();
-        connection->SetConnectString(text, pairs);
+        const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
+        const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
         {
             const WithoutPython unlocked;
             connection->Open();
@@ -174,8 +155,7 @@ void Dealloc(PyObject* self) {
 
 PyObject* Repr(PyObject* self) {
     return Guard([&] {
-        const auto builder = NewConnectionStringBuilder({}, {});
-        const std::string text = builder.HideSecrets(GetText(Of(self).ConnectString));
+        const std::string text = GetConnectionStringBuilder().HideSecrets(GetText(Of(self).ConnectString));
         return Check(PyUnicode_FromFormat("<connection object at %p; connectstring=\"%s\", connected=%s>", self,
                                           text.empty() ? "<unintialized>" : text.c_str(), Of(self).Native ? "True" : "False"));
     });
@@ -241,7 +221,7 @@ template <class F> PyObject* ReadOpen(PyObject* self, F&& read) {
 using Native = TPythonPostgreSQLConnection;
 
 PyObject* GetAutocommit(PyObject* self, void*) {
-    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.Autocommit); });
+    return ReadOpen(self, [](const Native& connection) { return PyBool_FromLong(connection.GetAutocommit()); });
 }
 
 int SetAutocommit(PyObject* self, PyObject* value, void*) {

@@ -9,6 +9,7 @@
 #include "pg/session/Connection.h"
 #include "python/Boundary.h"
 #include "python/ConnectionPool.h"
+#include "python/ConnectionString.h"
 #include "python/PyRef.h"
 
 struct CursorObject;
@@ -16,20 +17,18 @@ struct CursorObject;
 // A session as a Python program has it. Its members belong to the interpreter lock, the session itself to its own mutex.
 class TPythonPostgreSQLConnection {
 public:
-    TPythonPostgreSQLConnection();
+    explicit TPythonPostgreSQLConnection(const PythonSettings& settings);
 
-    bool Autocommit = true;
     bool Pooled = false;
-    bool DisablePooling = false;
     int PoolId = 0;
     std::vector<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    void SetConnectString(std::string_view connectString, const NameValues& arguments);
     void Open();   // connects, or takes a session from the pool. Touches no Python object
     void Close();  // undoes what was not committed. Raises when that failed, but is closed then, too
 
     void Commit();  // these two do nothing without a transaction
     void Rollback();
+    bool GetAutocommit() const { return session_->AutoCommit; }
     void SetAutocommit(bool autocommit);
 
     // Runs `work(session)` or `work(session, unlocked)` without the interpreter lock.
@@ -49,8 +48,6 @@ public:
     const std::shared_ptr<TPgSQLConnection>& Session() const { return session_; }
 
 private:
-    Variant GetOption(Prop id) const;
-    void SetOption(Prop id, const Variant& value);
     void CheckOwner() const;
     void CheckOpen() const;
 

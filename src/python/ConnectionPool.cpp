@@ -31,12 +31,12 @@ TPgConnectionPoolManager& GetManager() {
 
 }  // namespace
 
-std::shared_ptr<SessionPool> FindSessionPool(int poolId, const TConnectionStringBuilder& settings) {
+std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings) {
     if (!isEnabled) return nullptr;
-    const TPythonConnectionPool& pool = pools[poolId];
+    const TPythonConnectionPool& pool = pools[settings.PoolId];
     const auto parameters = std::make_shared<TPgConnectionParameters>();
-    parameters->PoolId = poolId;
-    parameters->ConnectionString = settings.GetConnectionString();
+    parameters->PoolId = settings.PoolId;
+    parameters->ConnectionString = GetConnectionStringBuilder().GetConnectionString(settings);
     parameters->MinPoolSize = pool.MinSize;
     parameters->MaxPoolSize = pool.MaxSize;
     parameters->ConnectionLifeTime = pool.Lifetime;

@@ -2,15 +2,15 @@
 
 #include <memory>
 
-#include "access/ConnectionString.h"
 #include "pg/session/ConnectionPool.h"
+#include "python/ConnectionString.h"
 #include "python/PyRef.h"
 
 using SessionPool = TPgConnectionPoolManager::Pool;
 
-// The pool for sessions with the settings that the builder reads; nullptr while the program has not enabled pooling.
+// The pool for sessions with these settings; nullptr while the program has not enabled pooling.
 // Needs the interpreter lock.
-std::shared_ptr<SessionPool> FindSessionPool(int poolId, const TConnectionStringBuilder& settings);
+std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings);
 
 // The attribute connection_pool of the module.
 PyRef NewConnectionPooling();

@@ -6,26 +6,20 @@
 
 namespace {
 
-using enum ConnectionKeyType;
-constexpr auto low = TConnectionStringParamPriority::ppLow;
-
 constexpr std::string_view timeKinds[] = {"tkLocal", "tkUTC"};
 
+constexpr TConnectionStringParam MakeTimeKind() {
+    auto key = ConnectionKey<&PythonSettings::TimeKind>("TimeKind");
+    key.Members = timeKinds;
+    key.MemberPrefix = "tk";
+    return key;
+}
+
 constexpr TConnectionStringParam keys[] = {
-    {.Name = "DisablePooling",
-     .Synonyms = {"disable_pooling"},
-     .Id = PythonProp::prDisablePooling,
-     .Type = Boolean,
-     .Default = "False",
-     .Priority = low},
-    {.Name = "PoolId", .Synonyms = {"pool_id"}, .Id = PythonProp::prPoolId, .Type = Integer, .Default = "0", .Priority = low},
-    {.Name = "Autocommit", .Id = PythonProp::prAutocommit, .Type = Boolean, .Default = "True"},
-    {.Name = "TimeKind",
-     .Id = Prop::prTimeKind,
-     .Type = Enumeration,
-     .Default = "tkLocal",
-     .Members = timeKinds,
-     .MemberPrefix = "tk"},
+    ConnectionKey<&PythonSettings::Autocommit>("Autocommit"),
+    MakeTimeKind(),
+    ConnectionKey<&PythonSettings::DisablePooling>("DisablePooling", {"disable_pooling"}),
+    ConnectionKey<&PythonSettings::PoolId>("PoolId", {"pool_id"}),
 };
 
 // Programs that serve several drivers pass these along even when they have nothing to say.
@@ -36,9 +30,7 @@ bool IsIgnoredPair(std::string_view name, std::string_view value) {
 
 }  // namespace
 
-TConnectionStringBuilder NewConnectionStringBuilder(std::function<Variant(Prop)> get,
-                                                    std::function<void(Prop, const Variant&)> set) {
-    TConnectionStringBuilder builder({keys, TransportConnectionKeys, PgConnectionKeys}, std::move(get), std::move(set));
-    builder.ProcessUnknownParam = IsIgnoredPair;
+const TConnectionStringBuilder& GetConnectionStringBuilder() {
+    static const auto& builder = *new TConnectionStringBuilder({keys, PgConnectionKeys}, IsIgnoredPair);
     return builder;
 }

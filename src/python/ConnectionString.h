@@ -1,14 +1,14 @@
 #pragma once
 
 #include "access/ConnectionString.h"
+#include "pg/session/Settings.h"
 
-// The settings that only a connection of a Python program has.
-struct PythonProp {
-    static constexpr Prop prAutocommit{50002};
-    static constexpr Prop prDisablePooling{50003};
-    static constexpr Prop prPoolId{50004};
+// What connect() is told.
+struct PythonSettings : PgSettings {
+    bool Autocommit = true;
+    bool DisablePooling = false;
+    int PoolId = 0;
 };
 
-// Reads and writes the connection strings of connect(): the keys above, then those of the PostgreSQL connection.
-TConnectionStringBuilder NewConnectionStringBuilder(std::function<Variant(Prop)> get,
-                                                    std::function<void(Prop, const Variant&)> set);
+// Reads and writes the connection strings of connect().
+const TConnectionStringBuilder& GetConnectionStringBuilder();

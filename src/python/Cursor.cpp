@@ -55,29 +55,7 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
         iterations);
 }
 
-namespace {
-
-// Without autocommit the first statement begins a transaction; when it fails, that has no reason to stay open.
-void ExecuteInTransaction(TPgSQLRecordSet& records, TPgSQLConnection& session, int rows) {
-    auto& transaction = session.GetInternalTransaction();
-    const bool begins = !session.AutoCommit && !transaction.GetInTransaction();
-    try {
-        records.Execute(rows);
-    } catch (...) {
-        const auto failure = std::current_exception();
-        try {
-            if (begins && transaction.GetInTransaction()) transaction.Rollback();
-        } catch (const std::exception&) {
-            // The session is lost, and the transaction with it.
-        }
-        std::rethrow_exception(failure);
-    }
-}
-
-}  // namespace
-
 void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations) {
-    const bool autocommit = Connection->Autocommit;
     const bool wantsTuples = RowType == rtTuple;
     std::shared_ptr<RowBuilder> early;
     std::shared_ptr<RecordStorage> storage;
@@ -85,13 +63,12 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
         const Interruptible interruptible(session, unlocked);
-        session.AutoCommit = autocommit;
         prepare(records_.GetCommand());
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
         {
             std::optional<EarlyRows> whileReading;
             if (wantsTuples && !hasCasts) whileReading.emplace(records_, unlocked, early);
-            ExecuteInTransaction(records_, session, iterations);
+            records_.Execute(iterations);
         }
         rowsAffected = records_.GetRowsAffected();
         lastRowId = records_.GetCommand().GetLastOID();

@@ -5,9 +5,9 @@
 
 namespace {
 
-std::string GetSQL(const TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
+std::string GetSQL(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
     std::string isKeyColumn = "a.attnum = ANY (i.indkey)";
-    if (connection.RedshiftMode) {
+    if (connection.GetProtocol().IsRedshift) {
         isKeyColumn = "a.attnum IN (i.indkey[0]";
         for (int i = 1; i < 16; ++i) isKeyColumn += ", i.indkey[" + std::to_string(i) + "]";
         isKeyColumn += ")";

@@ -31,7 +31,7 @@ PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::
 // Reads them on a connection of its own, while the caller goes on.
 class TPgExtFieldsInfoThread {
 public:
-    explicit TPgExtFieldsInfoThread(const TPgSQLConnection& settings) { connection_.Assign(settings); }
+    explicit TPgExtFieldsInfoThread(const TPgSQLConnection& settings) { connection_.TakeSettings(settings); }
 
     bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
     // Waits for the answer. Raises what made the query fail; without a request there are no columns.

@@ -144,7 +144,7 @@ void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& option
     constexpr int maxLength = 65535, maxShortLength = 255, unboundedLength = 8191;
     const std::uint16_t subType = field.SubDataType;
     if (field.DataType == dtString) {
-        if (!Options.UseUnicode)
+        if (!Options.HasUtf16Texts())
             field.Length = static_cast<int>(std::min<std::int64_t>(field.Length * std::int64_t{4}, INT32_MAX));
         if (subType == dtPgNumeric && field.Length > 0) field.Length += 2;  // sign and point
         const bool hasOwnLength = subType == dtCursor || subType == dtPgVoid || subType == dtPgName || subType == dtPgChar;
@@ -161,7 +161,7 @@ void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& option
         field.Length = 0;
     }
     if (field.DataType == dtString && !options.LongStrings && field.Length > maxShortLength) field.DataType = dtMemo;
-    if (!Options.UseUnicode) return;
+    if (!Options.HasUtf16Texts()) return;
     if (field.DataType == dtString) field.DataType = dtWideString;
     if (field.DataType == dtMemo) {
         field.DataType = dtWideMemo;
@@ -237,7 +237,7 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
 
     if (mappedType != dtUnknown) {
         field.DataType = mappedType;
-        if (mappedType == dtString && !Options.UseUnicode) field.Length *= 4;
+        if (mappedType == dtString && !Options.HasUtf16Texts()) field.Length *= 4;
     } else {
         field.DataType = GetStorageType(TDataType{field.SubDataType}, options);
         if (IsNumeric(field.DataType)) SetNumericType(field, options);
@@ -277,13 +277,4 @@ PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier) 
         default:
             return {};
     }
-}
-
-void ParsePrecisionScale(std::string_view text, int& precision, int& scale) {
-    precision = scale = 0;
-    text = Trim(text);
-    if (text.empty()) return;
-    const std::size_t comma = text.find(',');
-    precision = ParseInt32(text.substr(0, comma));
-    if (comma != std::string_view::npos) scale = ParseInt32(text.substr(comma + 1));
 }

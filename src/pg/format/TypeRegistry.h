@@ -9,25 +9,7 @@
 #include <vector>
 
 #include "data/DataTypes.h"
-
-// The connection's choices that decide how columns are stored.
-struct PgTypeOptions {
-    bool CompositeTypes = false;
-    bool DomainTypes = false;
-    bool EnablePgGIS = false;
-    bool VectorTypes = false;
-    bool ArrayTypes = false;
-    bool PgDateTimeObjects = false;
-    bool IntervalAsString = false;
-    bool GeometricObjects = false;
-    bool PgNumericObjects = false;
-    bool UseUnicode = false;
-    bool WireCompatibleMode = false;
-    bool EnableBCD = false;
-    bool EnableFMTBCD = false;
-    int BCDPrecision = 0;
-    int BCDScale = 0;
-};
+#include "pg/format/TypeOptions.h"
 
 // The choices of one command or record set.
 struct PgFieldOptions {
@@ -60,12 +42,15 @@ public:
     // Runs a query on the connection, which is ready for one, and returns its rows as texts (empty for NULL).
     using CatalogQuery = std::function<std::vector<std::vector<std::string>>(const std::string& sql)>;
 
-    PgTypeOptions Options;
+    explicit TPgSQLTypes(const PgTypeOptions& options) : Options(options) {}  // which may change, and must outlive it
+
+    const PgTypeOptions& Options;
 
     // Learns the kinds of all types in the list that are neither built in nor known yet, by one query or none.
     // Until then such a type is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
+    void ForgetUserTypes() { userTypes_.clear(); }  // another database has others
 
     // The type's own code; 0 for a type that is only text to the driver.
     TDataType GetInternalType(std::uint32_t oid) const;
@@ -98,6 +83,3 @@ struct PgTypeModifier {
     int Scale = 0;
 };
 PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier);
-
-// "18, 4" gives 18 and 4, "10" gives 10 and 0, an empty text 0 and 0.
-void ParsePrecisionScale(std::string_view text, int& precision, int& scale);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "runtime/Number.h"
 
@@ -41,27 +40,24 @@ constexpr std::string_view FunctionsQuery =
 
 }  // namespace
 
-std::optional<Bytes> CallFunction(TPgSQLProtocol& protocol, std::uint32_t function, std::span<const FunctionArgument> arguments) {
+std::optional<Bytes> CallFunction(SessionState& session, std::uint32_t function, std::span<const FunctionArgument> arguments) {
     FunctionResult result;
-    PgRequest request(protocol, result);
-    request.CallFunction(function, arguments.size(), [&](std::size_t index, ByteBuffer& out) {
-        if (const auto& argument = arguments[index]) out.Append(*argument);
-        return arguments[index].has_value();
-    });
+    PgRequest request(session, result);
+    request.CallFunction(function, arguments);
     request.Run();
     return std::move(result.Value);
 }
 
-std::int32_t CallIntFunction(TPgSQLProtocol& protocol, std::uint32_t function, std::span<const std::int32_t> arguments) {
+std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std::span<const std::int32_t> arguments) {
     std::vector<std::array<std::byte, 4>> values(arguments.size());
     std::ranges::transform(arguments, values.begin(), ToWire);
     const std::vector<FunctionArgument> spans(values.begin(), values.end());
-    return ToInteger(CallFunction(protocol, function, spans));
+    return ToInteger(CallFunction(session, function, spans));
 }
 
 std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
     if (!loaded_) {
-        const auto found = QueryText(protocol_, FunctionsQuery);
+        const auto found = QueryText(session_, FunctionsQuery);
         for (int row = 0; row < found.RowCount(); ++row) {
             const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
             if (name == std::end(FunctionNames)) continue;
@@ -74,7 +70,7 @@ std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
 }
 
 std::int32_t TPgSQLLargeObjectsAPI::Call(Function function, std::initializer_list<std::int32_t> arguments) {
-    return CallIntFunction(protocol_, Load(function), arguments);
+    return CallIntFunction(session_, Load(function), arguments);
 }
 
 std::uint32_t TPgSQLLargeObjectsAPI::LOCreate(std::int32_t mode) { return static_cast<std::uint32_t>(Call(Creat, {mode})); }
@@ -86,13 +82,13 @@ std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t 
 std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
     const auto wireDescriptor = ToWire(descriptor);
     const FunctionArgument arguments[]{wireDescriptor, from};
-    return ToInteger(CallFunction(protocol_, Load(Write), arguments));
+    return ToInteger(CallFunction(session_, Load(Write), arguments));
 }
 
 std::size_t TPgSQLLargeObjectsAPI::LORead(std::int32_t descriptor, std::span<std::byte> to) {
     const auto wireDescriptor = ToWire(descriptor), wireSize = ToWire(NarrowTo<std::int32_t>(to.size()));
     const FunctionArgument arguments[]{wireDescriptor, wireSize};
-    const auto value = CallFunction(protocol_, Load(Read), arguments).value_or(Bytes());
+    const auto value = CallFunction(session_, Load(Read), arguments).value_or(Bytes());
     if (value.size() > to.size()) RaiseUnexpectedResponse();
     std::ranges::copy(value, to.begin());
     return value.size();

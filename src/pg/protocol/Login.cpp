@@ -1,96 +1,49 @@
+#include "pg/protocol/Login.h"
+
+#include <algorithm>
+
 #include "net/Transport.h"
 #include "net/Vio.h"
-#include "pg/protocol/Protocol.h"
+#include "pg/protocol/EncodingNames.h"
+#include "pg/protocol/ErrorResponse.h"
+#include "pg/protocol/Md5Password.h"
+#include "pg/protocol/OpenStream.h"
 #include "pg/protocol/Protocol20.h"
-#include "runtime/Encoding.h"
-
-// The road to a session that is ready for queries, and the one of a cancel request.
+#include "pg/protocol/Scram.h"
+#include "pg/protocol/UnixCrypt.h"
 
 namespace {
 
 constexpr std::int32_t ProtocolVersion30 = 196608;
-constexpr std::int32_t SslRequestCode = 80877103;
-constexpr std::int32_t CancelRequestCode = 80877102;
-constexpr int CancelWait = 5000;  // milliseconds
 
-bool DemandsTls(TSSLMode mode) {
-    return mode == TSSLMode::smRequire || mode == TSSLMode::smVerifyCA || mode == TSSLMode::smVerifyFull;
-}
-bool AsksForTls(TSSLMode mode) { return DemandsTls(mode) || mode == TSSLMode::smPrefer; }
+constexpr std::string_view PlainScram = "SCRAM-SHA-256";
+constexpr std::string_view BoundScram = "SCRAM-SHA-256-PLUS";
 
-// The one place that decides: TLS switched on in the options is never taken for a mere wish.
-TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
-    return plan.SSLOptions.Enabled && mode == TSSLMode::smDisable ? TSSLMode::smRequire : mode;
-}
+enum class Request : std::int32_t { Ok = 0, Cleartext = 3, Crypt = 4, MD5 = 5, Sasl = 10 };
 
-void StartTls(TPgSQLNet& net, TSSLMode mode) {
-    {
-        auto message = net.Message(0);
-        net.Out().AppendBE<std::int32_t>(SslRequestCode);
-    }
-    net.Flush();
-    if (net.ReadByte() != 'S') {
-        if (DemandsTls(mode)) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
-        return;
-    }
-    // Whatever follows the answer in the clear was put there by someone else.
-    if (net.HasBuffered()) RaiseUnexpectedResponse();
-    net.Vio()->SetIsSecure(true);
-}
-
-void OpenTransport(TPgSQLNet& net, const TransportPlan& plan, TSSLMode mode) {
-    const bool withTls = AsksForTls(mode);
-    try {
-        net.SetVio(plan.Open(withTls));
-    } catch (const SocketException& error) {
-        throw EPgError(TPgSeverity::sFatal, error.ErrorCode, error.what());
-    }
-    if (withTls) StartTls(net, mode);
-}
+[[noreturn]] void RaiseUnknownMethod() { throw EPgError(TPgSeverity::sFatal, "Unknown auth method"); }
 
 }  // namespace
 
-void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const LoginOptions& login) {
-    Terminate();
-    forkMark_ = ForkMark();
-    processId_ = 0;
-    secretKey_.clear();
-    serverParameters_.clear();
-    closeLater_.clear();
-    notices_.clear();
-    net_.SetEncoding(*FindClientEncoding("UTF8"));
-    loginEncoding_ = FindClientEncoding(login.MessagesCharset);
-    const auto mode = EffectiveMode(*plan, login.SSLMode);
-    try {
-        LogIn(*plan, login, mode);
-    } catch (...) {
-        net_.SetVio(nullptr);
-        throw;
-    }
-    loginEncoding_ = nullptr;
-    timeout_ = plan->Timeout;
-    cancelTarget_ = std::make_shared<CancelTarget>(std::move(plan), mode, processId_, std::move(secretKey_));
-    broken_ = false;
-    SetServerVersion(
-        std::string_view(GetParameterStatus("server_version")).substr(0, GetParameterStatus("server_version").find(' ')));
-    DeliverNotices();
-}
+TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings)
+    : plan_(std::move(plan)),
+      settings_(settings),
+      mode_(EffectiveMode(*plan_, settings.SSLMode)),
+      applicationName_(settings.ApplicationName) {}
 
-void TPgSQLProtocol::LogIn(const TransportPlan& plan, const LoginOptions& login, TSSLMode mode) {
-    auto applicationName = login.ApplicationName;
+TPgSQLLogin::Result TPgSQLLogin::Run() {
     for (;;) {
-        OpenTransport(net_, plan, mode);
-        if (login.ProtocolVersion == TProtocolVersion::pv20) net_.SetVio(std::make_unique<TPgSQLProtocol20>(net_.TakeVio()));
-        SendStartupMessage(login, applicationName);
+        Open();
+        SendStartupMessage();
         try {
-            Authenticate(login);
+            Authenticate();
         } catch (const std::exception& error) {
             const auto* pgError = dynamic_cast<const EPgError*>(&error);
-            if (mode == TSSLMode::smAllow && (!pgError || pgError->Severity == TPgSeverity::sFatal)) {
-                mode = TSSLMode::smPrefer;  // once more, encrypted if the server can
+            if (mode_ == TSSLMode::smAllow && (!pgError || pgError->Severity == TPgSeverity::sFatal)) {
+                mode_ = TSSLMode::smPrefer;  // once more, encrypted if the server can
                 continue;
             }
-            if (login.Database.empty() && error.what() == std::string_view(ServerClosedConnection)) {
+            if (settings_.Database.empty() && error.what() == std::string_view(ServerClosedConnection)) {
                 throw EPgError(TPgSeverity::sFatal, std::string(ServerClosedConnection) +
                                                         ". Try to specify the database name in the connection settings.");
             }
@@ -98,16 +51,25 @@ void TPgSQLProtocol::LogIn(const TransportPlan& plan, const LoginOptions& login,
         }
         try {
             WaitForSession();
-            return;
+            break;
         } catch (const EPgError& error) {
             // Servers before 9.0 do not know the parameter that carries the name.
-            if (error.Severity != TPgSeverity::sFatal || error.ErrorCode != "42704" || applicationName.empty()) throw;
-            applicationName.clear();
+            if (error.Severity != TPgSeverity::sFatal || error.ErrorCode != "42704" || applicationName_.empty()) throw;
+            applicationName_.clear();
         }
     }
+    const auto mode = EffectiveMode(*plan_, settings_.SSLMode);
+    result_.Cancel = std::make_shared<CancelTarget>(plan_, mode, processId_, std::move(secretKey_));
+    return std::move(result_);
 }
 
-void TPgSQLProtocol::SendStartupMessage(const LoginOptions& login, const std::string& applicationName) {
+void TPgSQLLogin::Open() {
+    net_.SetVio(nullptr);  // that of the last attempt: some servers have few places
+    net_ = OpenStream(*plan_, mode_);
+    if (settings_.SpeaksProtocol20()) net_.SetVio(std::make_unique<TPgSQLProtocol20>(net_.TakeVio()));
+}
+
+void TPgSQLLogin::SendStartupMessage() {
     {
         auto message = net_.Message(0);
         net_.Out().AppendBE<std::int32_t>(ProtocolVersion30);
@@ -115,20 +77,97 @@ void TPgSQLProtocol::SendStartupMessage(const LoginOptions& login, const std::st
             net_.WriteCString(name);
             net_.WriteCString(value);
         };
-        write("user", login.User);
-        write("database", login.Database);
-        if (!applicationName.empty()) write("application_name", applicationName);
+        write("user", settings_.Username);
+        write("database", settings_.Database);
+        if (!applicationName_.empty()) write("application_name", applicationName_);
         net_.Out().AppendBE<char>(0);
     }
     net_.Flush();
 }
 
-void TPgSQLProtocol::WaitForSession() {
+// Passwords
+
+void TPgSQLLogin::Authenticate() {
     for (;;) {
-        const auto message = ReadLoginMessage();
+        const auto message = ReadMessage();
+        if (message.Code != 'R') RaiseUnexpectedResponse();
+        WireReader request(message.Body);
+        switch (static_cast<Request>(request.ReadInt32())) {
+            case Request::Ok:
+                return;
+            case Request::Cleartext:
+                SendPassword(settings_.Password);
+                break;
+            case Request::Crypt:
+                SendPassword(TUnixCrypt::Crypt(request.ReadBytes(2), AsBytes(settings_.Password)));
+                break;
+            case Request::MD5:
+                SendPassword(MakeMD5Password(settings_.Username, settings_.Password, request.ReadBytes(4)));
+                break;
+            case Request::Sasl:
+                AuthenticateSasl(request);
+                break;
+            default:
+                RaiseUnknownMethod();
+        }
+    }
+}
+
+void TPgSQLLogin::SendPassword(std::string_view password) {
+    {
+        auto message = net_.Message('p');
+        net_.WriteCString(password);
+    }
+    net_.Flush();
+}
+
+void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
+    bool offersPlain = false, offersBound = false;
+    for (auto name = mechanisms.ReadCString(); !name.empty(); name = mechanisms.ReadCString()) {
+        offersPlain |= name == PlainScram;
+        offersBound |= name == BoundScram;
+    }
+    const auto binding = offersBound ? net_.Vio()->EndpointBinding() : Bytes();
+    if (binding.empty() && !offersPlain && !offersBound) RaiseUnknownMethod();
+
+    ScramClient scram(settings_.Password, ScramClient::NewNonce(), binding);
+    {
+        auto message = net_.Message('p');
+        const auto first = scram.ClientFirst();
+        net_.WriteCString(binding.empty() ? PlainScram : BoundScram);
+        net_.Out().AppendBE<std::uint32_t>(static_cast<std::uint32_t>(first.size()));
+        net_.Out().Append(first);
+    }
+    net_.Flush();
+
+    const auto readAnswer = [this] {
+        const auto message = ReadMessage();
+        if (message.Code != 'R') RaiseUnexpectedResponse();
+        return AsText(message.Body.subspan(std::min<std::size_t>(4, message.Body.size())));
+    };
+    const auto final = scram.ClientFinal(readAnswer());
+    {
+        auto message = net_.Message('p');
+        net_.Out().Append(final);
+    }
+    net_.Flush();
+    std::string_view signature;
+    try {
+        signature = readAnswer();
+    } catch (const std::exception&) {
+        ScramClient::RaiseFailed();
+    }
+    scram.CheckServerFinal(signature);
+}
+
+// The session
+
+void TPgSQLLogin::WaitForSession() {
+    for (;;) {
+        const auto message = ReadMessage();
         WireReader body(message.Body);
         if (message.Code == 'Z') {
-            transactionStatus_ = static_cast<char>(body.ReadByte());
+            result_.TransactionStatus = static_cast<char>(body.ReadByte());
             return;
         }
         if (message.Code != 'K') RaiseUnexpectedResponse();
@@ -136,35 +175,38 @@ void TPgSQLProtocol::WaitForSession() {
     }
 }
 
-void TPgSQLProtocol::ReadBackendKey(WireReader body) {
+void TPgSQLLogin::ReadBackendKey(WireReader body) {
     processId_ = body.ReadInt32();
     const auto key = body.Rest();
     if (key.size() < 4 || key.size() > 256) throw Exception("Invalid secret key length: " + std::to_string(key.size()));
     secretKey_.assign(key.begin(), key.end());
 }
 
-ServerMessage TPgSQLProtocol::ReadLoginMessage() {
+// The next one that the login waits for; an error is raised.
+ServerMessage TPgSQLLogin::ReadMessage() {
+    const auto* given = FindClientEncoding(settings_.MessagesCharset);
     for (;;) {
         const auto message = net_.ReadMessage();
-        if (message.Code == 'E' || message.Code == TPgSQLNet::BareError) throw ReadErrorResponse(message);
-        if (!HandleUnasked(message)) return message;
+        const auto& encoding = given ? *given : net_.TextEncoding();
+        switch (message.Code) {
+            case 'E':
+            case TPgSQLNet::BareError:
+                throw ReadErrorResponse(message, encoding);
+            case 'N':
+                result_.Notices.push_back(ReadErrorResponse(message, encoding));
+                break;
+            case 'S':
+                ReadParameter(WireReader(message.Body));
+                break;
+            default:
+                return message;
+        }
     }
 }
 
-CancelTarget::CancelTarget(std::shared_ptr<const TransportPlan> plan, TSSLMode mode, std::int32_t processId, Bytes key)
-    : plan_(std::move(plan)), mode_(mode), processId_(processId), key_(std::move(key)) {}
-
-void CancelTarget::SendCancelRequest() const {
-    if (key_.empty()) throw EPgError(TPgSeverity::sError, "The server does not support cancelling");
-    TPgSQLNet net;
-    OpenTransport(net, *plan_, mode_);
-    {
-        auto message = net.Message(0);
-        net.Out().AppendBE<std::int32_t>(CancelRequestCode);
-        net.Out().AppendBE<std::int32_t>(processId_);
-        net.Out().Append(key_);
-    }
-    net.Flush();
-    // The server closes when it has passed the request on. Without waiting for that, it could hit the next statement.
-    net.Vio()->WaitForData(CancelWait);
+void TPgSQLLogin::ReadParameter(WireReader body) {
+    const std::string name(body.ReadCString());
+    const std::string value(body.ReadCString());
+    result_.Parameters.insert_or_assign(name, value);
+    net_.FollowEncoding(name, value);
 }

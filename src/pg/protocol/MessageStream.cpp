@@ -4,7 +4,10 @@
 #include <cstring>
 
 #include "net/Vio.h"
+#include "pg/protocol/EncodingNames.h"
+#include "pg/protocol/PgError.h"
 #include "runtime/Encoding.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -26,6 +29,8 @@ void AppendText(ByteBuffer& out, std::string_view text) {
 TPgSQLNet::TPgSQLNet()
     : encoding_(&Encoding::GetEncoding(Utf8CodePage)), buffer_(std::make_unique_for_overwrite<std::byte[]>(BufferSize)) {}
 
+TPgSQLNet::TPgSQLNet(TPgSQLNet&&) noexcept = default;
+TPgSQLNet& TPgSQLNet::operator=(TPgSQLNet&&) noexcept = default;
 TPgSQLNet::~TPgSQLNet() = default;
 
 void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
@@ -35,6 +40,11 @@ void TPgSQLNet::SetVio(std::unique_ptr<TVkVio> vio) {
 }
 
 std::unique_ptr<TVkVio> TPgSQLNet::TakeVio() { return std::move(vio_); }
+
+void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view value) {
+    if (!EqualsNoCase(parameter, "client_encoding")) return;
+    if (const auto* encoding = FindClientEncoding(value)) encoding_ = encoding;
+}
 
 std::string TPgSQLNet::Decode(std::string_view text) const {
     return encoding_->IsUtf8() ? std::string(text) : encoding_->Decode(AsBytes(text));

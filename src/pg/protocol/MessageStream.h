@@ -48,6 +48,8 @@ public:
     class OpenMessage;
 
     TPgSQLNet();
+    TPgSQLNet(TPgSQLNet&&) noexcept;
+    TPgSQLNet& operator=(TPgSQLNet&&) noexcept;
     ~TPgSQLNet();
 
     void SetVio(std::unique_ptr<TVkVio> vio);  // closes the previous one; nothing of it stays buffered
@@ -56,6 +58,7 @@ public:
 
     // Texts go out and come in with this encoding; UTF-8 unless the session speaks another one.
     void SetEncoding(const Encoding& encoding) { encoding_ = &encoding; }
+    void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
     const Encoding& TextEncoding() const { return *encoding_; }
     std::string Decode(std::string_view text) const;
 

@@ -3,20 +3,14 @@
 #include <array>
 #include <atomic>
 
+#include "net/Transport.h"
 #include "net/Vio.h"
+#include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
-#include "runtime/Encoding.h"
 #include "runtime/Number.h"
 
 namespace {
-
-// "FATAL:  the database is gone" in the form of servers that do not speak the protocol (yet).
-EPgError ParseBareError(std::string_view text) {
-    const auto colon = text.find(':');
-    if (colon == std::string_view::npos) return {TPgSeverity::sError, std::string(Trim(text))};
-    return {StrToSeverity(Trim(text.substr(0, colon))), std::string(Trim(text.substr(colon + 1)))};
-}
 
 // The number of this session in generated names. Always six digits or more, so that no two names run into each other.
 std::string NewStem() {
@@ -30,56 +24,40 @@ TPgSQLProtocol::TPgSQLProtocol() : stem_(NewStem()) {}
 
 TPgSQLProtocol::~TPgSQLProtocol() { Terminate(); }
 
+void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings) {
+    Terminate();
+    cancelTarget_ = nullptr;
+    timeout_ = plan->Timeout;
+    ImmediateNotices = settings.ImmediateNotices;
+    IsRedshift = settings.RedshiftMode;
+    auto login = TPgSQLLogin(std::move(plan), settings).Run();
+    cancelTarget_ = login.Cancel;
+    Open(std::move(login));
+    std::string_view version = GetParameterStatus("server_version");
+    SetServerVersion(FetchToken(version, " "));
+}
+
 void TPgSQLProtocol::Terminate() noexcept {
-    if (!broken_ && !forkMark_.Inherited()) {
+    if (!IsBroken() && !IsInherited()) {
         try {
-            net_.Out().Clear();
-            { auto message = net_.Message('X'); }
-            net_.Flush();
+            Stream().Out().Clear();
+            { auto message = Stream().Message('X'); }
+            Stream().Flush();
         } catch (const std::exception&) {
             // The server has gone first.
         }
     }
-    broken_ = true;
-    busy_ = false;
-    SettleStarted();
-    net_.SetVio(nullptr);
-}
-
-void TPgSQLProtocol::Break() noexcept {
-    broken_ = true;
-    if (net_.Vio()) net_.Vio()->Close();
-}
-
-void TPgSQLProtocol::SettleStarted() {
-    if (auto* request = std::exchange(started_, nullptr)) request->Settle();
-}
-
-char TPgSQLProtocol::TransactionStatus() {
-    SettleStarted();
-    return transactionStatus_;
-}
-
-void TPgSQLProtocol::CheckUsable() {
-    SettleStarted();
-    if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
-    if (busy_) throw InvalidOperationException("The connection is busy with another request");
-}
-
-const std::string& TPgSQLProtocol::GetParameterStatus(std::string_view name) const {
-    static const std::string unknown;
-    const auto found = serverParameters_.find(name);
-    return found == serverParameters_.end() ? unknown : found->second;
+    Close();
 }
 
 void TPgSQLProtocol::SetTimeout(int seconds) {
-    if (broken_ || seconds == timeout_) return;
-    net_.Vio()->SetTimeout(seconds);
+    if (IsBroken() || seconds == timeout_) return;
+    Stream().Vio()->SetTimeout(seconds);
     timeout_ = seconds;
 }
 
 void TPgSQLProtocol::SendClosesNow() {
-    if (closeLater_.empty()) return;
+    if (GetCloses().empty()) return;
     struct final : ResultHandler {
     } nobody;
     PgRequest(*this, nobody).Run();
@@ -94,7 +72,7 @@ std::vector<std::string> TPgSQLProtocol::ReadServerVersion(std::string_view alon
     if (results[0].RowCount() != 1) throw Exception("Unable to get server version");
 
     ServerVersionFull = results[0].GetValue(0, 0);
-    IsRedshift = ServerVersionFull.find("Redshift") != std::string::npos;
+    IsRedshift |= ServerVersionFull.find("Redshift") != std::string::npos;
     const auto words = SplitText(ServerVersionFull, " ,");
     if (words.size() > 2) SetServerVersion(words[1]);
 
@@ -132,10 +110,10 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
     };
     bool heard = false;
     try {
-        if (!net_.WouldWait() || net_.Vio()->WaitForData(milliseconds)) {
+        if (!Stream().WouldWait() || Stream().Vio()->WaitForData(milliseconds)) {
             while (ReadWhileListening()) {
                 heard = true;
-                if (net_.WouldWait()) break;
+                if (Stream().WouldWait()) break;
             }
         }
         // Its answer must not be left for the next request.
@@ -154,8 +132,8 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
 
 // False for the answer that StopListening has asked for.
 bool TPgSQLProtocol::ReadWhileListening() {
-    const auto message = net_.ReadMessage();
-    if (message.Code == 'E') throw ReadErrorResponse(message);
+    const auto message = Stream().ReadMessage();
+    if (message.Code == 'E') throw ReadErrorResponse(message, TextEncoding());
     if (HandleUnasked(message)) return true;
     std::lock_guard guard(listenMutex_);
     if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();
@@ -168,97 +146,6 @@ void TPgSQLProtocol::StopListening() {
     if (!isListening_) {
         stopWanted_ = true;
     } else if (!std::exchange(stopSent_, true)) {
-        net_.Vio()->Write(AsBytes(sync));
+        Stream().Vio()->Write(AsBytes(sync));
     }
-}
-
-bool TPgSQLProtocol::HandleUnasked(const ServerMessage& message) {
-    switch (message.Code) {
-        case 'S':
-            ReadParameterStatus(WireReader(message.Body));
-            return true;
-        case 'A':
-            ReadNotification(WireReader(message.Body));
-            return true;
-        case 'N':
-            notices_.push_back(ReadErrorResponse(message));
-            if (ImmediateNotices) DeliverNotices();
-            return true;
-        default:
-            return false;
-    }
-}
-
-void TPgSQLProtocol::ReadParameterStatus(WireReader body) {
-    const std::string name(body.ReadCString());
-    const std::string value(body.ReadCString());
-    serverParameters_.insert_or_assign(name, value);
-    if (EqualsNoCase(name, "client_encoding")) {
-        if (const auto* encoding = FindClientEncoding(value)) net_.SetEncoding(*encoding);
-    }
-    if (OnParameterStatus) OnParameterStatus(name, value);
-}
-
-void TPgSQLProtocol::ReadNotification(WireReader body) {
-    const auto processId = body.ReadInt32();
-    const auto channel = net_.Decode(body.ReadCString());
-    const auto payload = net_.Decode(body.ReadCString());
-    if (OnNotification) OnNotification(channel, processId, payload);
-}
-
-void TPgSQLProtocol::DeliverNotices() {
-    const auto notices = std::exchange(notices_, {});
-    if (!notices.empty() && OnNotice) OnNotice(notices);
-}
-
-EPgError TPgSQLProtocol::ReadErrorResponse(const ServerMessage& message) const {
-    const auto decode = [this](std::string_view text) {
-        return loginEncoding_ ? loginEncoding_->Decode(AsBytes(text)) : net_.Decode(text);
-    };
-    if (message.Code == TPgSQLNet::BareError) return ParseBareError(decode(AsText(message.Body)));
-
-    auto severity = TPgSeverity::sUnknown;
-    std::string code, text, detail, hint, callStack, fileName, procedureName;
-    std::int32_t position = 0, lineNumber = 0;
-    WireReader body(message.Body);
-    while (const char field = static_cast<char>(body.ReadByte())) {
-        const auto value = body.ReadCString();
-        switch (field) {
-            case 'S':
-                severity = StrToSeverity(value);
-                break;
-            case 'C':
-                code = value;
-                break;
-            case 'M':
-                text = decode(value);
-                break;
-            case 'D':
-                detail = decode(value);
-                break;
-            case 'H':
-                hint = decode(value);
-                break;
-            case 'W':
-                callStack = decode(value);
-                break;
-            case 'F':
-                fileName = decode(value);
-                break;
-            case 'R':
-                procedureName = decode(value);
-                break;
-            case 'P':
-                position = TryParseDecimal<std::int32_t>(value).value_or(0);
-                break;
-            case 'L':
-                lineNumber = TryParseDecimal<std::int32_t>(value).value_or(0);
-                break;
-            default:
-                break;
-        }
-    }
-    // The severity is translated by the server.
-    if (severity == TPgSeverity::sUnknown) severity = code == "28000" ? TPgSeverity::sFatal : TPgSeverity::sError;
-    return {severity, code, text, detail, hint, callStack, fileName, procedureName, position, lineNumber};
 }

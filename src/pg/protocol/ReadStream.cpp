@@ -2,12 +2,12 @@
 
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
-    protocol_.ClosePortalLater(portal_);
+    session_.ClosePortalLater(portal_);
 }
 
 void TPgSQLReadStream::StartReading(int count) {
     if (request_ || !hasMore_) return;
-    request_.emplace(protocol_, *this);
+    request_.emplace(session_, *this);
     request_->Execute(portal_, count);
     request_->Start();
     hasMore_ = false;

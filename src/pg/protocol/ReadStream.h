@@ -8,7 +8,7 @@
 // The rows of an open portal, read in blocks. While the program works with one block the server already sends the next.
 class TPgSQLReadStream final : public ResultHandler {
 public:
-    TPgSQLReadStream(TPgSQLProtocol& protocol, std::string portal) : protocol_(protocol), portal_(std::move(portal)) {}
+    TPgSQLReadStream(SessionState& session, std::string portal) : session_(session), portal_(std::move(portal)) {}
     ~TPgSQLReadStream();  // closes the portal
 
     // Asks for so many more rows and does not wait for them. Another request on the session takes them in first; what fails
@@ -25,7 +25,7 @@ private:
     void OnSuspended() override { hasMore_ = true; }
     void FinishReading();
 
-    TPgSQLProtocol& protocol_;
+    SessionState& session_;
     const std::string portal_;
     std::optional<PgRequest> request_;  // for the next rows
     bool hasMore_ = true;               // the portal has rows that nobody has asked for

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "net/Vio.h"
+#include "pg/protocol/ErrorResponse.h"
 
 namespace {
 
@@ -19,12 +21,8 @@ void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
     for (const auto code : formats) out.AppendBE<std::int16_t>(code);
 }
 
-void WriteParameter(ByteBuffer& out, std::size_t index, const ParameterWriter& write) {
-    const auto start = out.Size();
-    out.AppendBE<std::int32_t>(-1);
-    if (write(index, out)) {
-        StoreBE<std::uint32_t>(out.Data().data() + start, static_cast<std::uint32_t>(out.Size() - start - 4));
-    }
+void CheckSize(std::size_t size) {
+    if (size > MaxMessageSize) throw EPgError(TPgSeverity::sError, "The values of a statement must not exceed 1 GB");
 }
 
 TPgSQLItemDescs ReadRowDescription(WireReader body, const TPgSQLNet& net) {
@@ -55,25 +53,24 @@ std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
 
 }  // namespace
 
-PgRequest::PgRequest(TPgSQLProtocol& protocol, ResultHandler& handler)
-    : protocol_(protocol), net_(protocol.net_), handler_(handler) {
-    protocol_.CheckUsable();
+PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
+    : session_(session), net_(session.Stream()), handler_(handler) {
+    session_.CheckUsable();
     net_.Out().Clear();
-    if (protocol_.RedshiftMode) protocol_.closeLater_.clear();
-    for (const auto& item : protocol_.closeLater_) AddNamed('C', item[0], std::string_view(item).substr(1));
-    closes_ = protocol_.closeLater_.size();
-    protocol_.busy_ = true;
+    for (const auto& item : session_.GetCloses()) AddNamed('C', item[0], std::string_view(item).substr(1));
+    closes_ = session_.GetCloses().size();
+    session_.Take(*this);
 }
 
 PgRequest::~PgRequest() {
-    if (protocol_.started_ == this) protocol_.SettleStarted();
-    if (done_) return;
+    if (session_.HasStarted(*this)) session_.SettleStarted();
+    if (done_ || !session_.IsTakenBy(*this)) return;
     try {
         if (sent_) GiveUp();
     } catch (...) {
-        protocol_.Break();
+        session_.Break();
     }
-    protocol_.busy_ = false;
+    session_.Release();
 }
 
 // Adds a whole message or, when writing it fails, nothing.
@@ -85,9 +82,7 @@ template <class Write> void PgRequest::Add(char code, Write&& write) {
             auto message = net_.Message(code);
             write();
         }
-        if (out.Size() - start > MaxMessageSize) {
-            throw EPgError(TPgSeverity::sError, "The values of a statement must not exceed 1 GB");
-        }
+        CheckSize(out.Size() - start);
     } catch (...) {
         out.Truncate(start);
         throw;
@@ -105,7 +100,7 @@ void PgRequest::AddNamed(char code, char kind, std::string_view name) {
 
 void PgRequest::Prelude(std::string_view sql) {
     Parse("", sql);
-    Bind("", "", {}, 0, {}, {});
+    Bind();
     Execute("");
     executes_ = 0;
     ++preludes_;
@@ -121,20 +116,30 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
     });
 }
 
-void PgRequest::Bind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,
-                     std::size_t parameterCount, const ParameterWriter& write, std::span<const std::int16_t> resultFormats) {
+ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view statement,
+                                 std::span<const std::int16_t> parameterFormats, std::size_t parameterCount) {
     if (parameterCount > std::numeric_limits<std::uint16_t>::max()) {
         throw EPgError(TPgSeverity::sError, "A statement takes at most 65535 parameters");
     }
-    Add('B', [&] {
-        auto& out = net_.Out();
-        net_.WriteString(portal);
-        net_.WriteString(statement);
-        WriteFormats(out, parameterFormats);
-        out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(parameterCount));
-        for (std::size_t i = 0; i < parameterCount; ++i) WriteParameter(out, i, write);
-        WriteFormats(out, resultFormats);
-    });
+    auto& out = net_.Out();
+    out.AppendBE<char>('B');
+    bind_ = out.Size();
+    out.AppendBE<std::uint32_t>(0);
+    net_.WriteString(portal);
+    net_.WriteString(statement);
+    WriteFormats(out, parameterFormats);
+    out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(parameterCount));
+    return out;
+}
+
+void PgRequest::EndBind(std::span<const std::int16_t> resultFormats) {
+    auto& out = net_.Out();
+    WriteFormats(out, resultFormats);
+    const auto size = out.Size() - std::exchange(bind_, 0);
+    CheckSize(size);
+    StoreBE<std::uint32_t>(out.Data().data() + out.Size() - size, static_cast<std::uint32_t>(size));
+    open_ = true;
+    last_ = 'B';
 }
 
 void PgRequest::DescribeStatement(std::string_view statement) { AddNamed('D', 'S', statement); }
@@ -156,14 +161,17 @@ void PgRequest::Query(std::string_view sql) {
     groups_ += 'Q';
 }
 
-void PgRequest::CallFunction(std::uint32_t function, std::size_t argumentCount, const ParameterWriter& write) {
+void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArgument> arguments) {
     Sync();
     Add('F', [&] {
         auto& out = net_.Out();
         out.AppendBE<std::uint32_t>(function);
         WriteFormats(out, {});
-        out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(argumentCount));
-        for (std::size_t i = 0; i < argumentCount; ++i) WriteParameter(out, i, write);
+        out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(arguments.size()));
+        for (const auto& argument : arguments) {
+            out.AppendBE<std::int32_t>(argument ? static_cast<std::int32_t>(argument->size()) : -1);
+            if (argument) out.Append(*argument);
+        }
         out.AppendBE<std::int16_t>(1);
     });
     open_ = false;
@@ -179,7 +187,7 @@ void PgRequest::Sync() {
 }
 
 void PgRequest::Run() {
-    if (protocol_.started_ == this) protocol_.SettleStarted();
+    if (session_.HasStarted(*this)) session_.SettleStarted();
     if (!done_) {
         Sync();
         Send();
@@ -191,13 +199,11 @@ void PgRequest::Run() {
 void PgRequest::Start() {
     Sync();
     Send();
-    protocol_.busy_ = false;
-    protocol_.started_ = this;
+    session_.LeaveStarted(*this);
 }
 
-// Reads the answers of a request that was started. Run only tells how it went.
 void PgRequest::Settle() {
-    if (!protocol_.forkMark_.Inherited()) ReadAnswers(true);
+    if (!session_.IsInherited()) ReadAnswers(true);
     if (answered_ < groups_.size()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
     done_ = true;
 }
@@ -210,12 +216,10 @@ void PgRequest::Send() {
         // The server may have said why it left.
         if (!net_.Vio()->IsTimeout()) ReadAnswers(true);
         Fail(std::current_exception());
-        protocol_.Break();
+        session_.Break();
         return;
     }
-    auto& waiting = protocol_.closeLater_;
-    waiting.erase(waiting.begin(), waiting.begin() + static_cast<std::ptrdiff_t>(closes_));
-    closes_ = 0;
+    session_.ClosesSent(std::exchange(closes_, 0));
 }
 
 void PgRequest::SendPart() {
@@ -230,7 +234,7 @@ void PgRequest::SendPart() {
 // Part of the request has been sent and must have no effect. An error makes the server undo it; the text goes to its log.
 void PgRequest::GiveUp() {
     if (!failure_) failure_ = std::make_exception_ptr(OperationCanceledException("The request was given up"));
-    if (protocol_.IsBroken()) return;
+    if (session_.IsBroken()) return;
     net_.Out().Clear();
     open_ = false;
     Parse("", "request given up by the client");
@@ -240,12 +244,12 @@ void PgRequest::GiveUp() {
 }
 
 void PgRequest::ReadAnswers(bool all) {
-    if (protocol_.IsBroken()) return;
+    if (session_.IsBroken()) return;
     try {
-        while (!inCopy_ && !protocol_.IsBroken() && (all ? answered_ < groups_.size() : !net_.WouldWait())) ReadAnswer();
+        while (!inCopy_ && !session_.IsBroken() && (all ? answered_ < groups_.size() : !net_.WouldWait())) ReadAnswer();
     } catch (...) {
         Fail(std::current_exception());
-        protocol_.Break();
+        session_.Break();
     }
 }
 
@@ -268,14 +272,14 @@ void PgRequest::ReadAnswer() {
         }
         case 'Z':
             if (answered_ == groups_.size()) RaiseUnexpectedResponse();
-            protocol_.transactionStatus_ = static_cast<char>(WireReader(body).ReadByte());
+            session_.SetTransactionStatus(static_cast<char>(WireReader(body).ReadByte()));
             ++answered_;
             break;
         case 'E':
         case TPgSQLNet::BareError: {
-            const auto error = protocol_.ReadErrorResponse(message);
+            const auto error = ReadErrorResponse(message, session_.TextEncoding());
             Fail(std::make_exception_ptr(error));
-            if (error.IsFatal()) protocol_.Break();
+            if (error.IsFatal()) session_.Break();
             break;
         }
         case '2':
@@ -318,7 +322,7 @@ void PgRequest::ReadAnswer() {
         case 'c':  // and ends
             break;
         default:
-            if (protocol_.HandleUnasked(message)) break;
+            if (session_.HandleUnasked(message)) break;
             throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
     }
 }
@@ -345,6 +349,54 @@ void PgRequest::RefuseCopy() {
     net_.Flush();
 }
 
+bool PgRequest::RunToCopy() {
+    takesCopy_ = true;
+    Sync();
+    Send();
+    ReadAnswers(true);
+    if (!inCopy_) Finish();
+    return inCopy_;
+}
+
+void PgRequest::WriteCopy(std::span<const std::byte> data) {
+    while (!data.empty()) {
+        const auto piece = data.first(std::min(data.size(), PartSize));
+        {
+            auto message = net_.Message('d');
+            net_.Out().Append(piece);
+        }
+        data = data.subspan(piece.size());
+        if (net_.Out().Size() < PartSize) continue;
+        Send();
+        inCopy_ = false;
+        ReadAnswers(false);
+        if (failure_) return FinishCopy();  // the server passes over the rest of the data
+        inCopy_ = true;
+    }
+}
+
+void PgRequest::EndCopy() {
+    { auto message = net_.Message('c'); }
+    Send();
+    FinishCopy();
+}
+
+void PgRequest::GiveUpCopy() {
+    net_.Out().Clear();
+    {
+        auto message = net_.Message('f');
+        net_.WriteCString("the client gave up");
+    }
+    Send();
+    FinishCopy();
+}
+
+void PgRequest::FinishCopy() {
+    inCopy_ = false;
+    ReadAnswers(true);
+    Finish();
+}
+
 void PgRequest::Fail(std::exception_ptr failure) {
     if (!failure_) failure_ = std::move(failure);
 }
@@ -360,7 +412,6 @@ template <class Call> void PgRequest::Tell(Call&& call) {
 
 void PgRequest::Finish() {
     done_ = true;
-    protocol_.busy_ = false;
-    protocol_.DeliverNotices();
+    session_.Release();
     if (failure_) std::rethrow_exception(failure_);
 }

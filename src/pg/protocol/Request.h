@@ -2,11 +2,33 @@
 
 #include <cstdint>
 #include <exception>
-#include <functional>
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
-#include "pg/protocol/Protocol.h"
+#include "pg/protocol/SessionState.h"
+
+// A result column as the server describes it.
+struct TPgSQLItemDesc {
+    std::string Name;
+    std::uint32_t TableOID = 0;
+    std::int32_t TableColumn = 0;
+    std::uint32_t TypeOID = 0;
+    std::int32_t TypeSize = 0;
+    std::int32_t TypeModifier = 0;
+    std::int32_t FormatCode = 0;  // 0 text, 1 binary
+};
+using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
+
+// What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
+struct CommandTag {
+    std::string CommandName;
+    std::int64_t LastInsertOID = 0;
+    std::optional<std::int64_t> RowsAffected;  // nothing for commands that count no rows
+};
+CommandTag ParseCommandTag(std::string_view tag);
 
 // Receives the answers of a request, in the order of its messages. An exception of one of these functions ends the request:
 // the rest of the answer is dropped, then the exception continues out of PgRequest.
@@ -28,14 +50,16 @@ protected:
     ~ResultHandler() = default;
 };
 
-// Writes the value of one parameter, without its length. False stands for NULL.
-using ParameterWriter = std::function<bool(std::size_t index, ByteBuffer& value)>;
+// In binary form; nothing stands for NULL.
+using FunctionArgument = std::optional<std::span<const std::byte>>;
 
 // Messages that leave together and are answered together.
 //
 //     PgRequest request(protocol, handler);      // takes along the Close messages that waited
 //     request.Parse("", "SELECT $1::int", types);
-//     request.Bind("", "", formats, 1, write, {});
+//     auto& values = request.BeginBind("", "", formats, 1);
+//     WriteParam(values, ...);                   // for each parameter
+//     request.EndBind();
 //     request.DescribePortal("");
 //     request.Execute("");
 //     request.Run();                             // one write, then all answers
@@ -46,7 +70,7 @@ using ParameterWriter = std::function<bool(std::size_t index, ByteBuffer& value)
 // inside an open transaction, that transaction has failed, as after any error.
 class PgRequest {
 public:
-    PgRequest(TPgSQLProtocol& protocol, ResultHandler& handler);
+    PgRequest(SessionState& session, ResultHandler& handler);
     ~PgRequest();
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
@@ -56,9 +80,16 @@ public:
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
     void DescribeStatement(std::string_view statement);
-    // Format codes: one that holds for all, or one each. None means binary.
-    void Bind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,
-              std::size_t parameterCount, const ParameterWriter& write, std::span<const std::int16_t> resultFormats);
+    // The values of the parameters are written behind BeginBind, each with its length in front. Nothing else may come between;
+    // when one of them cannot be written, give the request up. Format codes: one that holds for all, or one each. None means
+    // binary.
+    ByteBuffer& BeginBind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,
+                          std::size_t parameterCount);
+    void EndBind(std::span<const std::int16_t> resultFormats = {});
+    void Bind(std::string_view portal = {}, std::string_view statement = {}) {  // without parameters
+        BeginBind(portal, statement, {}, 0);
+        EndBind();
+    }
     void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
@@ -66,26 +97,32 @@ public:
     void Query(std::string_view sql);
 
     // A function of the server by its OID, all values binary.
-    void CallFunction(std::uint32_t function, std::size_t argumentCount, const ParameterWriter& write);
+    void CallFunction(std::uint32_t function, std::span<const FunctionArgument> arguments);
 
     // Sends what Run would send, and leaves the session to others: the answers are read by Run, or before the next request.
     void Start();
     void Run();
+    // Reads the answers of a request that was started, for whoever needs the session next. Run tells how it went.
+    void Settle();
+
+    // Sends the request, whose last message asks for COPY ... FROM STDIN. False: it did not, and has been answered.
+    bool RunToCopy();
+    void WriteCopy(std::span<const std::byte> data);  // an error of the server may show here or at the end
+    void EndCopy();
+    void GiveUpCopy();  // nothing is loaded
+    bool IsInCopy() const { return inCopy_ && session_.IsTakenBy(*this); }
 
     // How many Binds the server has accepted, also after a failure. As long as it is 0 no statement has run.
     std::size_t Bound() const { return bound_; }
 
 private:
-    friend class TPgSQLCopyIn;
-    friend class TPgSQLProtocol;
-
     template <class Write> void Add(char code, Write&& write);
     void AddNamed(char code, char kind, std::string_view name);
     void Sync();  // ends the messages that have no end yet
     void Send();
     void SendPart();
     void GiveUp();
-    void Settle();
+    void FinishCopy();
 
     void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
     void ReadAnswer();
@@ -95,7 +132,7 @@ private:
     template <class Call> void Tell(Call&& call);
     void Finish();
 
-    TPgSQLProtocol& protocol_;
+    SessionState& session_;
     TPgSQLNet& net_;
     ResultHandler& handler_;
     std::exception_ptr failure_;  // the first one; the handler hears nothing afterwards
@@ -106,9 +143,10 @@ private:
     std::size_t closes_ = 0;    // taken from those that wait in the session
     std::size_t executes_ = 0;  // since the last Sync
     char last_ = 0;             // the message added last
+    std::size_t bind_ = 0;      // where the length of the Bind being written goes
     bool open_ = false;         // messages have been added that wait for a Sync
     bool sent_ = false;
     bool done_ = false;
-    bool takesCopy_ = false;  // a loader stands ready for COPY ... FROM STDIN
+    bool takesCopy_ = false;  // there are data for COPY ... FROM STDIN
     bool inCopy_ = false;
 };

@@ -6,7 +6,7 @@
 // Collects the results of queries that answer in turn.
 class TextResults final : public ResultHandler {
 public:
-    TextResults(const TPgSQLProtocol& protocol, std::size_t count) : Results(count), protocol_(protocol) {}
+    TextResults(const SessionState& session, std::size_t count) : Results(count), session_(session) {}
 
     void OnFields(TPgSQLItemDescs fields) override { Results.at(current_).fieldCount_ = static_cast<int>(fields.size()); }
 
@@ -18,7 +18,7 @@ public:
             for (int i = 0; i < result.fieldCount_; ++i) {
                 WireReader value;
                 reader.ReadValue(value);
-                result.values_.push_back(protocol_.Decode(AsText(value.Rest())));
+                result.values_.push_back(session_.Decode(AsText(value.Rest())));
             }
         }
     }
@@ -28,20 +28,20 @@ public:
     std::vector<TPgSQLResultSet> Results;
 
 private:
-    const TPgSQLProtocol& protocol_;
+    const SessionState& session_;
     std::size_t current_ = 0;
 };
 
-std::vector<TPgSQLResultSet> QueryTexts(TPgSQLProtocol& protocol, std::span<const std::string_view> queries) {
-    TextResults results(protocol, queries.size());
-    PgRequest request(protocol, results);
+std::vector<TPgSQLResultSet> QueryTexts(SessionState& session, std::span<const std::string_view> queries) {
+    TextResults results(session, queries.size());
+    PgRequest request(session, results);
     for (const auto query : queries) request.Query(query);
     request.Run();
     return std::move(results.Results);
 }
 
-TPgSQLResultSet QueryText(TPgSQLProtocol& protocol, std::string_view query) {
-    return std::move(QueryTexts(protocol, {&query, 1}).front());
+TPgSQLResultSet QueryText(SessionState& session, std::string_view query) {
+    return std::move(QueryTexts(session, {&query, 1}).front());
 }
 
 CommandTag ParseCommandTag(std::string_view tag) {

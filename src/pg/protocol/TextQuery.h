@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-class TPgSQLProtocol;
+class SessionState;
 
 // A small result as text, for questions that the driver itself asks. NULL reads as an empty text.
 class TPgSQLResultSet {
@@ -25,5 +25,5 @@ private:
 };
 
 // One result for each query. They leave in one write; each runs in a transaction of its own.
-std::vector<TPgSQLResultSet> QueryTexts(TPgSQLProtocol& protocol, std::span<const std::string_view> queries);
-TPgSQLResultSet QueryText(TPgSQLProtocol& protocol, std::string_view query);
+std::vector<TPgSQLResultSet> QueryTexts(SessionState& session, std::span<const std::string_view> queries);
+TPgSQLResultSet QueryText(SessionState& session, std::string_view query);

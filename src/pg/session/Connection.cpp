@@ -6,64 +6,6 @@
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 
-namespace {
-
-using C = TPgSQLConnection;
-using Row = PropRow<C>;
-
-constexpr Row WriteOnly(Row row) {
-    row.Get = nullptr;
-    return row;
-}
-
-template <auto Option> constexpr Row TypeOption(Prop id) {
-    return {id, [](C& owner, const Variant& value) { owner.TypeOptions().*Option = value.ToBool(); },
-            [](const C& owner) { return Variant(owner.TypeOptions().*Option); }};
-}
-
-using O = PgTypeOptions;
-constexpr Row rows[] = {
-    WriteOnly(TypeOption<&O::EnableBCD>(Prop::prEnableBCD)),
-    WriteOnly(TypeOption<&O::EnableFMTBCD>(Prop::prEnableFMTBCD)),
-    StoredProp<C, &C::LastInsertOID>(Prop::prLastInsertId),
-    {Prop::prUseUnicode,
-     [](C& owner, const Variant& value) {
-         auto& options = owner.TypeOptions();
-         options.UseUnicode = value.ToBool() || options.WireCompatibleMode;
-     },
-     [](const C& owner) { return Variant(owner.TypeOptions().UseUnicode); }},
-    {PgProp::prSchema, [](C& owner, const Variant& value) { owner.SetSchema(value.ToText()); },
-     [](const C& owner) { return Variant(owner.GetSchema()); }},
-    {PgProp::prCharset, [](C& owner, const Variant& value) { owner.SetCharset(value.ToText()); },
-     [](const C& owner) { return Variant(owner.GetCharset()); }},
-    TypeOption<&O::PgDateTimeObjects>(PgProp::prPgDateTimeObjects),
-    TypeOption<&O::IntervalAsString>(PgProp::prIntervalAsString),
-    TypeOption<&O::GeometricObjects>(PgProp::prGeometricObjects),
-    TypeOption<&O::CompositeTypes>(PgProp::prCompositeTypes),
-    {PgProp::prProtocolVersion,
-     [](C& owner, const Variant& value) { owner.SetProtocolVersion(PropFromVariant<TProtocolVersion>(value)); },
-     [](const C& owner) { return PropToVariant(owner.GetProtocolVersion()); }},
-    StoredProp<C, &C::SSLMode>(PgProp::prSSLMode),
-    WriteOnly(StoredProp<C, &C::ApplicationName>(PgProp::prApplicationName)),
-    {PgProp::prBCDPrecision,
-     [](C& owner, const Variant& value) {
-         auto& options = owner.TypeOptions();
-         ParsePrecisionScale(value.ToText(), options.BCDPrecision, options.BCDScale);
-     }},
-    TypeOption<&O::DomainTypes>(PgProp::prDomainTypes),
-    {PgProp::prImmediateNotices, [](C& owner, const Variant& value) { owner.SetImmediateNotices(value.ToBool()); },
-     [](const C& owner) { return Variant(owner.GetImmediateNotices()); }},
-    StoredProp<C, &C::MessagesCharset>(PgProp::prMessagesCharset),
-    TypeOption<&O::WireCompatibleMode>(PgProp::prWireCompatibleMode),
-    StoredProp<C, &C::RedshiftMode>(PgProp::prRedshiftMode),
-    TypeOption<&O::EnablePgGIS>(PgProp::prEnablePgGIS),
-    TypeOption<&O::PgNumericObjects>(PgProp::prPgNumericObjects),
-    TypeOption<&O::VectorTypes>(PgProp::prVectorTypes),
-    TypeOption<&O::ArrayTypes>(PgProp::prArrayTypes),
-};
-
-}  // namespace
-
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
     protocol_.OnNotice = [this](const TPgErrors& notices) {
         if (OnNotice) OnNotice(notices);
@@ -78,74 +20,29 @@ TPgSQLConnection::~TPgSQLConnection() = default;  // the session ends with its p
 
 // Settings
 
-void TPgSQLConnection::SetProp(Prop id, const Variant& value) {
-    if (!SetPropFrom(rows, *this, id, value)) TVkConnection::SetProp(id, value);
-}
-
-Variant TPgSQLConnection::GetProp(Prop id) const {
-    Variant value;
-    return GetPropFrom(rows, *this, id, value) ? value : TVkConnection::GetProp(id);
-}
-
-void TPgSQLConnection::Assign(const TPgSQLConnection& source) {
-    TVkConnection::Assign(source);
-    SSLMode = source.SSLMode;
-    ApplicationName = source.ApplicationName;
-    MessagesCharset = source.MessagesCharset;
-    RedshiftMode = source.RedshiftMode;
-    TypeOptions() = source.TypeOptions();
-    SetProtocolVersion(source.protocolVersion_);
-    SetImmediateNotices(source.GetImmediateNotices());
-    SetCharset(source.charset_);
-    SetSchema(source.schema_);
+void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
+    Settings = source.Settings;
+    Handlers = source.Handlers;
+    OnError = source.OnError;
 }
 
 void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
-    if (version == protocolVersion_) return;
+    if (version == Settings.ProtocolVersion) return;
     Disconnect();
-    protocolVersion_ = TypeOptions().WireCompatibleMode ? TProtocolVersion::pv30 : version;
+    Settings.ProtocolVersion = version;
 }
 
 // The session
 
 std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const {
-    auto plan = std::make_shared<TransportPlan>();
-    plan->Host = Server;
-    plan->Port = Port != 0 ? Port : RedshiftMode ? 5439 : TypeOptions().WireCompatibleMode ? 8812 : 5432;
-    plan->IPVersion = IPVersion;
-    plan->Timeout = ConnectionTimeout;
-    plan->HttpOptions = HttpOptions;
-    plan->ProxyOptions = ProxyOptions;
-    plan->SSLOptions = SSLOptions;
-    plan->SSHOptions = SSHOptions;
-    plan->Handlers = Handlers;
-
-    // Who asks for a check gets it, whatever the settings say that only matter without one.
-    if (SSLMode == TSSLMode::smVerifyCA || SSLMode == TSSLMode::smVerifyFull) {
-        plan->SSLOptions.TrustServerCertificate = false;
-        plan->SSLOptions.IgnoreServerCertificateValidity = false;
-        plan->SSLOptions.IgnoreServerCertificateConstraints = false;
-    }
-    if (SSLMode == TSSLMode::smVerifyFull) plan->SSLOptions.ServerName = Server;
-    return plan;
-}
-
-LoginOptions TPgSQLConnection::MakeLogin() const {
-    return {.User = Username,
-            .Password = Password,
-            .Database = Database,
-            .ApplicationName = ApplicationName,
-            .MessagesCharset = MessagesCharset,
-            .SSLMode = SSLMode,
-            .ProtocolVersion = protocolVersion_};
+    return std::make_shared<TransportPlan>(TransportPlan{Settings.GetTransport(), Handlers});
 }
 
 void TPgSQLConnection::Connect() {
     if (connected_ && !protocol_.IsBroken() && !IsInherited()) return;
     Disconnect();
     try {
-        protocol_.RedshiftMode = RedshiftMode;
-        protocol_.Connect(MakeTransportPlan(), MakeLogin());
+        protocol_.Connect(MakeTransportPlan(), Settings);
         connected_ = true;
         SessionOpened();
         cancelTarget_ = protocol_.GetCancelTarget();
@@ -171,10 +68,9 @@ void TPgSQLConnection::Disconnect() {
     if (!IsInherited()) cancelTarget_.store(nullptr);
     protocol_.Terminate();
     protocol_.ServerVersionFull.clear();
-    protocol_.IsRedshift = false;
     transaction_.waitingBegin_.clear();
     knownStatements_ = {};
-    types_.Options = std::exchange(types_, {}).Options;  // the next database has other types
+    types_.ForgetUserTypes();
 }
 
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
@@ -185,7 +81,7 @@ TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
 
 void TPgSQLConnection::Ping() {
     auto& protocol = GetProtocol();
-    protocol.SetTimeout(ConnectionTimeout);
+    protocol.SetTimeout(Settings.Timeout);
     struct final : ResultHandler {
     } nobody;
     PgRequest request(protocol, nobody);

@@ -5,49 +5,36 @@
 #include <string>
 
 #include "access/Connection.h"
-#include "pg/values/CodecSettings.h"
-#include "pg/session/KnownStatements.h"
-#include "pg/session/PropertyIds.h"
-#include "pg/protocol/Protocol.h"
-#include "pg/session/Transaction.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/Protocol.h"
+#include "pg/session/KnownStatements.h"
+#include "pg/session/Settings.h"
+#include "pg/session/Transaction.h"
+#include "pg/values/CodecSettings.h"
 
 // A connection to a PostgreSQL server.
 //
 //     TPgSQLConnection connection;
-//     connection.Server = "localhost";
-//     connection.Username = "alice";
+//     connection.Settings.Host = "localhost";
+//     connection.Settings.Username = "alice";
 //     connection.Connect();
 class TPgSQLConnection final : public TVkConnection {
 public:
     TPgSQLConnection();
     ~TPgSQLConnection() override;
 
-    // They count from the next Connect on.
-    TSSLMode SSLMode = TSSLMode::smDisable;
-    std::string ApplicationName;
-    std::string MessagesCharset;  // encoding of error texts until the login is done; empty: UTF-8
-    bool RedshiftMode = false;
+    // They count from the next Connect on, the type options from the next statement on.
+    PgSettings Settings;
 
     std::int64_t LastInsertOID = 0;  // of the last statement
 
-    // How columns are stored. They count from the next statement on.
-    PgTypeOptions& TypeOptions() { return types_.Options; }
-    const PgTypeOptions& TypeOptions() const { return types_.Options; }
-
     // These change an open session at once.
-    void SetSchema(std::string_view names);  // the search path; an empty one stays as it is, or becomes public
-    const std::string& GetSchema() const { return schema_; }
-    void SetCharset(std::string_view name);  // the client encoding; empty: UTF8
-    const std::string& GetCharset() const { return charset_; }
+    void SetSchema(std::string_view names);  // an empty search path becomes public
+    void SetCharset(std::string_view name);
     void SetProtocolVersion(TProtocolVersion version);  // closes a session that speaks another one
-    TProtocolVersion GetProtocolVersion() const { return protocolVersion_; }
-    void SetImmediateNotices(bool immediate) { protocol_.ImmediateNotices = immediate; }
-    bool GetImmediateNotices() const { return protocol_.ImmediateNotices; }
+    void SetImmediateNotices(bool immediate) { Settings.ImmediateNotices = protocol_.ImmediateNotices = immediate; }
 
-    void SetProp(Prop id, const Variant& value) override;
-    Variant GetProp(Prop id) const override;
-    void Assign(const TPgSQLConnection& source);  // its settings
+    void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
     void Connect() override;
     void Disconnect() override;
@@ -80,7 +67,6 @@ public:
 
 private:
     std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
-    LoginOptions MakeLogin() const;
 
     // SessionSetup.cpp
     void SetUpSession();
@@ -90,16 +76,12 @@ private:
     void ReadServerParameter(const std::string& name, const std::string& value);
 
     TPgSQLProtocol protocol_;
-    TPgSQLTypes types_;
+    TPgSQLTypes types_{Settings.TypeOptions};
     KnownStatements knownStatements_;
     TPgSQLTransaction transaction_{*this, protocol_};
     CodecSettings codecSettings_;
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
     bool connected_ = false;
-
-    TProtocolVersion protocolVersion_ = TProtocolVersion::pvAuto;
-    std::string charset_;
-    std::string schema_;
 };
 
 // Learns from the catalog what types of the user's own are. It asks only about those that are new.

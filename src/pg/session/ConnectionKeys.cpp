@@ -1,6 +1,6 @@
 #include "pg/session/ConnectionKeys.h"
 
-#include "pg/session/PropertyIds.h"
+#include "pg/session/Settings.h"
 
 namespace {
 
@@ -10,107 +10,87 @@ constexpr std::string_view protocolVersions[] = {"pv20", "pv30", "pvAuto"};
 constexpr std::string_view ipVersions[] = {"ivIPv4", "ivIPv6", "ivIPBoth"};
 constexpr std::string_view authenticationTypes[] = {"atBasic", "atBearerToken"};
 
-using Names = std::array<std::string_view, 6>;
+using S = PgSettings;
 
-constexpr TConnectionStringParam Text(std::string_view name, Names synonyms, Prop id) {
-    return {.Name = name, .Synonyms = synonyms, .Id = id};
+constexpr TConnectionStringParam Secret(TConnectionStringParam key) {
+    key.Secret = true;
+    return key;
 }
 
-constexpr TConnectionStringParam Secret(std::string_view name, Names synonyms, Prop id) {
-    return {.Name = name, .Synonyms = synonyms, .Id = id, .Secret = true};
-}
-
-constexpr TConnectionStringParam Number(std::string_view name, Names synonyms, Prop id, std::string_view value,
-                                        std::string_view sameAsValue = {}) {
-    return {.Name = name,
-            .Synonyms = synonyms,
-            .Id = id,
-            .Type = ConnectionKeyType::Integer,
-            .Default = value,
-            .ImplicitDefault = sameAsValue};
-}
-
-constexpr TConnectionStringParam Flag(std::string_view name, Names synonyms, Prop id, bool value) {
-    return {
-        .Name = name, .Synonyms = synonyms, .Id = id, .Type = ConnectionKeyType::Boolean, .Default = value ? "True" : "False"};
-}
-
-constexpr TConnectionStringParam Choice(std::string_view name, Names synonyms, Prop id, std::span<const std::string_view> members,
-                                        std::string_view value) {
-    return {.Name = name,
-            .Synonyms = synonyms,
-            .Id = id,
-            .Type = ConnectionKeyType::Enumeration,
-            .Default = value,
-            .Members = members};
+constexpr TConnectionStringParam Choice(std::span<const std::string_view> members, TConnectionStringParam key) {
+    key.Members = members;
+    return key;
 }
 
 // A typing error must not switch encryption off.
-constexpr TConnectionStringParam StrictChoice(std::string_view name, Names synonyms, Prop id,
-                                              std::span<const std::string_view> members, std::string_view value) {
-    TConnectionStringParam param = Choice(name, synonyms, id, members, value);
-    param.OnlyMembers = true;
-    return param;
+constexpr TConnectionStringParam StrictChoice(std::span<const std::string_view> members, TConnectionStringParam key) {
+    key.Members = members;
+    key.OnlyMembers = true;
+    return key;
 }
 
-constexpr TConnectionStringParam transportKeys[] = {
-    Text("Data Source", {"Server", "Host"}, Prop::prServer),
-    Text("Database", {}, Prop::prDatabase),
-    Text("User ID", {"UserID", "UID", "User", "User Name", "UserName"}, Prop::prUsername),
-    Secret("Password", {"PWD"}, Prop::prPassword),
-    Number("Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}, Prop::prConnectionTimeout, "15"),
-    Choice("IP Version", {"IPVersion"}, Prop::prIPVersion, ipVersions, "ivIPv4"),
-    Flag("EnablePgGIS", {}, PgProp::prEnablePgGIS, false),
-    Flag("Use SSL", {"UseSSL"}, Prop::prUseSSL, false),
-    Text("SSL CA Cert", {"SSL CACert", "SSLCACert"}, Prop::prSSLCA),
-    Text("SSL Cert", {"SSLCert"}, Prop::prSSLCert),
-    Text("SSL Cipher List",
-         {"SSL Cipher", "SSL Chipher List", "SSL CipherList", "SSL ChipherList", "SSLCipherList", "SSLChipherList"},
-         Prop::prSSLCipherList),
-    Text("SSL Key", {"SSLKey"}, Prop::prSSLKey),
-    Secret("SSL Key Password", {"SSLKeyPassword"}, Prop::prSSLKeyPassword),
-    StrictChoice("SSL Mode", {"SSLMode"}, PgProp::prSSLMode, sslModes, "smDisable"),
-    Flag("Ignore Server Certificate Validity", {"SSLIgnoreServerCertificateValidity"}, Prop::prSSLIgnoreServerCertificateValidity,
-         true),
-    Flag("Ignore Server Certificate Constraints", {"SSLIgnoreServerCertificateConstraints"},
-         Prop::prSSLIgnoreServerCertificateConstraints, true),
-    Flag("Trust Server Certificate", {"SSLTrustServerCertificate"}, Prop::prSSLTrustServerCertificate, false),
-    Flag("Ignore Server Certificate Insecurity", {"SSLIgnoreServerCertificateInsecurity"},
-         Prop::prSSLIgnoreServerCertificateInsecurity, false),
-    Flag("Use Http", {"UseHttp"}, Prop::prUseHttp, false),
-    Text("Http Url", {"HttpUrl"}, Prop::prHttpUrl),
-    Text("Http User Name", {"Http Username", "HttpUsername"}, Prop::prHttpUsername),
-    Secret("Http Password", {"HttpPassword"}, Prop::prHttpPassword),
-    Secret("Http Token", {"HttpToken"}, Prop::prHttpToken),
-    Choice("Http Authentication Type", {"HttpAuthenticationType"}, Prop::prHttpAuthenticationType, authenticationTypes,
-           "atBasic"),
-    Flag("Http Trust Server Certificate", {"HttpTrustServerCertificate"}, Prop::prHttpTrustServerCertificate, false),
-    Text("Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}, Prop::prProxyHostname),
-    Number("Proxy Port", {"ProxyPort"}, Prop::prProxyPort, "0"),
-    Text("Proxy User Name", {"Proxy Username", "ProxyUsername"}, Prop::prProxyUsername),
-    Secret("Proxy Password", {"ProxyPassword"}, Prop::prProxyPassword),
-    Flag("Use SSH", {"UseSSH"}, Prop::prUseSSH, false),
-    Text("SSH Host Name", {"SSH Hostname", "SSHHostname"}, Prop::prSSHHostname),
-    Number("SSH Port", {"SSHPort"}, Prop::prSSHPort, "22"),
-    Text("SSH User Name", {"SSH Username", "SSHUsername"}, Prop::prSSHUsername),
-    Secret("SSH Password", {"SSHPassword"}, Prop::prSSHPassword),
-    Text("SSH Client Key", {"SSH ClientKey", "SSHClientKey"}, Prop::prSSHClientKey),
-    Secret("SSH Client Key Password", {"SSH ClientKeyPassword", "SSHClientKeyPassword"}, Prop::prSSHClientKeyPassword),
-    Text("SSH Server Key", {"SSH ServerKey", "SSHServerKey"}, Prop::prSSHServerKey),
-    Text("SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}, Prop::prSSHStoragePath),
-};
+constexpr TConnectionStringParam WithSameAsDefault(std::string_view text, TConnectionStringParam key) {
+    key.ImplicitDefault = text;
+    return key;
+}
 
-constexpr TConnectionStringParam pgKeys[] = {
-    Choice("Protocol", {"Protocol Version", "ProtocolVersion"}, PgProp::prProtocolVersion, protocolVersions, "pvAuto"),
-    Number("Port", {}, Prop::prPort, "5432", "0"),
-    Text("Schema", {"Initial Schema", "InitialSchema"}, PgProp::prSchema),
-    Text("Character Set", {"CharacterSet", "Charset"}, PgProp::prCharset),
-    Flag("Use Unicode", {"UseUnicode"}, Prop::prUseUnicode, false),
-    Flag("Multiple Connections", {"MultipleConnections"}, Prop::prMultipleConnections, true),
-    Flag("Uuid With Braces", {"UuidWithBraces"}, Prop::prUuidWithBraces, true),
+constexpr TConnectionStringParam keys[] = {
+    ConnectionKey<&S::Host>("Data Source", {"Server", "Host"}),
+    ConnectionKey<&S::Database>("Database"),
+    ConnectionKey<&S::Username>("User ID", {"UserID", "UID", "User", "User Name", "UserName"}),
+    Secret(ConnectionKey<&S::Password>("Password", {"PWD"})),
+    ConnectionKey<&S::Timeout>("Connection Timeout", {"ConnectionTimeout", "Connect Timeout", "ConnectTimeout"}),
+    Choice(ipVersions, ConnectionKey<&S::IPVersion>("IP Version", {"IPVersion"})),
+    ConnectionKey<&S::TypeOptions, &PgTypeOptions::EnablePgGIS>("EnablePgGIS"),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::Enabled>("Use SSL", {"UseSSL"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::CA>("SSL CA Cert", {"SSL CACert", "SSLCACert"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::Cert>("SSL Cert", {"SSLCert"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::Cipher>(
+        "SSL Cipher List",
+        {"SSL Cipher", "SSL Chipher List", "SSL CipherList", "SSL ChipherList", "SSLCipherList", "SSLChipherList"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::Key>("SSL Key", {"SSLKey"}),
+    Secret(ConnectionKey<&S::SSLOptions, &TSSLOptions::KeyPassword>("SSL Key Password", {"SSLKeyPassword"})),
+    StrictChoice(sslModes, ConnectionKey<&S::SSLMode>("SSL Mode", {"SSLMode"})),
+    ConnectionKey<&S::IgnoreServerCertificateValidity>("Ignore Server Certificate Validity",
+                                                       {"SSLIgnoreServerCertificateValidity"}),
+    ConnectionKey<&S::IgnoreServerCertificateConstraints>("Ignore Server Certificate Constraints",
+                                                          {"SSLIgnoreServerCertificateConstraints"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::TrustServerCertificate>("Trust Server Certificate",
+                                                                        {"SSLTrustServerCertificate"}),
+    ConnectionKey<&S::SSLOptions, &TSSLOptions::IgnoreServerCertificateInsecurity>("Ignore Server Certificate Insecurity",
+                                                                                   {"SSLIgnoreServerCertificateInsecurity"}),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::Enabled>("Use Http", {"UseHttp"}),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::Url>("Http Url", {"HttpUrl"}),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::Username>("Http User Name", {"Http Username", "HttpUsername"}),
+    Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Password>("Http Password", {"HttpPassword"})),
+    Secret(ConnectionKey<&S::HttpOptions, &THttpOptions::Token>("Http Token", {"HttpToken"})),
+    Choice(authenticationTypes, ConnectionKey<&S::HttpOptions, &THttpOptions::AuthenticationType>("Http Authentication Type",
+                                                                                                  {"HttpAuthenticationType"})),
+    ConnectionKey<&S::HttpOptions, &THttpOptions::TrustServerCertificate>("Http Trust Server Certificate",
+                                                                          {"HttpTrustServerCertificate"}),
+    ConnectionKey<&S::ProxyOptions, &TProxyOptions::Hostname>("Proxy Host Name", {"Proxy Hostname", "ProxyHostname"}),
+    ConnectionKey<&S::ProxyOptions, &TProxyOptions::Port>("Proxy Port", {"ProxyPort"}),
+    ConnectionKey<&S::ProxyOptions, &TProxyOptions::Username>("Proxy User Name", {"Proxy Username", "ProxyUsername"}),
+    Secret(ConnectionKey<&S::ProxyOptions, &TProxyOptions::Password>("Proxy Password", {"ProxyPassword"})),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Enabled>("Use SSH", {"UseSSH"}),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Hostname>("SSH Host Name", {"SSH Hostname", "SSHHostname"}),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Port>("SSH Port", {"SSHPort"}),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Username>("SSH User Name", {"SSH Username", "SSHUsername"}),
+    Secret(ConnectionKey<&S::SSHOptions, &TSSHOptions::Password>("SSH Password", {"SSHPassword"})),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::ClientKey>("SSH Client Key", {"SSH ClientKey", "SSHClientKey"}),
+    Secret(ConnectionKey<&S::SSHOptions, &TSSHOptions::ClientKeyPassword>("SSH Client Key Password",
+                                                                          {"SSH ClientKeyPassword", "SSHClientKeyPassword"})),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::ServerKey>("SSH Server Key", {"SSH ServerKey", "SSHServerKey"}),
+    ConnectionKey<&S::SSHOptions, &TSSHOptions::Path>("SSH Storage Path", {"SSH StoragePath", "SSHStoragePath"}),
+    Choice(protocolVersions, ConnectionKey<&S::ProtocolVersion>("Protocol", {"Protocol Version", "ProtocolVersion"})),
+    WithSameAsDefault("5432", ConnectionKey<&S::Port>("Port")),
+    ConnectionKey<&S::Schema>("Schema", {"Initial Schema", "InitialSchema"}),
+    ConnectionKey<&S::Charset>("Character Set", {"CharacterSet", "Charset"}),
+    ConnectionKey<&S::TypeOptions, &PgTypeOptions::UseUnicode>("Use Unicode", {"UseUnicode"}),
+    ConnectionKey<&S::MultipleConnections>("Multiple Connections", {"MultipleConnections"}),
+    ConnectionKey<&S::UuidWithBraces>("Uuid With Braces", {"UuidWithBraces"}),
 };
 
 }  // namespace
 
-constinit const std::span<const TConnectionStringParam> TransportConnectionKeys = transportKeys;
-constinit const std::span<const TConnectionStringParam> PgConnectionKeys = pgKeys;
+constinit const std::span<const TConnectionStringParam> PgConnectionKeys = keys;

@@ -4,6 +4,5 @@
 
 #include "access/ConnectionString.h"
 
-// The keys of a PostgreSQL connection string: first those of the transports and the session, then the server's own.
-extern const std::span<const TConnectionStringParam> TransportConnectionKeys;
+// The keys of a PostgreSQL connection string. They lead to members of PgSettings.
 extern const std::span<const TConnectionStringParam> PgConnectionKeys;

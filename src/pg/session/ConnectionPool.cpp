@@ -1,15 +1,13 @@
 #include "pg/session/ConnectionPool.h"
 
+// Names of users, servers and databases count without case.
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
-    const auto exact = [](const TPgSQLConnection& c) {
-        return std::tuple(c.GetProtocolVersion(), c.SSLMode, c.RedshiftMode, c.TypeOptions().UseUnicode,
-                          c.TypeOptions().WireCompatibleMode);
+    const auto fold = [](PgSettings settings) {
+        for (auto* name : {&settings.Username, &settings.Host, &settings.Database}) *name = LowerAscii(*name);
+        return settings;
     };
-    const auto& a = Settings;
-    const auto& b = other.Settings;
-    return HasEqualParameters(other) && exact(a) == exact(b) && EqualsNoCase(a.GetSchema(), b.GetSchema()) &&
-           EqualsNoCase(a.GetCharset(), b.GetCharset()) && EqualsNoCase(a.MessagesCharset, b.MessagesCharset) &&
-           EqualsNoCase(a.ApplicationName, b.ApplicationName);
+    const TVkConnectionParameters& pool = *this;
+    return pool == other && fold(Settings) == fold(other.Settings);
 }
 
 // A server that ends a session says so, and that waits in the socket.
@@ -38,10 +36,10 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     transaction.IsolationLevel = TVkIsolationLevel::ilReadCommitted;
     transaction.ReadOnly = false;
 
-    if (!Overflow) connection.Assign(Settings);  // otherwise its owner chose them
-    protocol.SetTimeout(connection.ConnectionTimeout);
+    if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
+    protocol.SetTimeout(connection.Settings.Timeout);
     // Servers of other kinds do not know the command.
-    if (protocol.IsRedshift || connection.TypeOptions().WireCompatibleMode) return protocol.SendClosesNow();
+    if (protocol.IsRedshift || connection.Settings.TypeOptions.WireCompatibleMode) return protocol.SendClosesNow();
     connection.ResetSession();
 }
 
@@ -49,7 +47,8 @@ TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     const std::shared_ptr<const TPgConnectionParameters>& parameters) {
     Lease lease = FindPool(parameters)->Take();
     if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
-    lease.Connection->Assign(parameters->Settings);
+    lease.Connection->Settings = parameters->Settings;
+    lease.Connection->Handlers = parameters->Handlers;
     lease.Connection->Connect();
     return lease;
 }

@@ -6,24 +6,21 @@
 #include "net/IdlePool.h"
 #include "pg/session/Connection.h"
 
-class TPgConnectionParameters final : public TVkConnectionParameters {
-public:
-    TPgSQLConnection Settings;  // new connections take these; it is never connected itself
+struct TPgConnectionParameters final : TVkConnectionParameters {
+    PgSettings Settings;  // of new connections
+    TransportHandlers Handlers;
 
     bool Equals(const TPgConnectionParameters& other) const;
 
     // For the pool
     bool LooksOpen(TPgSQLConnection& connection) const noexcept;
     void Reset(TPgSQLConnection& connection) const;
-
-protected:
-    const TVkConnection& GetSettings() const override { return Settings; }
 };
 
 // Pools of PostgreSQL connections.
 //
 //     auto parameters = std::make_shared<TPgConnectionParameters>();
-//     parameters->Settings.Server = "localhost";
+//     parameters->Settings.Host = "localhost";
 //     TPgConnectionPoolManager pools;
 //     auto lease = pools.GetConnection(parameters);
 //     ...  // use *lease.Connection

@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "pg/protocol/Protocol.h"
+#include "pg/protocol/Request.h"
 
 // What the server said about a text.
 struct KnownStatement {

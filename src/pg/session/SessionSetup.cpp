@@ -1,7 +1,8 @@
-#include "pg/session/Connection.h"
-#include "sql/PgDialect.h"
+#include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/session/Connection.h"
 #include "runtime/DateTime.h"
+#include "sql/PgDialect.h"
 
 // What a session must be told after the login, and what the value formats must know of it.
 
@@ -47,8 +48,8 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     auto settings = codecSettings_;
     const auto& encoding = protocol_.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
-    settings.UuidWithBraces = UuidWithBraces;
-    settings.ShownZoneOffset = TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
+    settings.UuidWithBraces = Settings.UuidWithBraces;
+    settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
 }
 
@@ -58,7 +59,7 @@ void TPgSQLConnection::SetUpSession() {
     codecSettings_.WideMoney = VersionIsEqualOrHigher(8, 3);
     const auto encoding = GetWantedEncoding();
     if (!EqualsNoCase(encoding, protocol_.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
-    if (!schema_.empty()) SetSearchPath(schema_);
+    if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
 }
 
 void TPgSQLConnection::ResetSession() {
@@ -70,26 +71,23 @@ void TPgSQLConnection::ResetSession() {
 // The protocol follows by itself, also when a statement changes the encoding.
 // One that is not known here would garble texts: then the server converts to UTF-8.
 std::string_view TPgSQLConnection::GetWantedEncoding() const {
-    const bool known = !charset_.empty() && !protocol_.IsRedshift && FindClientEncoding(charset_);
-    return known ? std::string_view(charset_) : "UTF8";
+    const auto& name = Settings.Charset;
+    return !name.empty() && !protocol_.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
-    if (name == charset_) return;
-    charset_ = name;
+    if (name == Settings.Charset) return;
+    Settings.Charset = name;
     if (connected_) SetConfig("client_encoding", GetWantedEncoding());
 }
 
 void TPgSQLConnection::SetSchema(std::string_view names) {
-    if (TypeOptions().WireCompatibleMode) {
-        schema_.clear();
-    } else if (names != schema_) {
-        if (connected_) {
-            SetSearchPath(names.empty() ? "public" : names);
-            knownStatements_.MeaningChanged();
-        }
-        schema_ = names;
+    if (names == Settings.Schema) return;
+    if (connected_ && !Settings.TypeOptions.WireCompatibleMode) {
+        SetSearchPath(names.empty() ? "public" : names);
+        knownStatements_.MeaningChanged();
     }
+    Settings.Schema = names;
 }
 
 void TPgSQLConnection::SetSearchPath(std::string_view names) {

@@ -2,11 +2,11 @@
 
 #include <vector>
 
-#include "pg/session/Connection.h"
 #include "pg/protocol/Request.h"
-#include "sql/PgDialect.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/session/Connection.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -54,6 +54,20 @@ void TPgSQLTransaction::StartTransaction() {
 
 void TPgSQLTransaction::StartWithNextRequest() {
     if (!GetInTransaction()) waitingBegin_ = GetBeginSQL();
+}
+
+bool TPgSQLTransaction::BeginStatement() {
+    if (connection_.AutoCommit || GetInTransaction()) return false;
+    StartWithNextRequest();
+    return true;
+}
+
+void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
+    try {
+        if (hasBegun && GetInTransaction()) Rollback();
+    } catch (const std::exception&) {
+        // The session is lost, and the transaction with it.
+    }
 }
 
 void TPgSQLTransaction::AddBegin(PgRequest& request) {

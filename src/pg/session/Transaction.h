@@ -20,6 +20,10 @@ public:
     void StartTransaction() override;
     // BEGIN travels with the next statement. Nothing when a transaction is open.
     void StartWithNextRequest();
+    // What a statement does before it runs: with AutoCommit off it begins a transaction, unless one is open. When it did so and
+    // fails, that transaction has no reason to stay.
+    bool BeginStatement();
+    void StatementFailed(bool hasBegun) noexcept;
     // Every statement's request takes along what waits, as its first message.
     void AddBegin(PgRequest& request);
 

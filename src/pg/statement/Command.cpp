@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 
-#include "pg/session/Connection.h"
 #include "pg/format/Encoders.h"
-#include "pg/session/KnownStatements.h"
-#include "pg/statement/ParamBinder.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/session/Connection.h"
+#include "pg/session/KnownStatements.h"
+#include "pg/statement/Bind.h"
 #include "runtime/Text.h"
 
 using enum TParsedSQLType;
@@ -33,6 +33,12 @@ bool MayComeFromTypes(const std::exception_ptr& failure) {
     } catch (...) {
         return false;
     }
+}
+
+std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
+    std::vector<std::uint32_t> result;
+    for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
+    return result;
 }
 
 class Description final : public ResultHandler {
@@ -160,69 +166,45 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    Guarded(result, [&] {
-        const auto withValues = parsed_.HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : std::string();
-        const auto& sql = parsed_.HasDollarMarkers ? withValues : sql_;
-        if (IsSimple()) {
-            RunRequest(result, [&](PgRequest& request) { request.Query(sql); });
-            return;
-        }
-        RunKnown(sql, result, [&](PgRequest& request, const KnownStatement& known) {
-            ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
-            request.Parse("", sql, known.DeclaredTypes);
-            binder.Bind(request, options.Portal, options.Item);
-            request.DescribePortal(options.Portal);
-            request.Execute(options.Portal, options.RowLimit);
-        });
-        if (parsed_.HasDollarMarkers) connection_.GetKnownStatements().Forget(sql);
-    });
-}
-
-// What every run begins and ends with.
-void TPgSQLCommand::Guarded(CommandResult& result, FunctionRef<void()> run) {
     CheckText();
     auto& protocol = connection_.GetProtocol();
+    auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
     protocol.SetTimeout(CommandTimeout);
-    if (!connection_.AutoCommit) connection_.GetInternalTransaction().StartWithNextRequest();
-    const auto finish = [&](TCursorState state, std::int64_t rowsAffected) {
-        if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
-        if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
-        cursorState_ = state;
-        rowsAffected_ = rowsAffected;
-        lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
-    };
+    const bool begins = transaction.BeginStatement();
+    const auto stateBefore = cursorState_ == csExecuted ? csPrepared : cursorState_;
     rowsAffected_ = 0;
-    const auto stateBefore = cursorState_ > csPrepared ? csPrepared : cursorState_;
     try {
-        run();
+        if (parsed_.HasDollarMarkers) {
+            const auto sql = WriteValuesIntoSQL(options.Item);
+            RunPrepared(sql, result, options);
+            connection_.GetKnownStatements().Forget(sql);
+        } else {
+            RunPrepared(sql_, result, options);
+        }
     } catch (const EPgError& error) {
-        finish(stateBefore, 0);
+        Finished(result, stateBefore, 0);
+        transaction.StatementFailed(begins);
         connection_.ProcessPgError(error);
     } catch (...) {
-        finish(stateBefore, 0);
+        Finished(result, stateBefore, 0);
+        transaction.StatementFailed(begins);
         throw;
     }
-    finish(csExecuted, sqlType_ == qtCopyOut ? 0 : result.RowsAffected);
+    Finished(result, csExecuted, sqlType_ == qtCopyOut ? 0 : result.RowsAffected);
 }
 
-void TPgSQLCommand::RunRequest(CommandResult& result, FunctionRef<void(PgRequest&)> add) {
-    {
-        PgRequest request(connection_.GetProtocol(), result);
-        try {
-            connection_.GetInternalTransaction().AddBegin(request);
-            add(request);
-            request.Run();
-        } catch (...) {
-            result.HasStarted = request.Bound() > 0;
-            throw;
-        }
-    }
-    result.HasStarted = true;
-    result.Finish();
+void TPgSQLCommand::Finished(const CommandResult& result, TCursorState state, std::int64_t rowsAffected) {
+    if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
+    if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
+    cursorState_ = state;
+    rowsAffected_ = rowsAffected;
+    lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
-void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, Send send) {
+// Asks the server what the parameters and columns are, unless that is known from an earlier run.
+void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options) {
+    if (IsSimple()) return Send(sql, nullptr, result, options);
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
     const char status = protocol.TransactionStatus();
@@ -231,14 +213,11 @@ void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, Send
     // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
     const auto* known = statements.Find(sql);
     if (known && !known->FitsAnyColumns && connection_.GetInternalTransaction().GetInTransaction()) known = nullptr;
-    const auto run = [&](const KnownStatement& statement) {
-        RunRequest(result, [&](PgRequest& request) { send(request, statement); });
-    };
-    if (!known) return run(Describe(sql));
+    if (!known) return Send(sql, &Describe(sql), result, options);
 
     std::exception_ptr failure;
     try {
-        return run(*known);
+        return Send(sql, known, result, options);
     } catch (...) {
         failure = std::current_exception();
     }
@@ -249,16 +228,60 @@ void TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, Send
     if (canRunAgain && MayComeFromTypes(failure)) {
         if (const auto& fresh = Describe(sql); !fresh.HasSameTypes(old)) {
             result.Restart();
-            return run(fresh);
+            return Send(sql, &fresh, result, options);
         }
     }
     std::rethrow_exception(failure);
+}
+
+void TPgSQLCommand::Send(const std::string& sql, const KnownStatement* known, CommandResult& result, const RunOptions& options) {
+    {
+        PgRequest request(connection_.GetProtocol(), result);
+        try {
+            connection_.GetInternalTransaction().AddBegin(request);
+            if (known) {
+                AddStatement(request, sql, *known, options);
+            } else {
+                request.Query(sql);
+            }
+            request.Run();
+        } catch (...) {
+            result.HasStarted = request.Bound() > 0;
+            throw;
+        }
+    }
+    result.HasStarted = true;
+    result.Finish();
+}
+
+void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known,
+                                 const RunOptions& options) const {
+    ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
+    int parsedRows = 0;
+    for (int done = 0; done < options.Items; done += parsedRows) {
+        const int rows = std::min(options.Items == 1 ? 1 : GetListRows(), options.Items - done);
+        if (rows == 1 && parsedRows != 1) {
+            request.Parse("", sql, known.DeclaredTypes);
+        } else if (rows != parsedRows) {
+            request.Parse("", RepeatValues(rows), Repeat(known.DeclaredTypes, rows));
+        }
+        binder.Bind(request, options.Portal, options.Item + done, rows);
+        if (done == 0) request.DescribePortal(options.Portal);
+        request.Execute(options.Portal, options.RowLimit);
+        parsedRows = rows;
+    }
 }
 
 void TPgSQLCommand::Execute() {
     if (HasOutputs()) return ExecuteForOutputs();
     CommandResult result;
     Run(result, {});
+}
+
+void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
+    CheckBatch(iterations + offset);
+    CommandResult result;
+    Run(result, {.Item = offset, .Items = iterations});
 }
 
 void TPgSQLCommand::BreakExec() { connection_.CancelQuery(); }

@@ -7,9 +7,8 @@
 #include <vector>
 
 #include "access/Command.h"
-#include "sql/ParsedSql.h"
 #include "pg/protocol/Request.h"
-#include "runtime/FunctionRef.h"
+#include "sql/ParsedSql.h"
 
 class TPgSQLConnection;
 struct KnownStatement;
@@ -80,24 +79,24 @@ private:
     friend class TPgSQLRecordSet;
 
     struct RunOptions {
-        int Item = 0;            // of the parameter arrays
+        int Item = 0;            // the first of the parameter arrays
+        int Items = 1;           // how many of them: all in one request, which runs as a whole or not at all
         bool AllAsText = false;  // columns come in the server's text form
         std::string Portal;      // a named one stays open when it has more rows
         std::int32_t RowLimit = 0;
     };
     void Run(CommandResult& result, const RunOptions& options);
-    void RunBatch(CommandResult& result, int iterations, int offset, bool allAsText);
-    bool CanBatch() const { return IsDML() && !parsed_.HasDollarMarkers && !parsed_.HasSeveralStatements; }
-    int GetListRows() const;
-    void ParseRows(PgRequest& request, const KnownStatement& known, int rows) const;
-    std::string RepeatValues(int rows) const;
-
-    // Adds the messages of a statement to a request.
-    using Send = FunctionRef<void(PgRequest& request, const KnownStatement& known)>;
-    void Guarded(CommandResult& result, FunctionRef<void()> run);
-    void RunKnown(const std::string& sql, CommandResult& result, Send send);
-    void RunRequest(CommandResult& result, FunctionRef<void(PgRequest&)> add);
+    void RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options);
+    // Sends the statement and reads its result. Without `known` as a plain text.
+    void Send(const std::string& sql, const KnownStatement* known, CommandResult& result, const RunOptions& options);
+    void AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known, const RunOptions& options) const;
     const KnownStatement& Describe(const std::string& sql);
+    void Finished(const CommandResult& result, TCursorState state, std::int64_t rowsAffected);
+
+    bool CanBatch() const { return IsDML() && !parsed_.HasDollarMarkers && !parsed_.HasSeveralStatements; }
+    void CheckBatch(int items) const;
+    int GetListRows() const;
+    std::string RepeatValues(int rows) const;
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
     bool HasOutputs() const;

@@ -1,39 +1,15 @@
 #include <algorithm>
 
 #include "pg/statement/Command.h"
-#include "pg/session/Connection.h"
-#include "pg/session/KnownStatements.h"
-#include "pg/statement/ParamBinder.h"
 #include "runtime/Number.h"
 
 // A batch is one request: the server runs all of it or nothing. Statements are never put together from values.
 
-void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
-    CommandResult result;
-    RunBatch(result, iterations, offset, false);
-}
-
-void TPgSQLCommand::RunBatch(CommandResult& result, int iterations, int offset, bool allAsText) {
+void TPgSQLCommand::CheckBatch(int items) const {
     if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
     for (const int param : parsed_.Bound) {
-        if (param < Params.Count() && Params[param].GetArraySize() < iterations + offset) {
-            throw Exception("Invalid batch parameters count");
-        }
+        if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");
     }
-    Guarded(result, [&] {
-        RunKnown(sql_, result, [&](PgRequest& request, const KnownStatement& known) {
-            ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), allAsText);
-            int parsedRows = 0;
-            for (int done = 0; done < iterations; done += parsedRows) {
-                const int rows = std::min(GetListRows(), iterations - done);
-                if (rows != parsedRows) ParseRows(request, known, rows);
-                binder.Bind(request, "", offset + done, rows);
-                if (done == 0) request.DescribePortal("");
-                request.Execute("");
-                parsedRows = rows;
-            }
-        });
-    });
 }
 
 // Lists of rows are several times faster than single ones; beyond a hundred there is nothing more to gain.
@@ -42,12 +18,6 @@ int TPgSQLCommand::GetListRows() const {
     if (!parsed_.CanRepeatValues()) return 1;
     const auto markers = static_cast<int>(parsed_.Bound.size());
     return markers == 0 ? enough : std::clamp(maxParameters / markers, 1, enough);
-}
-
-void TPgSQLCommand::ParseRows(PgRequest& request, const KnownStatement& known, int rows) const {
-    std::vector<std::uint32_t> types;
-    for (int row = 0; row < rows; ++row) types.insert(types.end(), known.DeclaredTypes.begin(), known.DeclaredTypes.end());
-    request.Parse("", rows == 1 ? sql_ : RepeatValues(rows), types);
 }
 
 // VALUES ($1, $2),($3, $4): the markers go on counting from row to row.

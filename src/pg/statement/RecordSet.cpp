@@ -1,8 +1,8 @@
 #include "pg/statement/RecordSet.h"
 
 #include "access/FieldEncryption.h"
-#include "pg/session/Connection.h"
 #include "pg/catalog/ColumnInfo.h"
+#include "pg/session/Connection.h"
 
 using enum TCursorState;
 
@@ -35,10 +35,13 @@ void TPgSQLRecordSet::Execute(int iterations) {
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
+    auto& transaction = command_.GetConnection().GetInternalTransaction();
+    const bool begins = transaction.BeginStatement();
     try {
         if (iterations > 1 && command_.CanBatch()) {
+            command_.CheckBatch(iterations);
             const auto reader = NewReader();
-            command_.RunBatch(*reader, iterations, 0, FieldOptions.AllFieldsAsText);
+            command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
             returnsRows_ = reader->HasRows;
             rowsAffected_ = command_.GetRowsAffected();
         } else {
@@ -47,6 +50,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
     } catch (...) {
         InitData();
+        transaction.StatementFailed(begins);
         throw;
     }
     active_ = returnsRows_;

@@ -1,7 +1,7 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/values/Numeric.h"
+#include "pg/values/TypeCodes.h"
 
 namespace {
 
@@ -79,7 +79,9 @@ void TPgSQLRecordSet::CheckIndexFieldNames() const {
     if (UniDirectional) throw Exception("IndexFieldNames must be empty when UniDirectional is True");
 }
 
-void TPgSQLRecordSet::InitSortColumn(TSortColumn& column) const { column.SortType = command_.GetConnection().DefaultSortType; }
+void TPgSQLRecordSet::InitSortColumn(TSortColumn& column) const {
+    column.SortType = command_.GetConnection().Settings.DefaultSortType;
+}
 
 TCompareOptions TPgSQLRecordSet::GetSortOptions(const TSortColumn& column) const {
     auto options = TVkRecordSet::GetSortOptions(column);
@@ -87,4 +89,4 @@ TCompareOptions TPgSQLRecordSet::GetSortOptions(const TSortColumn& column) const
     return options;
 }
 
-bool TPgSQLRecordSet::NeedConvertEOL() const { return command_.GetConnection().LineBreakConversion; }
+bool TPgSQLRecordSet::NeedConvertEOL() const { return command_.GetConnection().Settings.LineBreakConversion; }

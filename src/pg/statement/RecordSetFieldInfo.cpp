@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <map>
 
-#include "pg/session/Connection.h"
 #include "pg/catalog/ColumnInfo.h"
-#include "sql/PgDialect.h"
+#include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -88,7 +88,7 @@ std::set<std::uint32_t> TPgSQLRecordSet::GetFieldTables() const {
 
 void TPgSQLRecordSet::StartExtFieldsInfo() {
     auto& connection = command_.GetConnection();
-    if (!connection.MultipleConnections) return;
+    if (!connection.Settings.MultipleConnections) return;
     if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
     extFieldsInfo_->Request(GetFieldTables());
 }

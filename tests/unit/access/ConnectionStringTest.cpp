@@ -2,81 +2,81 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <random>
 
 namespace {
 
+enum class Colour { coRed, coGreen, coBlue };
 constexpr std::string_view colours[] = {"coRed", "coGreen", "coBlue"};
+
+struct Settings : ConnectionSettings {
+    int Level = 1;
+    Colour Shade = Colour::coRed;
+    bool Fast = false;
+    Colour Safety = Colour::coRed;
+
+    bool operator==(const Settings&) const = default;
+};
+
+constexpr TConnectionStringParam Changed(TConnectionStringParam key, void (*change)(TConnectionStringParam&)) {
+    change(key);
+    return key;
+}
+
 constexpr TConnectionStringParam ownKeys[] = {
-    {.Name = "Level",
-     .Id = Prop{50},
-     .Type = ConnectionKeyType::Integer,
-     .Default = "1",
-     .Priority = TConnectionStringParamPriority::ppLow},
-    {.Name = "Colour",
-     .Id = Prop{51},
-     .Type = ConnectionKeyType::Enumeration,
-     .Default = "coRed",
-     .Members = colours,
-     .MemberPrefix = "co"},
+    Changed(ConnectionKey<&Settings::Shade>("Colour"),
+            [](auto& key) {
+                key.Members = colours;
+                key.MemberPrefix = "co";
+            }),
+    ConnectionKey<&Settings::Level>("Level"),
 };
 constexpr TConnectionStringParam serverKeys[] = {
-    {.Name = "Data Source", .Synonyms = {"Server", "Host"}, .Id = Prop{3}},
-    {.Name = "Password", .Synonyms = {"PWD"}, .Id = Prop{2}, .Secret = true},
-    {.Name = "Port", .Id = Prop{25}, .Type = ConnectionKeyType::Integer, .Default = "5432", .ImplicitDefault = "0"},
-    {.Name = "Fast", .Id = Prop{7}, .Type = ConnectionKeyType::Boolean, .Default = "False"},
-    {.Name = "Safety",
-     .Id = Prop{8},
-     .Type = ConnectionKeyType::Enumeration,
-     .Default = "coRed",
-     .Members = colours,
-     .OnlyMembers = true},
+    ConnectionKey<&Settings::Host>("Data Source", {"Server", "Host"}),
+    Changed(ConnectionKey<&Settings::Password>("Password", {"PWD"}), [](auto& key) { key.Secret = true; }),
+    Changed(ConnectionKey<&Settings::Port>("Port"), [](auto& key) { key.ImplicitDefault = "5432"; }),
+    ConnectionKey<&Settings::Fast>("Fast"),
+    Changed(ConnectionKey<&Settings::Safety>("Safety"),
+            [](auto& key) {
+                key.Members = colours;
+                key.OnlyMembers = true;
+            }),
 };
 
 class ConnectionStringTest : public testing::Test {
 protected:
-    ConnectionStringTest() { builder.ApplyDefaults(); }
-
-    std::string Text(int id) const { return values.at(Prop{id}).ToText(); }
-
-    // The message of the failure; empty when there is none.
-    std::string Failure(std::string_view text, const NameValues& arguments = {}) {
+    // The value of a key, as it is written; or the message of the failure.
+    std::string Read(const char* key, std::string_view text, const NameValues& arguments = {}) const {
         try {
-            builder.SetConnectionString(text, arguments);
-            return {};
+            const auto settings = builder.Read<Settings>(text, arguments);
+            const auto* param = builder.ParamByName(key);
+            return param->Get(*param, settings);
         } catch (const EConnectionStringError& error) {
             return error.what();
         }
     }
 
-    std::map<Prop, Variant> values;
-    TConnectionStringBuilder builder{{ownKeys, serverKeys},
-                                     [this](Prop id) { return values[id]; },
-                                     [this](Prop id, const Variant& value) { values[id] = value; }};
+    const TConnectionStringBuilder builder = TConnectionStringBuilder({ownKeys, serverKeys});
 };
 
 TEST_F(ConnectionStringTest, AppliesPairs) {
-    const std::tuple<const char*, int, const char*> cases[] = {
-        {"  Port = 5433 ; Data Source=h ", 25, "5433"},
-        {";;PORT=1;", 25, "1"},
-        {"Host=a;Server=b", 3, "b"},
-        {"Server=\" a;b=\"\"c\"\" \"", 3, "a;b=\"c\""},
-        {"Server=a/*;*/b", 3, "a/*;*/b"},
-        {"Server=--x", 3, "--x"},
-        {"Colour=coblue", 51, "2"},
-        {"Colour=Green", 51, "1"},
-        {"Colour=pink", 51, "0"},
-        {"Fast=2.5", 7, "True"},
-        {"Fast=FALSE", 7, "False"},
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"  Port = 5433 ; Data Source=h ", "Port", "5433"},
+        {";;PORT=1;", "Port", "1"},
+        {"Host=a;Server=b", "Host", "b"},
+        {"Server=\" a;b=\"\"c\"\" \"", "Host", "a;b=\"c\""},
+        {"Server=a/*;*/b", "Host", "a/*;*/b"},
+        {"Server=--x", "Host", "--x"},
+        {"Colour=coblue", "Colour", "Blue"},
+        {"Colour=Green", "Colour", "Green"},
+        {"Colour=pink", "Colour", "Red"},
+        {"Fast=2.5", "Fast", "True"},
+        {"Fast=FALSE", "Fast", "False"},
     };
-    for (const auto& [text, id, value] : cases) {
-        EXPECT_EQ(Failure(text), "") << text;
-        EXPECT_EQ(Text(id), value) << text;
-    }
+    for (const auto& [text, key, value] : cases) EXPECT_EQ(Read(key, text), value) << text;
 }
 
-TEST_F(ConnectionStringTest, RefusesTheWholeTextAndKeepsTheSettings) {
+TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
     const std::pair<const char*, const char*> cases[] = {
         {"Port=1;=5", "Connection parameter name missing"},
         {"port=1;PORT=2", "Connection parameter can't be added twice: PORT"},
@@ -89,33 +89,28 @@ TEST_F(ConnectionStringTest, RefusesTheWholeTextAndKeepsTheSettings) {
         {"Safety=pink", "Invalid connection parameter or value:\r\n  Safety=pink\r\n\"pink\" is not one of its values"},
         {"Safety=", "Invalid connection parameter or value:\r\n  Safety=\r\n\"\" is not one of its values"},
     };
-    builder.SetConnectionString("", {{"Server", " \"x\";Port=9 "}, {"Colour", "Blue"}});
-    const auto before = builder.GetConnectionString();
-    for (const auto& [text, message] : cases) {
-        EXPECT_EQ(Failure(text), message);
-        EXPECT_EQ(Text(3), " \"x\";Port=9 ") << text;
-        EXPECT_EQ(builder.GetConnectionString(), before) << text;
-    }
+    for (const auto& [text, message] : cases) EXPECT_EQ(Read("Port", text), message);
 }
 
 TEST_F(ConnectionStringTest, TakesArgumentsVerbatim) {
-    EXPECT_EQ(Failure("Server=h", {{"password", " x/*y;\"z=1 "}, {"port", " 5433 "}, {"colour", " Blue "}}), "");
-    EXPECT_EQ(Text(2), " x/*y;\"z=1 ");
-    EXPECT_EQ(Text(25), "5433");
-    EXPECT_EQ(Text(51), "2");
-    EXPECT_EQ(Failure("Port=1", {{"PORT", "2"}}), "Connection parameter can't be added twice: PORT");
+    const NameValues arguments{{"password", " x/*y;\"z=1 "}, {"port", " 5433 "}, {"colour", " Blue "}};
+    EXPECT_EQ(Read("Password", "Server=h", arguments), " x/*y;\"z=1 ");
+    EXPECT_EQ(Read("Port", "Server=h", arguments), "5433");
+    EXPECT_EQ(Read("Colour", "Server=h", arguments), "Blue");
+    EXPECT_EQ(Read("Port", "Port=1", {{"PORT", "2"}}), "Connection parameter can't be added twice: PORT");
 }
 
 TEST_F(ConnectionStringTest, DropsOnlyTheUnknownPairsItIsToldTo) {
-    builder.ProcessUnknownParam = [](std::string_view name, std::string_view value) { return name == "DSN" && value.empty(); };
-    EXPECT_EQ(Failure("DSN="), "");
-    EXPECT_EQ(Failure("DSN=x"), "Connection parameter name is unknown: DSN");
+    const TConnectionStringBuilder tolerant(
+        {serverKeys}, [](std::string_view name, std::string_view value) { return name == "DSN" && value.empty(); });
+    EXPECT_EQ(tolerant.Read<Settings>("DSN=;Port=1").Port, 1);
+    EXPECT_THROW(tolerant.Read<Settings>("DSN=x"), EConnectionStringError);
 }
 
 TEST_F(ConnectionStringTest, WritesWhatDiffersFromTheDefaults) {
-    EXPECT_EQ(builder.GetConnectionString(), "");
-    builder.SetConnectionString("Server=\"a;b\";Port=0;Level=2;Colour=coBlue;Fast=False");
-    EXPECT_EQ(builder.GetConnectionString(), "Colour=Blue;Level=2;Data Source=\"a;b\"");
+    EXPECT_EQ(builder.GetConnectionString(Settings()), "");
+    const auto settings = builder.Read<Settings>("Server=\"a;b\";Port=5432;Level=2;Colour=coBlue;Fast=False");
+    EXPECT_EQ(builder.GetConnectionString(settings), "Colour=Blue;Level=2;Data Source=\"a;b\"");
 }
 
 TEST_F(ConnectionStringTest, ReadsBackWhatItWrites) {
@@ -125,13 +120,9 @@ TEST_F(ConnectionStringTest, ReadsBackWhatItWrites) {
         std::string value;
         for (auto length = random() % 10; length > 0; --length) value += alphabet[random() % alphabet.size()];
         value = Trim(value);
-        builder.SetConnectionString("Fast=1", {{"Server", value}, {"Port", "5433"}});
-        const std::string text = builder.GetConnectionString();
-        builder.SetConnectionString("Server=other");
-        builder.SetConnectionString(text);
-        ASSERT_EQ(Text(3), value) << text;
-        ASSERT_EQ(Text(25), "5433") << text;
-        ASSERT_EQ(builder.GetConnectionString(), text);
+        const auto settings = builder.Read<Settings>("Fast=1", {{"Server", value}, {"Port", "5433"}});
+        const std::string text = builder.GetConnectionString(settings);
+        ASSERT_EQ(builder.Read<Settings>(text), settings) << text;
     }
 }
 

@@ -14,7 +14,7 @@ class ArrayServerTest : public StatementTest {};
 
 // The elements as the server itself unnests them, and the same value back.
 TEST_F(ArrayServerTest, RoundTrip) {
-    connection.TypeOptions().ArrayTypes = true;
+    connection.Settings.TypeOptions.ArrayTypes = true;
     struct Case {
         std::string Sql, Items;
     };

@@ -252,6 +252,17 @@ TEST_F(CommandTest, AutoCommitOffBeginsWithEveryFirstStatement) {
     RunMany(insert, {{std::int64_t{3}}, {std::int64_t{4}}});
     transaction.Rollback();
     EXPECT_EQ(Truth("SELECT * FROM undone"), "1;");
+
+    // What a statement has begun ends with its failure; what was open before does not.
+    EXPECT_EQ(Failure("SELECT 1 / 0"), "division by zero");
+    EXPECT_FALSE(transaction.GetInTransaction());
+    TPgSQLCommand command(connection);
+    command.SetSQL("SELECT 1 / 0");
+    EXPECT_THROW(command.Execute(), EPgError);
+    EXPECT_FALSE(transaction.GetInTransaction());
+    Run(insert, {std::int64_t{5}});
+    EXPECT_THROW(command.Execute(), EPgError);
+    EXPECT_TRUE(transaction.GetInTransaction());
 }
 
 // Requests
@@ -272,7 +283,7 @@ private:
 TEST_F(CommandTest, KnownTextsCostOneRoundTrip) {
     int writes = 0;
     TPgSQLConnection counted;
-    counted.HttpOptions.Enabled = true;
+    counted.Settings.HttpOptions.Enabled = true;
     counted.Handlers.HttpTunnel = [&](const TransportPlan& plan) { return std::make_unique<CountingVio>(plan, writes); };
     Open(counted);
     const auto count = [&](const std::function<void()>& run) {

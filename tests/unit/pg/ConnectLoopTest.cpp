@@ -7,6 +7,7 @@
 
 #include "ServerSession.h"
 #include "net/IOHandler.h"
+#include "pg/session/Connection.h"
 
 // Servers that behave in ways a healthy one does not.
 
@@ -67,7 +68,7 @@ private:
     pid_t process_;
 };
 
-// Stands in for TLS: everything but the encryption.
+// Stands in for TLS, up to the moment when it begins.
 class ClearHandler final : public TVkIOHandler {
     class Stream final : public Handle {
     public:
@@ -78,6 +79,7 @@ class ClearHandler final : public TVkIOHandler {
         bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
         int GetTimeout() const override { return vio_->GetTimeout(); }
         void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
+        void SetIsSecure(bool) override { throw Exception("The certificate is not trusted"); }
 
     private:
         std::unique_ptr<TVkVio> vio_;
@@ -96,8 +98,8 @@ std::string TryConnect(const std::vector<std::vector<std::string>>& connections,
     plan->Port = server.Port;
     plan->Timeout = 5;
     plan->Handlers.Tls = [] { return std::make_unique<ClearHandler>(); };
-    LoginOptions login;
-    login.User = "somebody";
+    PgSettings login;
+    login.Username = "somebody";
     login.Database = database;
     login.ApplicationName = "test";
     login.SSLMode = mode;
@@ -162,6 +164,20 @@ TEST(ConnectLoop, AskingForTls) {
     for (const auto& [mode, outcome, connections] : cases) {
         EXPECT_EQ(TryConnect(connections, mode), outcome) << testing::PrintToString(connections);
     }
+}
+
+// So that whoever fails over to another server hears of it.
+TEST(ConnectLoop, TlsThatFailsIsAFailedConnect) {
+    const ScriptedServer server({{"S"}});
+    TPgSQLConnection connection;
+    connection.Settings.Host = "127.0.0.1";
+    connection.Settings.Port = server.Port;
+    connection.Settings.SSLMode = TSSLMode::smRequire;
+    connection.Handlers.Tls = [] { return std::make_unique<ClearHandler>(); };
+    std::string told;
+    connection.OnError = [&](const std::exception& failure, ErrorReaction&) { told = failure.what(); };
+    EXPECT_THROW(connection.Connect(), EPgError);
+    EXPECT_EQ(told, "The certificate is not trusted");
 }
 
 // Says what it was told to say, whatever it hears.

@@ -2,51 +2,68 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <set>
 
-#include "net/ConnectionOptions.h"
-#include "pg/session/PropertyIds.h"
-#include "pg/protocol/Protocol.h"
+#include "pg/session/Settings.h"
 
 namespace {
 
-template <class Enum> std::int64_t Ordinal(Enum member) { return static_cast<std::int64_t>(member); }
+const TConnectionStringBuilder builder({PgConnectionKeys});
 
-TEST(ConnectionKeys, LeadToTheSettingsOfTheConnection) {
-    std::map<Prop, Variant> values;
-    TConnectionStringBuilder builder(
-        {TransportConnectionKeys, PgConnectionKeys}, [&](Prop id) { return values[id]; },
-        [&](Prop id, const Variant& value) { values[id] = value; });
-    builder.ApplyDefaults();
-    EXPECT_EQ(builder.GetConnectionString(), "");
-    EXPECT_EQ(values[Prop::prConnectionTimeout].ToInt64(), 15);
-    EXPECT_EQ(values[Prop::prIPVersion].ToInt64(), Ordinal(TIPVersion::ivIPv4));
-    EXPECT_EQ(values[PgProp::prProtocolVersion].ToInt64(), Ordinal(TProtocolVersion::pvAuto));
-
-    builder.SetConnectionString(
+TEST(ConnectionKeys, LeadToTheSettings) {
+    const auto settings = builder.Read<PgSettings>(
         "Host=h;Port=0;User Name=u;SSL Chipher List=c;SSLMode=smverifyfull;Protocol Version=pv20;"
-        "HttpAuthenticationType=atBearerToken;IPVersion=ivIPBoth");
-    EXPECT_EQ(values[Prop::prSSLCipherList].ToText(), "c");
-    EXPECT_EQ(values[PgProp::prSSLMode].ToInt64(), Ordinal(TSSLMode::smVerifyFull));
-    EXPECT_EQ(values[PgProp::prProtocolVersion].ToInt64(), Ordinal(TProtocolVersion::pv20));
-    EXPECT_EQ(values[Prop::prHttpAuthenticationType].ToInt64(), Ordinal(THttpAuthenticationType::atBearerToken));
-    EXPECT_EQ(values[Prop::prIPVersion].ToInt64(), Ordinal(TIPVersion::ivIPBoth));
-    EXPECT_EQ(builder.GetConnectionString(),
+        "HttpAuthenticationType=atBearerToken;IPVersion=ivIPBoth;SSHPort=2222;Use Unicode=1");
+    EXPECT_EQ(settings.Host, "h");
+    EXPECT_EQ(settings.SSLOptions.Cipher, "c");
+    EXPECT_EQ(settings.SSLMode, TSSLMode::smVerifyFull);
+    EXPECT_EQ(settings.ProtocolVersion, TProtocolVersion::pv20);
+    EXPECT_EQ(settings.HttpOptions.AuthenticationType, THttpAuthenticationType::atBearerToken);
+    EXPECT_EQ(settings.IPVersion, TIPVersion::ivIPBoth);
+    EXPECT_EQ(settings.SSHOptions.Port, 2222);
+    EXPECT_TRUE(settings.TypeOptions.UseUnicode);
+    EXPECT_EQ(builder.GetConnectionString(settings),
               "Data Source=h;User ID=u;IP Version=ivIPBoth;SSL Cipher List=c;SSL Mode=smVerifyFull;"
-              "Http Authentication Type=atBearerToken;Protocol=pv20");
-    EXPECT_THROW(builder.SetConnectionString("SSL Mode=require"), EConnectionStringError);
+              "Http Authentication Type=atBearerToken;SSH Port=2222;Protocol=pv20;Use Unicode=True");
+    EXPECT_THROW(builder.Read<PgSettings>("SSL Mode=require"), EConnectionStringError);
+}
+
+TEST(ConnectionKeys, Defaults) {
+    const auto settings = builder.Read<PgSettings>("Port=5432");
+    EXPECT_EQ(builder.GetConnectionString(settings), "");
+    EXPECT_EQ(settings.GetTransport().Timeout, 15);
+    EXPECT_EQ(settings.GetTransport().Port, 5432);
+    EXPECT_EQ(settings.SSHOptions.Port, 22);
+}
+
+// Whatever the order of the keys, who asks for a check of the certificate gets it, and an explicit choice holds.
+TEST(ConnectionKeys, ChecksOfTheCertificate) {
+    const struct {
+        const char* Keys;
+        bool IgnoresValidity, IgnoresConstraints, Trusts;
+        const char* ServerName;
+    } cases[] = {
+        {"", true, true, false, ""},
+        {"SSL Mode=smRequire;Trust Server Certificate=True", true, true, true, ""},
+        {"SSL Mode=smRequire;Ignore Server Certificate Validity=False", false, true, false, ""},
+        {"SSL Mode=smVerifyCA", false, false, false, ""},
+        {"SSL Mode=smVerifyFull;Trust Server Certificate=True", false, false, false, "h"},
+        {"Ignore Server Certificate Constraints=True;SSL Mode=smVerifyFull", false, true, false, "h"},
+    };
+    for (const auto& [keys, ignoresValidity, ignoresConstraints, trusts, serverName] : cases) {
+        const auto tls = builder.Read<PgSettings>(keys, {{"Host", "h"}}).GetTransport().SSLOptions;
+        EXPECT_EQ(tls.IgnoreServerCertificateValidity, ignoresValidity) << keys;
+        EXPECT_EQ(tls.IgnoreServerCertificateConstraints, ignoresConstraints) << keys;
+        EXPECT_EQ(tls.TrustServerCertificate, trusts) << keys;
+        EXPECT_EQ(tls.ServerName, serverName) << keys;
+    }
 }
 
 TEST(ConnectionKeys, AreUnique) {
     std::set<std::string_view, LessNoCase> names;
-    std::set<Prop> ids;
-    for (const auto table : {TransportConnectionKeys, PgConnectionKeys}) {
-        for (const auto& key : table) {
-            EXPECT_TRUE(ids.insert(key.Id).second) << key.Name;
-            EXPECT_TRUE(names.insert(key.Name).second) << key.Name;
-            for (const auto synonym : key.Synonyms) EXPECT_TRUE(synonym.empty() || names.insert(synonym).second) << synonym;
-        }
+    for (const auto& key : PgConnectionKeys) {
+        EXPECT_TRUE(names.insert(key.Name).second) << key.Name;
+        for (const auto synonym : key.Synonyms) EXPECT_TRUE(synonym.empty() || names.insert(synonym).second) << synonym;
     }
 }
 

@@ -11,8 +11,8 @@ using Parameters = TPgConnectionParameters;
 
 std::shared_ptr<Parameters> NewParameters() {
     auto parameters = std::make_shared<Parameters>();
-    TPgSQLConnection& settings = parameters->Settings;
-    settings.Server = ReadEnvironment("PGHOST");
+    PgSettings& settings = parameters->Settings;
+    settings.Host = ReadEnvironment("PGHOST");
     settings.Port = std::stoi(ReadEnvironment("PGPORT", "5432"));
     settings.Username = ReadEnvironment("PGUSER");
     settings.Password = ReadEnvironment("PGPASSWORD");
@@ -37,7 +37,7 @@ TEST(ConnectionPoolKeyTest, WhichSettingsShareAPool) {
         {"certificate not checked", [](Parameters& p) { p.Settings.SSLOptions.TrustServerCertificate = true; }, false},
         {"SSH tunnel", [](Parameters& p) { p.Settings.SSHOptions.Enabled = true; }, false},
         {"web tunnel", [](Parameters& p) { p.Settings.HttpOptions.Enabled = true; }, false},
-        {"schema", [](Parameters& p) { p.Settings.SetSchema("other"); }, false},
+        {"schema", [](Parameters& p) { p.Settings.Schema = "other"; }, false},
         {"pool", [](Parameters& p) { p.PoolId = 1; }, false},
         {"size", [](Parameters& p) { p.MaxPoolSize = 1; }, false},
         {"connection string", [](Parameters& p) { p.ConnectionString = "Autocommit=False"; }, false},
@@ -87,8 +87,8 @@ TEST_F(ConnectionPoolTest, ThreadsStayWithinTheLimit) {
 
 TEST_F(ConnectionPoolTest, TheSettingsHoldForEveryUser) {
     const auto plain = NewParameters(), special = NewParameters();
-    special->Settings.SetSchema("pg_catalog");
-    special->Settings.SetCharset("LATIN1");
+    special->Settings.Schema = "pg_catalog";
+    special->Settings.Charset = "LATIN1";
     TPgConnectionPoolManager pools;
     for (const auto& parameters : {plain, special}) {
         const std::string_view question = "SELECT current_setting('client_encoding') || current_setting('search_path')";

@@ -13,9 +13,6 @@ namespace {
 class ConnectionTest : public ServerTest {
 protected:
     static void Configure(TPgSQLConnection& connection, std::string_view keys = {}) {
-        TConnectionStringBuilder builder(
-            {TransportConnectionKeys, PgConnectionKeys}, [&](Prop id) { return connection.GetProp(id); },
-            [&](Prop id, const Variant& value) { connection.SetProp(id, value); });
         NameValues pairs = ParseConnectionString(keys);
         const auto add = [&](const char* name, const char* variable) {
             if (!FindValue(pairs, name)) pairs.emplace_back(name, ReadEnvironment(variable));
@@ -25,7 +22,7 @@ protected:
         add("User", "PGUSER");
         add("Password", "PGPASSWORD");
         add("Database", "PGDATABASE");
-        builder.SetConnectionString("", pairs);
+        connection.Settings = TConnectionStringBuilder({PgConnectionKeys}).Read<PgSettings>("", pairs);
     }
 
     static std::string Ask(TPgSQLConnection& connection, std::string_view sql) {
@@ -39,7 +36,7 @@ protected:
         PgRequest request(connection.GetProtocol(), nobody);
         connection.GetInternalTransaction().AddBegin(request);
         request.Parse("", sql);
-        request.Bind("", "", {}, 0, {}, {});
+        request.Bind();
         request.Execute("");
         request.Run();
     }
@@ -112,7 +109,7 @@ TEST_F(ConnectionTest, NothingIsAskedOfAnOrdinaryServer) {
 
 TEST_F(ConnectionTest, SettingsChangeAnOpenSession) {
     const auto process = connection.GetProcessID();
-    connection.SetProp(PgProp::prSchema, "pg_catalog");
+    connection.SetSchema("pg_catalog");
     EXPECT_EQ(connection.GetCurrentSchema(), "pg_catalog");
     connection.SetSchema("");
     EXPECT_EQ(connection.GetCurrentSchema(), "public");
@@ -125,7 +122,7 @@ TEST_F(ConnectionTest, SettingsChangeAnOpenSession) {
     connection.SetProtocolVersion(TProtocolVersion::pv30);
     EXPECT_FALSE(connection.GetConnected());
 
-    connection.SetProp(PgProp::prApplicationName, "naïve name");
+    connection.Settings.ApplicationName = "naïve name";
     connection.Connect();
     EXPECT_EQ(Ask(connection, "SHOW client_encoding"), "WIN1252");
     EXPECT_EQ(connection.GetServerVersionFull().substr(0, 10), "PostgreSQL");
@@ -152,15 +149,6 @@ TEST_F(ConnectionTest, CodecSettingsFollowTheSession) {
         EXPECT_EQ(connection.GetCodecSettings().DateStyle, style) << value;
         EXPECT_EQ(connection.GetCodecSettings().DateOrder, order) << value;
     }
-}
-
-TEST_F(ConnectionTest, SettingsThatCannotBeReadOrDoNotExist) {
-    EXPECT_EQ(FailureOf([&] { connection.GetProp(PgProp::prApplicationName); }),
-              "Internal error in TVkConnection.GetProp.\r\nInvalid Prop: 1029");
-    EXPECT_EQ(FailureOf([&] { connection.SetProp(Prop{100}, true); }),
-              "Internal error in TVkConnection.SetProp.\r\nInvalid Prop: 100");
-    EXPECT_NE(FailureOf([&] { connection.SetProp(Prop::prPort, "many"); }), "(none)");
-    EXPECT_EQ(std::to_string(connection.Port), ReadEnvironment("PGPORT"));
 }
 
 // Nothing that was asked to be encrypted may go out in the clear.
@@ -213,7 +201,7 @@ TEST_F(ConnectionTest, TransactionsHaveTheirLevelAndAccess) {
     };
     auto& transaction = connection.GetInternalTransaction();
     for (const auto& [level, readOnly, answer] : cases) {
-        connection.SetProp(Prop::prIsolationLevel, static_cast<std::int64_t>(level));
+        transaction.IsolationLevel = level;
         transaction.ReadOnly = readOnly;
         transaction.StartTransaction();
         EXPECT_EQ(Ask(connection,
@@ -294,7 +282,7 @@ TEST_F(ConnectionTest, ErrorHandlerReconnects) {
     connection.OnError = [&](const std::exception&, ErrorReaction& reaction) {
         attempts.push_back(reaction.Attempt);
         // The first attempt to connect fails.
-        connection.Port = attempts.size() == 1 ? 1 : std::stoi(ReadEnvironment("PGPORT"));
+        connection.Settings.Port = attempts.size() == 1 ? 1 : std::stoi(ReadEnvironment("PGPORT"));
         reaction.Retry = reaction.FailOver = reaction.AllowRetry = true;
     };
     EndSession();
@@ -314,11 +302,11 @@ TEST_F(ConnectionTest, ErrorHandlerReconnects) {
     int lost = 0;
     connection.OnConnectionLost = [&] { ++lost; };
     connection.OnError = [&](const std::exception&, ErrorReaction& reaction) {
-        connection.Port = 1;
+        connection.Settings.Port = 1;
         reaction.Retry = reaction.Attempt < 2;
     };
     connection.Disconnect();
-    connection.Port = 1;
+    connection.Settings.Port = 1;
     EXPECT_THROW(connection.Connect(), EPgError);
     EXPECT_EQ(lost, 1);
 }
@@ -361,7 +349,7 @@ TEST_F(ConnectionTest, ForkedChildLeavesTheSessionAlone) {
 TEST_F(ConnectionTest, CopyOfSettingsOpensASessionOfItsOwn) {
     connection.SetSchema("pg_catalog");
     TPgSQLConnection copy;
-    copy.Assign(connection);
+    copy.TakeSettings(connection);
     copy.Connect();
     EXPECT_EQ(copy.GetCurrentSchema(), "pg_catalog");
     EXPECT_NE(copy.GetProcessID(), connection.GetProcessID());

@@ -108,7 +108,7 @@ TEST_F(GisServerTest, AgreesWithTheServer) {
 }
 
 TEST_F(GisServerTest, ColumnsAndParameters) {
-    connection.TypeOptions().EnablePgGIS = true;
+    connection.Settings.TypeOptions.EnablePgGIS = true;
     const std::string select =
         "SELECT 'SRID=4326;POLYGON Z((0 0 1,1 0 2,1 1 3,0 0 4))'::geometry, 'POINT(0.1 2)'::geography, "
         "'POINT(NaN 1)'::geometry, NULL::geometry";

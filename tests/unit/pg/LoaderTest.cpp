@@ -243,7 +243,7 @@ TEST(CopyInTest, ErrorComesInParts) {
     plan->Port = peer.Port;
     plan->Timeout = 5;
     TPgSQLProtocol session;
-    session.Connect(plan, {.User = "", .Database = ""});
+    session.Connect(plan, {});
     {
         TPgSQLCopyIn copy(session, "COPY");
         EXPECT_THROW(copy.Write(Bytes(65536)), EPgError);

@@ -16,7 +16,8 @@ protected:
     void SetUp() override {
         StatementTest::SetUp();
         if (IsSkipped()) return;
-        for (const auto id : {1005, 1007, 1043}) connection.SetProp(Prop{id}, true);
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
     }
 
     static std::string Show(const TDataType type, const Cell& cell) {
@@ -190,7 +191,7 @@ TEST_F(MappedColumnTest, OnlyTheRulesLengthCutsText) {
 }
 
 TEST_F(MappedColumnTest, ReadsColumnsOfUtf16Text) {
-    connection.SetProp(Prop::prUseUnicode, true);
+    connection.Settings.TypeOptions.UseUnicode = true;
     EXPECT_EQ(Cast("repeat('é€😀', 100)", castToStr, 5), "é€😀é€");
     EXPECT_EQ(Cast("'é'::varchar(5)", castToStr), "é");
     EXPECT_EQ(Cast("'é'::text", castToBytes), "xc3a9");

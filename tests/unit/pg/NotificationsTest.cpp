@@ -17,7 +17,7 @@ protected:
         StatementTest::SetUp();
         if (IsSkipped()) return;
         Open(other);
-        connection.ApplicationName = "listener " + std::to_string(getpid());  // counts from the next session on
+        connection.Settings.ApplicationName = "listener " + std::to_string(getpid());  // counts from the next session on
         Listen(first, "first");
         Listen(second, "second");
     }
@@ -36,7 +36,7 @@ protected:
 
     std::string AskForListener(const std::string& what) {
         return Run(other, "SELECT " + what + " FROM pg_stat_activity WHERE application_name = :name",
-                   {connection.ApplicationName});
+                   {connection.Settings.ApplicationName});
     }
 
     TPgSQLConnection other;
@@ -87,7 +87,7 @@ TEST_F(NotificationsTest, LeavesWithTheTransaction) {
 
 // The time-outs of the connection are for answers, not for events.
 TEST_F(NotificationsTest, WaitsAsLongAsItTakes) {
-    connection.ConnectionTimeout = 1;
+    connection.Settings.Timeout = 1;
     first.EventNames = {"late"};
     first.Start();
     auto sending = std::async(std::launch::async, [&] {

@@ -21,8 +21,8 @@ protected:
         plan->Host = "127.0.0.1";
         plan->Port = port_;
         plan->Timeout = 10;
-        LoginOptions login;
-        login.User = user;
+        PgSettings login;
+        login.Username = user;
         login.Password = password;
         login.Database = std::string(70, 'd');  // longer than its field
         login.ApplicationName = "has no place in this protocol";
@@ -140,16 +140,16 @@ TEST_F(Protocol20Test, StatementsWithValues) {
 
     const std::string values[]{"5", "it's a \\ é", "\1\2"};
     const std::int16_t formats[]{0, 0, 1};
-    const auto write = [&](std::size_t index, ByteBuffer& out) {
-        out.Append(index == 1 ? session_.TextEncoding().Encode(values[index]) : values[index]);
-        return true;
-    };
     PgRequest request(session_, answers);
     request.Prelude("BEGIN");
     request.Parse("", sql);
-    request.Bind("", "", formats, 3, write, {});
+    auto& out = request.BeginBind("", "", formats, 3);
+    for (const auto& value : values) AppendValue(out, &value == &values[1] ? session_.TextEncoding().Encode(value) : value);
+    request.EndBind();
     request.Execute("");
-    request.Bind("", "", {}, 3, [](auto, auto&) { return false; }, {});
+    request.BeginBind("", "", {}, 3);
+    for (int i = 0; i < 3; ++i) out.AppendBE<std::int32_t>(-1);
+    request.EndBind();
     request.Execute("");
     request.Run();
     ASSERT_EQ(answers.Texts.size(), 2u);
@@ -208,7 +208,7 @@ TEST(Protocol20, RefusedByTheServer) {
     plan->Host = ReadEnvironment("PGHOST");
     plan->Port = std::stoi(ReadEnvironment("PGPORT"));
     plan->Timeout = 10;
-    LoginOptions login;
+    PgSettings login;
     login.ProtocolVersion = TProtocolVersion::pv20;
     TPgSQLProtocol session;
     try {

@@ -62,13 +62,12 @@ public:
     std::int64_t Affected = 0;
 };
 
-ParameterWriter TextValue(std::string text) {
-    return [text = std::move(text)](std::size_t, ByteBuffer& out) {
-        out.Append(text);
-        return true;
-    };
-}
 constexpr std::int16_t TextFormat[]{0};
+
+void BindText(PgRequest& request, std::string_view portal, std::string_view statement, std::string_view value) {
+    AppendValue(request.BeginBind(portal, statement, TextFormat, 1), value);
+    request.EndBind(TextFormat);
+}
 
 // Parse, Bind and Execute in one go, with one text parameter.
 void Execute(TPgSQLProtocol& protocol, ResultHandler& handler, std::string_view sql, const std::string& value,
@@ -76,7 +75,7 @@ void Execute(TPgSQLProtocol& protocol, ResultHandler& handler, std::string_view 
     PgRequest request(protocol, handler);
     if (!prelude.empty()) request.Prelude(prelude);
     request.Parse("", sql);
-    request.Bind("", "", TextFormat, 1, TextValue(value), TextFormat);
+    BindText(request, "", "", value);
     request.DescribePortal("");
     request.Execute("");
     request.Run();
@@ -123,7 +122,7 @@ TEST_F(ProtocolTest, ExtendedQuery) {
     }
     {
         PgRequest request(*protocol_, blocks);
-        request.Bind("p", "s", TextFormat, 1, TextValue("3"), TextFormat);
+        BindText(request, "p", "s", "3");
         request.Execute("p", 2);
         request.Run();
     }
@@ -172,12 +171,12 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
         {[&] {
              PgRequest request(*protocol_, recorder);
              request.Parse("", "CREATE TEMP TABLE copied2 (a int)");
-             request.Bind("", "", {}, 0, {}, {});
+             request.Bind();
              request.Execute("");
              request.Run();
              PgRequest copy(*protocol_, recorder);
              copy.Parse("", "COPY copied2 FROM STDIN");
-             copy.Bind("", "", {}, 0, {}, {});
+             copy.Bind();
              copy.Execute("");
              copy.Run();
          },
@@ -185,8 +184,8 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
         {[&] {
              PgRequest request(*protocol_, recorder);
              request.Parse("", "SELECT $1::text, $2::text");
-             request.Bind("", "", {}, 2,
-                          [](std::size_t index, ByteBuffer&) { return index == 0 ? true : throw EConvertError("bad"); }, {});
+             AppendValue(request.BeginBind("", "", {}, 2), "x");
+             throw EConvertError("bad");
          },
          "bad"},
         {[&] {
@@ -269,7 +268,7 @@ protected:
         PgRequest request(*protocol_, handler);
         request.Parse("", "INSERT INTO many (id, filler) VALUES ($1, repeat('f', 1000)) RETURNING id, filler");
         for (int i = 1; i <= count; ++i) {
-            request.Bind("", "", TextFormat, 1, TextValue(value(i)), TextFormat);
+            BindText(request, "", "", value(i));
             request.Execute("");
         }
         request.Run();

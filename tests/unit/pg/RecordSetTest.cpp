@@ -36,7 +36,7 @@ TEST_F(RecordSetTest, ReadsEveryBuiltInType) {
     }
 
     // The types with objects of their own, in both formats: several statements bring texts.
-    auto& options = connection.TypeOptions();
+    auto& options = connection.Settings.TypeOptions;
     options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
     const std::pair<const char*, const char*> objects[] = {
         {"-12345.678::numeric", "-12345.678"},
@@ -254,7 +254,7 @@ TEST_F(RecordSetTest, RowsOutliveTheirRecordSet) {
 
 // Types of the user's own are looked up when they are met first, however the rows come.
 TEST_F(RecordSetTest, ReadsTypesThatAppearedMeanwhile) {
-    connection.TypeOptions().VectorTypes = connection.TypeOptions().DomainTypes = true;
+    connection.Settings.TypeOptions.VectorTypes = connection.Settings.TypeOptions.DomainTypes = true;
     connection.GetInternalTransaction().StartTransaction();
     Run("CREATE TYPE mood AS ENUM ('sad', 'glad'); CREATE DOMAIN age AS int4 CHECK (value > 0)");
     const auto values = "'glad'::mood, 7::age, array['sad'::mood], row(1, 'x')";
@@ -302,7 +302,7 @@ TEST_F(RecordSetTest, SpeaksOtherEncodings) {
 // Whatever a server sends, a row is read or refused, and no byte outside it is touched. Needs the address sanitizer to see that.
 TEST(RowReaderTest, SurvivesDamagedRows) {
     TPgSQLConnection connection;
-    auto& options = connection.TypeOptions();
+    auto& options = connection.Settings.TypeOptions;
     options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
     const std::pair<std::uint32_t, std::string> values[] = {
         {oidInt4, std::string("\0\0\0\5", 4)},
@@ -367,7 +367,7 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
         {"text", "'b','B','a','é'"},
     };
     for (const bool asObjects : {false, true}) {
-        auto& options = connection.TypeOptions();
+        auto& options = connection.Settings.TypeOptions;
         options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = asObjects;
         for (const auto& [type, values] : cases) {
             const std::string source =
@@ -407,7 +407,7 @@ TEST_F(RecordSetTest, FiltersLikeTheServer) {
                              "u IN ('{00000000-0000-0000-0000-00000000000a}', '00000000-0000-0000-0000-00000000000B')",
                              "big = 9000000000"};
     for (const bool asObjects : {false, true}) {
-        connection.TypeOptions().PgDateTimeObjects = connection.TypeOptions().PgNumericObjects = asObjects;
+        connection.Settings.TypeOptions.PgDateTimeObjects = connection.Settings.TypeOptions.PgNumericObjects = asObjects;
         for (const std::string filter : filters) {
             TPgSQLRecordSet rows(connection);
             rows.GetCommand().SetSQL("SELECT * FROM items ORDER BY i");

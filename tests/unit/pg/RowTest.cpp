@@ -11,8 +11,8 @@ protected:
     void SetUp() override {
         StatementTest::SetUp();
         if (IsSkipped()) return;
-        connection.TypeOptions().CompositeTypes = true;
-        connection.TypeOptions().ArrayTypes = true;
+        connection.Settings.TypeOptions.CompositeTypes = true;
+        connection.Settings.TypeOptions.ArrayTypes = true;
         Run("CREATE TYPE pg_temp.city AS (name text, area numeric)");
         Run("CREATE TYPE pg_temp.\"Address\" AS (id int, city pg_temp.city, dropped int, tags text[], since date, raw bytea, ok "
             "bool,"

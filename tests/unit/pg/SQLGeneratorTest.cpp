@@ -135,7 +135,7 @@ TEST_F(SQLGeneratorTest, FindsRecordsByKeysOfAllTypes) {
     const int offsetBefore = GetUtcOffsetSeconds();
     SetUtcOffsetSeconds(-5400);
     for (const bool asObjects : {false, true}) {
-        auto& options = connection.TypeOptions();
+        auto& options = connection.Settings.TypeOptions;
         options.PgDateTimeObjects = options.PgNumericObjects = asObjects;
         for (const auto& [type, values] : cases) {
             Run("DROP TABLE IF EXISTS pg_temp.keyed");
@@ -174,7 +174,7 @@ TEST_F(SQLGeneratorTest, StoresNewValuesOfAllTypes) {
         {"inet", "10.0.0.1"},           {"bytea", "bytes"},
     };
     for (const bool asObjects : {false, true}) {
-        auto& options = connection.TypeOptions();
+        auto& options = connection.Settings.TypeOptions;
         options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = asObjects;
         for (const auto& [type, value] : cases) {
             Run("DROP TABLE IF EXISTS pg_temp.put");
@@ -302,7 +302,7 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     generator.SetOptions({});
     EXPECT_EQ(generator.GetUpdatingTable().KeyFields.size(), 1u);
     EXPECT_FALSE(generator.GetUpdatingTable().Name.empty());
-    connection.RedshiftMode = true;
+    connection.GetProtocol().IsRedshift = true;
     EXPECT_EQ(describe("SELECT * FROM two"), "two|a b one_id name |a b |a b ");
 }
 

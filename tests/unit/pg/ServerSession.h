@@ -6,13 +6,19 @@
 #include <string>
 
 #include "net/Transport.h"
-#include "pg/protocol/Request.h"
 #include "pg/protocol/Protocol.h"
+#include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 
 inline std::string ReadEnvironment(const char* name, const char* otherwise = "") {
     const char* value = std::getenv(name);
     return value ? value : otherwise;
+}
+
+// The value of a parameter, as a Bind message has it.
+inline void AppendValue(ByteBuffer& out, std::string_view value) {
+    out.AppendBE<std::int32_t>(static_cast<std::int32_t>(value.size()));
+    out.Append(value);
 }
 
 // Tests that need a server find it through PGHOST, PGPORT, PGUSER, PGPASSWORD and PGDATABASE.
@@ -30,9 +36,9 @@ protected:
         return plan;
     }
 
-    static LoginOptions Login() {
-        LoginOptions login;
-        login.User = ReadEnvironment("PGUSER", "postgres");
+    static PgSettings Login() {
+        PgSettings login;
+        login.Username = ReadEnvironment("PGUSER", "postgres");
         login.Password = ReadEnvironment("PGPASSWORD");
         login.Database = ReadEnvironment("PGDATABASE", "postgres");
         login.ApplicationName = "unit tests";

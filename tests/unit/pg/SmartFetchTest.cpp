@@ -109,7 +109,7 @@ TEST_F(SmartFetchTest, NeedsAKey) {
     EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");
     rows.KeyFields = "price";
     EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");  // a float is not what the server has
-    connection.TypeOptions().PgNumericObjects = true;
+    connection.Settings.TypeOptions.PgNumericObjects = true;
     rows.Open();
     EXPECT_EQ(rows.GetRecordCount(), 203);
 

@@ -18,11 +18,11 @@ protected:
     }
 
     static void Open(TPgSQLConnection& session) {
-        session.Server = ReadEnvironment("PGHOST");
-        session.Port = std::stoi(ReadEnvironment("PGPORT", "5432"));
-        session.Username = ReadEnvironment("PGUSER", "postgres");
-        session.Password = ReadEnvironment("PGPASSWORD");
-        session.Database = ReadEnvironment("PGDATABASE", "postgres");
+        session.Settings.Host = ReadEnvironment("PGHOST");
+        session.Settings.Port = std::stoi(ReadEnvironment("PGPORT", "5432"));
+        session.Settings.Username = ReadEnvironment("PGUSER", "postgres");
+        session.Settings.Password = ReadEnvironment("PGPASSWORD");
+        session.Settings.Database = ReadEnvironment("PGDATABASE", "postgres");
         session.Connect();
     }
 

@@ -6,12 +6,12 @@
 #include "ServerSession.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -20,12 +20,8 @@ constexpr std::int32_t ZoneOffset = 5400;  // of the session, and of the process
 constexpr std::string_view SetZone = "SET timezone = '<+0130>-1:30'";
 
 // What the Python layer switches on.
-TPgSQLTypes MakeTypes() {
-    TPgSQLTypes types;
-    types.Options.PgDateTimeObjects = types.Options.GeometricObjects = types.Options.PgNumericObjects = true;
-    types.Options.VectorTypes = types.Options.IntervalAsString = true;
-    return types;
-}
+constexpr PgTypeOptions PythonOptions{
+    .VectorTypes = true, .PgDateTimeObjects = true, .IntervalAsString = true, .GeometricObjects = true, .PgNumericObjects = true};
 constexpr PgFieldOptions CursorOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true};
 
 // Keeps the first row of a result, decoded.
@@ -64,9 +60,9 @@ protected:
         const std::array types{type};
         const std::int16_t parameterFormat[]{binary}, resultFormats[]{resultFormat};
         request.Parse("", sql, std::span(types).first(value ? 1 : 0));
-        request.Bind(
-            "", "", parameterFormat, value ? 1 : 0,
-            [&](std::size_t, ByteBuffer& out) { return WriteValue(out, *value, type, binary, settings_); }, resultFormats);
+        auto& values = request.BeginBind("", "", parameterFormat, value ? 1 : 0);
+        if (value) WriteParam(values, *value, type, binary, settings_);
+        request.EndBind(resultFormats);
         request.DescribePortal("");
         request.Execute("");
         request.Run();
@@ -244,7 +240,7 @@ TEST_F(ValueFormats, ReadsWhatTheServerWrites) {
         {"'10.0.0.1'::inet", "10.0.0.1"},
         {"'mycursor'::refcursor"},
     };
-    const TPgSQLTypes types = MakeTypes();
+    const TPgSQLTypes types(PythonOptions);
     const DecodeContext context{settings_, memory_};
     for (const auto& [sql, expected] : cases) {
         SCOPED_TRACE(sql.substr(0, 60));
@@ -289,7 +285,7 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
                                            "'05:06:07.5'::time",
                                            "'24:00'::time",
                                            "'05:06+03'::timetz"};
-    const TPgSQLTypes types = MakeTypes();
+    const TPgSQLTypes types(PythonOptions);
     for (const auto zone :
          {SetZone, std::string_view("SET timezone = 'Asia/Tokyo'"), std::string_view("SET timezone = 'EST5EDT'")}) {
         QueryText(*protocol_, zone);
@@ -487,7 +483,8 @@ TEST_F(ValueFormats, LearnsUserTypes) {
         return rows;
     };
 
-    TPgSQLTypes types = MakeTypes();
+    auto options = PythonOptions;
+    TPgSQLTypes types(options);
     const std::uint32_t all[]{oidInt4, mood, d2, d3, pair, 99999999, 1007};
     types.LookUp(all, query);
     types.LookUp(all, query);
@@ -498,7 +495,7 @@ TEST_F(ValueFormats, LearnsUserTypes) {
     EXPECT_TRUE(types.GetFieldType(mood, -1, CursorOptions).Binary);
     EXPECT_FALSE(types.GetFieldType(pair, -1, CursorOptions).Binary);
     EXPECT_EQ(types.GetInternalType(d2), dtUnknown);
-    types.Options.DomainTypes = types.Options.CompositeTypes = true;
+    options.DomainTypes = options.CompositeTypes = true;
     EXPECT_EQ(types.GetInternalType(d2), dtInt32);
     EXPECT_EQ(types.GetInternalType(pair), dtObject);
 }

@@ -6,13 +6,13 @@
 
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TimeZones.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 
 namespace {
@@ -356,8 +356,8 @@ TEST(Types, StorageOfColumns) {
     };
     const auto numeric = [](int precision, int scale) { return (precision << 16 | scale) + 4; };
 
-    TPgSQLTypes python;
-    python.Options.PgDateTimeObjects = python.Options.GeometricObjects = python.Options.PgNumericObjects = true;
+    const PgTypeOptions pythonOptions{.PgDateTimeObjects = true, .GeometricObjects = true, .PgNumericObjects = true};
+    const TPgSQLTypes python(pythonOptions);
     check(python, {.LongStrings = true},
           {{oidVarChar, 24, dtHeapString, dtString, 80, 0},
            {oidVarChar, 5, dtString, dtString, 4, 0},
@@ -377,28 +377,22 @@ TEST(Types, StorageOfColumns) {
            {oidTimeTZ, -1, dtPgTime, dtPgTimeTZ, 0, 6},
            {20000, -1, dtMemo, 0, 0, 0}});
 
-    TPgSQLTypes unicode;
-    unicode.Options.UseUnicode = true;
+    const PgTypeOptions unicodeOptions{.UseUnicode = true};
+    const TPgSQLTypes unicode(unicodeOptions);
     check(unicode, {}, {{oidVarChar, 304, dtWideMemo, dtWideString, 300, 0}, {oidDate, -1, dtDate, dtPgDate, 0, 0}});
     check(unicode, {.LongStrings = true, .UnboundedStrings = true}, {{oidVarChar, -1, dtHeapWideString, dtString, 8191, 0}});
 
-    TPgSQLTypes bcd;
-    bcd.Options.BCDPrecision = 12;
-    bcd.Options.BCDScale = 4;
+    PgTypeOptions bcdOptions{.BCDPrecision = 12, .BCDScale = 4};
+    const TPgSQLTypes bcd(bcdOptions);
     check(bcd, {.EnableBCD = true}, {{oidNumeric, numeric(10, 2), dtBCD, dtPgNumeric, 10, 2}});
     check(bcd, {.EnableBCD = true, .EnableFMTBCD = true}, {{oidNumeric, numeric(40, 10), dtFMTBCD, dtPgNumeric, 32, 10}});
     check(bcd, {}, {{oidNumeric, numeric(5, -2 & 0x7FF), dtFloat, dtPgNumeric, 5, 0}});
 
     // A type that nothing is switched on for needs no question.
     EXPECT_FALSE(bcd.NeedsLookUp(20000));
-    bcd.Options.VectorTypes = true;
+    bcdOptions.VectorTypes = true;
     EXPECT_TRUE(bcd.NeedsLookUp(20000));
     EXPECT_FALSE(bcd.NeedsLookUp(oidJson));
-
-    int precision = 0, scale = 0;
-    ParsePrecisionScale(" 18 , 4 ", precision, scale);
-    EXPECT_EQ(precision, 18);
-    EXPECT_EQ(scale, 4);
 }
 
 TEST(Types, OutputParameters) {

@@ -6,13 +6,13 @@
 
 #include "runtime/Bytes.h"
 
-// "md5" and 32 hex digits: what the server compares without ever having seen the password.
-std::string MakeMD5Password(std::string_view user, std::string_view password, std::span<const std::byte> salt);
-
 // The client's side of a SCRAM-SHA-256 exchange (RFC 5802, RFC 7677). The user name is left to the start-up message.
 // Every doubt about the server raises "Authentication failed".
 class ScramClient {
 public:
+    static std::string NewNonce();  // 24 hex digits, in the form that servers and poolers know from this driver
+    [[noreturn]] static void RaiseFailed();
+
     // The binding is the hash of the server's certificate; empty for plain SCRAM-SHA-256.
     ScramClient(std::string_view password, std::string nonce, std::span<const std::byte> binding = {});
 

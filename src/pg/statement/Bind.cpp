@@ -1,4 +1,4 @@
-#include "pg/statement/ParamBinder.h"
+#include "pg/statement/Bind.h"
 
 #include <algorithm>
 
@@ -14,13 +14,19 @@ ParamBinder::ParamBinder(const TParamDescs& params, const ParsedSql& sql, const 
 }
 
 void ParamBinder::Bind(PgRequest& request, std::string_view portal, int item, int rows) {
-    item_ = item;
-    formats_.resize(bound_.size() * static_cast<std::size_t>(rows));
-    for (std::size_t i = 0; i < formats_.size(); ++i) {
-        formats_[i] = SurvivesCasts(Type(i)) && CanWriteBinary(Type(i), Value(i));
+    const int end = item + rows;
+    formats_.clear();
+    for (int i = item; i < end; ++i) {
+        for (std::size_t param = 0; param < bound_.size(); ++param) {
+            formats_.push_back(SurvivesCasts(types_[param]) && CanWriteBinary(types_[param], Value(param, i)));
+        }
     }
-    const auto write = [this](std::size_t index, ByteBuffer& out) {
-        return WriteValue(out, Value(index), Type(index), formats_[index] != 0, settings_);
-    };
-    request.Bind(portal, "", formats_, formats_.size(), write, resultFormats_);
+    auto& out = request.BeginBind(portal, "", formats_, formats_.size());
+    const auto* format = formats_.data();
+    for (int i = item; i < end; ++i) {
+        for (std::size_t param = 0; param < bound_.size(); ++param) {
+            WriteParam(out, Value(param, i), types_[param], *format++ != 0, settings_);
+        }
+    }
+    request.EndBind(resultFormats_);
 }

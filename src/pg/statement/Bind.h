@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "access/Params.h"
-#include "pg/values/CodecSettings.h"
-#include "sql/ParsedSql.h"
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/values/CodecSettings.h"
+#include "sql/ParsedSql.h"
 
 // Writes the values of a command into Bind messages, each in the form that its parameter's type takes best.
 // What it is made of must outlive it.
@@ -22,11 +22,7 @@ public:
     void Bind(PgRequest& request, std::string_view portal, int item, int rows = 1);
 
 private:
-    // By the index of the value among all of the Bind at hand.
-    const Variant& Value(std::size_t index) const {
-        return params_[bound_[index % bound_.size()]].GetItemValue(item_ + static_cast<int>(index / bound_.size()));
-    }
-    std::uint32_t Type(std::size_t index) const { return types_[index % types_.size()]; }
+    const Variant& Value(std::size_t param, int item) const { return params_[bound_[param]].GetItemValue(item); }
 
     const TParamDescs& params_;
     const std::span<const int> bound_;  // for $1, $2...: the index of its parameter
@@ -34,5 +30,4 @@ private:
     const CodecSettings settings_;
     std::span<const std::int16_t> resultFormats_;
     std::vector<std::int16_t> formats_;
-    int item_ = 0;
 };

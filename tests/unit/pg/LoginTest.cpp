@@ -1,6 +1,5 @@
-#include "pg/protocol/Authentication.h"
-
 #include "ServerSession.h"
+#include "pg/protocol/Scram.h"
 #include "pg/protocol/UnixCrypt.h"
 
 namespace {
@@ -48,7 +47,7 @@ TEST_F(LoginTest, PasswordMethods) {
         QueryText(*admin, "ALTER ROLE " + user + " PASSWORD 'pässwörd '");
 
         auto login = Login();
-        login.User = user;
+        login.Username = user;
         login.Password = "pässwörd ";
         TPgSQLProtocol protocol;
         protocol.Connect(Plan(), login);
@@ -81,7 +80,7 @@ TEST_F(LoginTest, ErrorsBeforeTheSessionExists) {
 
     login = Login();
     login.SSLMode = TSSLMode::smDisable;
-    login.User = std::string("post\0gres", 9);
+    login.Username = std::string("post\0gres", 9);
     EXPECT_THROW(protocol.Connect(Plan(), login), ArgumentException);
 
     auto plan = Plan();

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "pg/protocol/CancelRequest.h"
+#include "pg/protocol/MessageStream.h"
+#include "pg/protocol/PgError.h"
+#include "pg/protocol/WireReader.h"
+#include "pg/session/Settings.h"
+#include "runtime/Text.h"
+
+using ServerParameters = std::map<std::string, std::string, LessNoCase>;
+
+// The road to a session that is ready for queries:
+//
+//     auto session = TPgSQLLogin(plan, settings).Run();
+class TPgSQLLogin {
+public:
+    struct Result {
+        TPgSQLNet Stream;
+        ServerParameters Parameters;  // as the server reported them
+        std::shared_ptr<const CancelTarget> Cancel;
+        char TransactionStatus = 'I';
+        TPgErrors Notices;  // not handed to anybody yet
+    };
+
+    TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings);
+
+    // Tries again where a server wants another encryption, or does not know the application name.
+    Result Run();
+
+private:
+    void Open();
+    void SendStartupMessage();
+    void Authenticate();
+    void AuthenticateSasl(WireReader mechanisms);
+    void SendPassword(std::string_view password);
+    void WaitForSession();
+    void ReadBackendKey(WireReader body);
+    ServerMessage ReadMessage();
+    void ReadParameter(WireReader body);
+
+    const std::shared_ptr<const TransportPlan> plan_;
+    const PgSettings& settings_;
+    TSSLMode mode_;
+    std::string applicationName_;
+    std::int32_t processId_ = 0;
+    Bytes secretKey_;
+    Result result_;
+    TPgSQLNet& net_ = result_.Stream;
+};

@@ -1,0 +1,55 @@
+#include "pg/protocol/OpenStream.h"
+
+#include "net/Transport.h"
+#include "net/Vio.h"
+#include "pg/protocol/PgError.h"
+
+namespace {
+
+constexpr std::int32_t SslRequestCode = 80877103;
+
+bool DemandsTls(TSSLMode mode) {
+    return mode == TSSLMode::smRequire || mode == TSSLMode::smVerifyCA || mode == TSSLMode::smVerifyFull;
+}
+bool AsksForTls(TSSLMode mode) { return DemandsTls(mode) || mode == TSSLMode::smPrefer; }
+
+void StartTls(TPgSQLNet& net, TSSLMode mode) {
+    {
+        auto message = net.Message(0);
+        net.Out().AppendBE<std::int32_t>(SslRequestCode);
+    }
+    net.Flush();
+    if (net.ReadByte() != 'S') {
+        if (DemandsTls(mode)) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
+        return;
+    }
+    // Whatever follows the answer in the clear was put there by someone else.
+    if (net.HasBuffered()) RaiseUnexpectedResponse();
+    net.Vio()->SetIsSecure(true);
+}
+
+}  // namespace
+
+TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
+    return plan.SSLOptions.Enabled && mode == TSSLMode::smDisable ? TSSLMode::smRequire : mode;
+}
+
+TPgSQLNet OpenStream(const TransportPlan& plan, TSSLMode mode) {
+    const bool withTls = AsksForTls(mode);
+    TPgSQLNet net;
+    try {
+        net.SetVio(plan.Open(withTls));
+        if (withTls) StartTls(net, mode);
+    } catch (const EPgError&) {
+        throw;
+    } catch (const NotSupportedException&) {
+        throw;  // trying again would not help
+    } catch (const SocketException& error) {
+        throw EPgError(TPgSeverity::sFatal, error.ErrorCode, error.what());
+    } catch (const EVkError& error) {
+        throw EPgError(TPgSeverity::sFatal, error.ErrorCode, error.what());
+    } catch (const Exception& error) {
+        throw EPgError(TPgSeverity::sFatal, error.what());
+    }
+    return net;
+}

@@ -1,0 +1,116 @@
+#include "pg/protocol/SessionState.h"
+
+#include <utility>
+
+#include "net/Vio.h"
+#include "pg/protocol/ErrorResponse.h"
+#include "pg/protocol/Request.h"
+
+void SessionState::Open(TPgSQLLogin::Result login) {
+    net_ = std::move(login.Stream);
+    forkMark_ = ForkMark();
+    transactionStatus_ = login.TransactionStatus;
+    closeLater_.clear();
+    notices_ = std::move(login.Notices);
+    parameters_ = std::move(login.Parameters);
+    broken_ = false;
+    if (OnParameterStatus) {
+        for (const auto& [name, value] : parameters_) OnParameterStatus(name, value);
+    }
+    DeliverNotices();
+}
+
+void SessionState::Close() noexcept {
+    broken_ = true;
+    user_ = nullptr;
+    SettleStarted();
+    net_.SetVio(nullptr);
+}
+
+void SessionState::Break() noexcept {
+    broken_ = true;
+    if (net_.Vio()) net_.Vio()->Close();
+}
+
+void SessionState::CheckUsable() {
+    SettleStarted();
+    if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
+    if (user_) throw InvalidOperationException("The connection is busy with another request");
+}
+
+void SessionState::Take(const PgRequest& request) {
+    CheckUsable();
+    user_ = &request;
+}
+
+void SessionState::Release() {
+    user_ = nullptr;
+    DeliverNotices();
+}
+
+void SessionState::LeaveStarted(PgRequest& request) {
+    user_ = nullptr;
+    started_ = &request;
+}
+
+void SessionState::SettleStarted() {
+    if (auto* request = std::exchange(started_, nullptr)) request->Settle();
+}
+
+char SessionState::TransactionStatus() {
+    SettleStarted();
+    return transactionStatus_;
+}
+
+void SessionState::CloseLater(std::string name) {
+    if (!IsRedshift) closeLater_.push_back(std::move(name));
+}
+
+void SessionState::ClosesSent(std::size_t count) {
+    closeLater_.erase(closeLater_.begin(), closeLater_.begin() + static_cast<std::ptrdiff_t>(count));
+}
+
+const std::string& SessionState::GetParameterStatus(std::string_view name) const {
+    static const std::string unknown;
+    const auto found = parameters_.find(name);
+    return found == parameters_.end() ? unknown : found->second;
+}
+
+// What comes unasked
+
+bool SessionState::HandleUnasked(const ServerMessage& message) {
+    switch (message.Code) {
+        case 'S':
+            ReadParameterStatus(WireReader(message.Body));
+            return true;
+        case 'A':
+            ReadNotification(WireReader(message.Body));
+            return true;
+        case 'N':
+            notices_.push_back(ReadErrorResponse(message, TextEncoding()));
+            if (ImmediateNotices) DeliverNotices();
+            return true;
+        default:
+            return false;
+    }
+}
+
+void SessionState::ReadParameterStatus(WireReader body) {
+    const std::string name(body.ReadCString());
+    const std::string value(body.ReadCString());
+    parameters_.insert_or_assign(name, value);
+    net_.FollowEncoding(name, value);
+    if (OnParameterStatus) OnParameterStatus(name, value);
+}
+
+void SessionState::ReadNotification(WireReader body) {
+    const auto processId = body.ReadInt32();
+    const auto channel = net_.Decode(body.ReadCString());
+    const auto payload = net_.Decode(body.ReadCString());
+    if (OnNotification) OnNotification(channel, processId, payload);
+}
+
+void SessionState::DeliverNotices() {
+    const auto notices = std::exchange(notices_, {});
+    if (!notices.empty() && OnNotice) OnNotice(notices);
+}

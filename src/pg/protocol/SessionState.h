@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pg/protocol/Login.h"
+#include "pg/protocol/MessageStream.h"
+#include "pg/protocol/PgError.h"
+#include "runtime/Sync.h"
+
+class PgRequest;
+
+// Where a session stands: what the session object and the requests on it have in common.
+class SessionState {
+public:
+    SessionState(const SessionState&) = delete;
+    SessionState& operator=(const SessionState&) = delete;
+
+    bool IsBroken() const { return broken_; }
+    char TransactionStatus();  // 'I' idle, 'T' in a transaction, 'E' in a failed one
+    // What the server reported last; names without case. Empty when it never did.
+    const std::string& GetParameterStatus(std::string_view name) const;
+    // The session's text encoding follows the server's client_encoding by itself.
+    const Encoding& TextEncoding() const { return net_.TextEncoding(); }
+    std::string Decode(std::string_view text) const { return net_.Decode(text); }
+
+    // Notices of a request come all at once, before its error is raised; with ImmediateNotices each as it arrives.
+    // What is called in the middle of an answer must neither raise nor use this session.
+    std::function<void(const TPgErrors&)> OnNotice;
+    bool ImmediateNotices = false;
+    std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
+    std::function<void(const std::string& name, const std::string& value)> OnParameterStatus;
+
+    // Statements and portals that are no longer needed. Closing them travels with the next request.
+    void CloseStatementLater(const std::string& name) { CloseLater('S' + name); }
+    void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
+
+    bool IsRedshift = false;  // such a server knows no Close messages
+
+    // The rest is for requests. One of them at a time has the session.
+
+    TPgSQLNet& Stream() { return net_; }
+    void CheckUsable();  // raises when the session is lost or busy
+    void Take(const PgRequest& request);
+    void Release();                                                               // and tells the notices that have come
+    bool IsTakenBy(const PgRequest& request) const { return user_ == &request; }  // not when it was closed meanwhile
+
+    // Leaves the session to others while the answers to this request are on their way. Whoever is next has them read first.
+    void LeaveStarted(PgRequest& request);
+    void SettleStarted();
+    bool HasStarted(const PgRequest& request) const { return started_ == &request; }
+
+    void SetTransactionStatus(char status) { transactionStatus_ = status; }
+    // 'S' or 'P', then the name, of what waits to be closed.
+    std::span<const std::string> GetCloses() const { return closeLater_; }
+    void ClosesSent(std::size_t count);
+
+    bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
+    void DeliverNotices();
+    void Break() noexcept;  // the session is lost: close the connection and refuse everything from now on
+    bool IsInherited() const { return forkMark_.Inherited(); }  // a child process leaves the session to its parent
+
+protected:
+    SessionState() = default;
+    ~SessionState() = default;
+
+    void Open(TPgSQLLogin::Result login);
+    void Close() noexcept;  // without a word to the server
+
+private:
+    void CloseLater(std::string name);
+    void ReadParameterStatus(WireReader body);
+    void ReadNotification(WireReader body);
+
+    TPgSQLNet net_;
+    ForkMark forkMark_;
+    bool broken_ = true;
+    const PgRequest* user_ = nullptr;
+    PgRequest* started_ = nullptr;
+    char transactionStatus_ = 'I';
+    ServerParameters parameters_;
+    std::vector<std::string> closeLater_;
+    TPgErrors notices_;
+};

@@ -1,0 +1,14 @@
+#include "pg/session/Settings.h"
+
+TransportOptions PgSettings::GetTransport() const {
+    TransportOptions transport = *this;
+    if (Port == 0) transport.Port = RedshiftMode ? 5439 : TypeOptions.WireCompatibleMode ? 8812 : 5432;
+
+    const bool verifies = SSLMode == TSSLMode::smVerifyCA || SSLMode == TSSLMode::smVerifyFull;
+    auto& tls = transport.SSLOptions;
+    tls.IgnoreServerCertificateValidity = IgnoreServerCertificateValidity.value_or(!verifies);
+    tls.IgnoreServerCertificateConstraints = IgnoreServerCertificateConstraints.value_or(!verifies);
+    if (verifies) tls.TrustServerCertificate = false;
+    if (SSLMode == TSSLMode::smVerifyFull) tls.ServerName = Host;
+    return transport;
+}

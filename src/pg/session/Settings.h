@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "access/ConnectionSettings.h"
+#include "pg/format/TypeOptions.h"
+
+enum class TSSLMode : std::uint8_t { smDisable, smRequire, smPrefer, smAllow, smVerifyCA, smVerifyFull };
+enum class TProtocolVersion : std::uint8_t { pv20, pv30, pvAuto };
+
+// Who logs in to which PostgreSQL server, how, and what the session is like.
+struct PgSettings : ConnectionSettings {
+    std::string Schema;   // the search path; empty: as the server has it
+    std::string Charset;  // the client encoding; empty: UTF8
+    std::string ApplicationName;
+    std::string MessagesCharset;  // encoding of the server's messages until the login is done; empty: UTF-8
+    bool ImmediateNotices = false;
+    TProtocolVersion ProtocolVersion = TProtocolVersion::pvAuto;
+    bool RedshiftMode = false;
+
+    TSSLMode SSLMode = TSSLMode::smDisable;
+    // Without a choice these two follow the mode: who asks for a check of the certificate gets all of it.
+    std::optional<bool> IgnoreServerCertificateValidity;
+    std::optional<bool> IgnoreServerCertificateConstraints;
+
+    PgTypeOptions TypeOptions;
+
+    bool operator==(const PgSettings&) const = default;
+
+    // Such a server of its own kind speaks 3.0 only.
+    bool SpeaksProtocol20() const { return ProtocolVersion == TProtocolVersion::pv20 && !TypeOptions.WireCompatibleMode; }
+
+    // The way to the server, with whatever depends on several settings worked out.
+    TransportOptions GetTransport() const;
+};
