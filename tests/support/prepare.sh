@@ -17,14 +17,16 @@ install_packages() {
     installed=$(dpkg-query -W -f '${db:Status-Status}\n' "$@" 2>/dev/null | grep -cx installed)
     ((installed >= $#)) && return
 
-    # Debian starts a server of its own with the package. Nobody asked for one, so it is told not to.
+    # Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to.
+    local policy=/usr/sbin/policy-rc.d
+    if [[ -e $policy ]]; then policy=; else printf '#!/bin/sh\nexit 101\n' | as_root install -m 755 /dev/stdin $policy; fi
     local folder=/etc/postgresql-common/createcluster.d
     as_root mkdir -p $folder
     echo 'create_main_cluster = false' | as_root tee $folder/no-cluster.conf >/dev/null
     as_root apt-get update -q >&2 &&
         as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-upgrade --no-install-recommends "$@" >&2
     local status=$?
-    as_root rm $folder/no-cluster.conf
+    as_root rm $folder/no-cluster.conf $policy
     return $status
 }
 

@@ -5,7 +5,7 @@
 // A web server from tests/support, which explains its paths.
 class HttpPeer : public Process {
 public:
-    explicit HttpPeer(const std::string& program) : Process({"python3", Find(program)}), port_(ReadLine()) {}
+    explicit HttpPeer(const std::string& program) : Process({PythonProgram, Find(program)}), port_(ReadLine()) {}
 
     std::string Url(const std::string& path, const std::string& host = "127.0.0.1") const {
         return "http://" + host + ":" + port_ + path;

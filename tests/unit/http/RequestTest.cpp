@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <sstream>
 
@@ -304,4 +305,58 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);
+}
+
+// The same client against a server and a proxy that others wrote.
+TEST(RealServer, AnswersThroughAProxy) {
+    if (!IsInstalled("nginx") || !IsInstalled("tinyproxy")) GTEST_SKIP() << "nginx or tinyproxy is not installed";
+    const auto folder = std::filesystem::temp_directory_path() / ("nginx-" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder / "inner");
+    const std::string port = std::to_string(FreePort());
+    const int proxyPort = FreePort();
+    std::ofstream(folder / "conf") << "daemon off; user root; pid pid; error_log error;\n"
+                                      "events {}\nhttp { access_log off; client_body_temp_path t1; proxy_temp_path t2;"
+                                      " fastcgi_temp_path t3; uwsgi_temp_path t4; scgi_temp_path t5;\n"
+                                      "server { listen 127.0.0.1:"
+                                   << port << "; root " << folder.string()
+                                   << "; location /pieces { ssi on; ssi_types *; }"
+                                      " location /connection { return 200 $connection; }"
+                                      " location /guarded { auth_basic x; auth_basic_user_file users; } } }";
+    std::ofstream(folder / "users") << "me:{PLAIN}secret\n";
+    std::ofstream(folder / "inner/index.html") << "inner";
+    std::ofstream(folder / "guarded") << "guarded";
+    std::ofstream(folder / "pieces") << std::string(50000, 'x') << "<!--#echo var=\"uri\" -->";
+    std::ofstream(folder / "proxy") << "Port " << proxyPort << "\nListen 127.0.0.1\nBasicAuth me secret\n";
+    const Process server({"nginx", "-p", folder, "-c", folder / "conf", "-e", "error"});
+    const Process proxy({"tinyproxy", "-d", "-c", folder / "proxy"});
+    WaitUntilListening(std::stoi(port));
+    WaitUntilListening(proxyPort);
+
+    HttpRequestOptions options{.ConnectionGroupName = "real"};
+    const auto ask = [&](const std::string& path) {
+        options.RequestUri = "http://127.0.0.1:" + port + path;
+        return TVkHttpWebRequest(options).GetResponse()->ReadAsString();
+    };
+    for (const TQsWebProxy& way :
+         {TQsWebProxy(), {.Address = "127.0.0.1", .Port = proxyPort, .Credentials = {.UserName = "me", .Password = "secret"}}}) {
+        options.Proxy = way;
+        options.Credentials = {};
+        EXPECT_EQ(ask("/inner"), "inner");  // the server sends the client on to /inner/
+        EXPECT_EQ(ask("/pieces"), std::string(50000, 'x') + "/pieces");
+        EXPECT_EQ(ask("/connection"), ask("/connection"));
+        EXPECT_THROW(ask("/guarded"), HttpException);
+        options.Credentials = {.UserName = "me", .Password = "secret"};
+        EXPECT_EQ(ask("/guarded"), "guarded");
+        options.Method = rmHEAD;
+        EXPECT_EQ(ask("/inner/"), "");
+        options.Method = rmGET;
+    }
+    options.Proxy.Credentials = {};
+    try {
+        ask("/inner");
+        ADD_FAILURE();
+    } catch (const HttpException& refusal) {
+        EXPECT_EQ(refusal.StatusCode(), TQsHttpStatusCode::scProxyAuthenticationRequired);
+    }
+    std::filesystem::remove_all(folder);
 }

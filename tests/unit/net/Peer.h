@@ -6,12 +6,21 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "net/Tcp.h"
+#include "runtime/Error.h"
+
 extern char** environ;
+
+// The system's own: others in PATH may take a second to start.
+inline constexpr auto PythonProgram = "/usr/bin/python3";
 
 // A separate process at the other end of a connection. It has ended when this object is gone.
 class Process {
@@ -56,6 +65,30 @@ private:
     int input_ = -1;
 };
 
+// Free a moment ago.
+inline int FreePort() {
+    TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
+    probe.SetBindAddress("127.0.0.1");
+    probe.Bind();
+    return probe.GetLocalPort();
+}
+
+inline bool IsInstalled(const char* program) {
+    return std::system((std::string("command -v ") + program + " >/dev/null").c_str()) == 0;
+}
+
+inline void WaitUntilListening(int port) {
+    for (int tries = 0; tries < 200; ++tries) {
+        try {
+            TVkVioTcp("127.0.0.1", port, TIPVersion::ivIPv4).Connect();
+            return;
+        } catch (const SocketException&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    throw std::runtime_error("nobody listens on port " + std::to_string(port));
+}
+
 // tests/support/net_peer.py, which explains the actions.
 class Peer : public Process {
 public:
@@ -66,7 +99,7 @@ public:
 private:
     static std::vector<std::string> Command(std::vector<std::string> actions) {
         auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        actions.insert(actions.begin(), {"python3", tests / "support" / "net_peer.py"});
+        actions.insert(actions.begin(), {PythonProgram, tests / "support" / "net_peer.py"});
         return actions;
     }
 };

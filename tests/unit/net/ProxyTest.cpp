@@ -16,27 +16,6 @@ namespace {
 
 std::string Hex(std::string_view text) { return BytesToHex(AsBytes(text)); }
 
-int FreePort() {
-    TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
-    probe.SetBindAddress("127.0.0.1");
-    probe.Bind();
-    return probe.GetLocalPort();
-}
-
-bool IsInstalled(const char* program) { return std::system((std::string("command -v ") + program + " >/dev/null").c_str()) == 0; }
-
-void WaitUntilListening(int port) {
-    for (int tries = 0; tries < 200; ++tries) {
-        try {
-            TVkVioTcp("127.0.0.1", port, TIPVersion::ivIPv4).Connect();
-            return;
-        } catch (const SocketException&) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-    }
-    FAIL() << "the proxy does not listen";
-}
-
 std::string Greeting(const std::string& host, int port, TProxyOptions proxy) {
     proxy.Hostname = "127.0.0.1";
     TVkVioTcp vio(host, port, TIPVersion::ivIPv4, proxy, "tester");

@@ -41,7 +41,7 @@ protected:
         }
     }
 
-    Process server_{{"python3", Script()}};
+    Process server_{{PythonProgram, Script()}};
     const int port_ = std::stoi(server_.ReadLine());
     TPgSQLProtocol session_;
 };

@@ -40,7 +40,7 @@ private:
     }
     static std::vector<std::string> Command(std::vector<std::string> settings) {
         const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        settings.insert(settings.begin(), {"python3", tests / "support" / "ssh_server.py"});
+        settings.insert(settings.begin(), {PythonProgram, tests / "support" / "ssh_server.py"});
         return settings;
     }
 };
