@@ -47,7 +47,8 @@ bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base) {
     const auto getKey = [](const TQsGeneralName& directoryName) {
         return TQsDistinguishedName::Decode(AsBytes(directoryName.Value)).GetMatchKey();
     };
-    return getKey(name).starts_with(getKey(base));
+    const Bytes key = getKey(name), start = getKey(base);
+    return key.size() >= start.size() && std::equal(start.begin(), start.end(), key.begin());
 }
 
 NameVerdict CheckName(const TQsGeneralName& name, const TQsCertificateExtensions::NameConstraints& constraints) {

@@ -2,6 +2,8 @@
 
 #include <fmt/printf.h>
 
+#include <algorithm>
+
 #include "crypto/Der.h"
 #include "crypto/QsError.h"
 #include "runtime/Text.h"
@@ -36,26 +38,38 @@ std::string_view GetShortName(std::string_view oid) {
     return oid;
 }
 
-// Nearly every value is a text. Others are shown, and compared, as they are encoded.
-std::string ReadValue(DerReader& attribute) {
-    for (const std::uint8_t tag : {DerTag::Utf8String, DerTag::PrintableString, DerTag::IA5String, DerTag::T61String,
-                                   DerTag::BmpString, DerTag::UniversalString, DerTag::NumericString, DerTag::VisibleString}) {
-        if (attribute.NextIs(tag)) return attribute.ReadText();
-    }
-    return "#" + BytesToHex(attribute.ReadElement());
-}
+constexpr std::uint8_t ComparedAsText[] = {DerTag::Utf8String, DerTag::PrintableString, DerTag::IA5String,    DerTag::T61String,
+                                           DerTag::BmpString,  DerTag::UniversalString, DerTag::VisibleString};
+
+bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 std::string Fold(std::string_view value) {
+    while (!value.empty() && IsBlank(value.front())) value.remove_prefix(1);
+    while (!value.empty() && IsBlank(value.back())) value.remove_suffix(1);
     std::string folded;
-    for (const char c : Trim(value)) {
-        const bool isBlank = c == ' ' || (c >= '\t' && c <= '\r');
-        if (!isBlank) {
+    for (const char c : value) {
+        if (!IsBlank(c)) {
             folded += LowerAscii(c);
         } else if (folded.back() != ' ') {
             folded += ' ';
         }
     }
     return folded;
+}
+
+// Reads one attribute and gives its part of the match key.
+Bytes ReadAttribute(DerReader reader, TQsDistinguishedName::Attribute& to) {
+    const auto oid = reader.ReadElement();
+    to.Oid = DerReader(oid).ReadOid();
+    const auto element = reader.ReadElement();
+    reader.Finish();
+    const DerReader value(element);
+    if (std::ranges::any_of(ComparedAsText, [&](std::uint8_t tag) { return value.NextIs(tag); })) {
+        to.Value = DerReader(element).ReadText();
+        return Der(DerTag::Sequence, {oid, Der(DerTag::Utf8String, AsBytes(Fold(to.Value)))});
+    }
+    to.Value = value.NextIs(DerTag::NumericString) ? DerReader(element).ReadText() : "#" + BytesToHex(element);
+    return Der(DerTag::Sequence, {oid, element});
 }
 
 }  // namespace
@@ -69,16 +83,15 @@ TQsDistinguishedName TQsDistinguishedName::Decode(std::span<const std::byte> der
     while (!names.AtEnd()) {
         RelativeName& relative = name.names_.emplace_back();
         DerReader attributes = names.Enter(DerTag::Set);
+        std::vector<Bytes> keys;
         do {
-            DerReader attribute = attributes.Enter();
-            Attribute& added = relative.emplace_back();
-            added.Oid = attribute.ReadOid();
-            added.Value = ReadValue(attribute);
-            attribute.Finish();
-            // The length keeps a value from looking like the next attribute.
-            const std::string value = Fold(added.Value);
-            name.matchKey_ += added.Oid + "=" + std::to_string(value.size()) + ":" + value + (attributes.AtEnd() ? ";" : "+");
+            keys.push_back(ReadAttribute(attributes.Enter(), relative.emplace_back()));
         } while (!attributes.AtEnd());
+        std::ranges::sort(keys);
+        Bytes all;
+        for (const Bytes& key : keys) all.insert(all.end(), key.begin(), key.end());
+        const Bytes set = Der(DerTag::Set, all);
+        name.matchKey_.insert(name.matchKey_.end(), set.begin(), set.end());
     }
     return name;
 }

@@ -23,7 +23,9 @@ public:
 
     // The same relative names in the same order. Letters compare without regard to case, runs of blanks as one.
     bool Equals(const TQsDistinguishedName& other) const { return matchKey_ == other.matchKey_; }
-    const std::string& GetMatchKey() const { return matchKey_; }  // the same for equal names and for no others
+    // The same for equal names and for no others: their encoding with every difference taken out that does not count. OpenSSL
+    // names the files of a certificate folder after its hash.
+    const Bytes& GetMatchKey() const { return matchKey_; }
     // The first attribute of that kind; none: seDistinguishedNameNotFound.
     const std::string& GetValueByOId(std::string_view oid) const;
     const std::string* FindValue(std::string_view oid) const;  // nullptr: none
@@ -33,5 +35,5 @@ public:
 private:
     std::vector<RelativeName> names_;
     Bytes der_;
-    std::string matchKey_;
+    Bytes matchKey_;
 };

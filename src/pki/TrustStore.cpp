@@ -1,33 +1,44 @@
 #include "pki/TrustStore.h"
 
+#include <fmt/printf.h>
+
 #include <algorithm>
 #include <filesystem>
 
+#include "crypto/hash/Hash.h"
 #include "pki/File.h"
 #include "pki/Pem.h"
-#include "runtime/Error.h"
 #include "runtime/Text.h"
 
 namespace {
 
 // "5ad8a5d6.0": the hash of the subject, and a number for each certificate that has it.
-bool IsHashedName(const std::string& name) {
-    constexpr std::size_t hashSize = 8;
-    return name.size() > hashSize + 1 && name[hashSize] == '.' && std::all_of(name.begin() + hashSize + 1, name.end(), IsDigit);
+std::string HashedName(const TQsDistinguishedName& subject) {
+    return fmt::sprintf("%08x.", LoadLE<std::uint32_t>(THash_SHA1().ComputeHash(subject.GetMatchKey()).data()));
 }
 
-void Load(const std::string& fileName, std::vector<TQsCertificate::Ptr>& to) {
-    const auto content = ReadFile(fileName);
-    const auto add = [&](std::span<const std::byte> data) {
+bool IsHashedName(std::string_view name) {
+    constexpr std::size_t hashSize = 8;
+    return name.size() > hashSize + 1 && name[hashSize] == '.' && std::ranges::all_of(name.substr(hashSize + 1), IsDigit);
+}
+
+// One by one, so that a certificate we cannot read does not take the rest of a bundle with it.
+std::vector<TQsCertificate::Ptr> ReadWhatWeCan(const std::string& fileName) {
+    std::vector<TQsCertificate::Ptr> result;
+    const auto skipErrors = [](auto action) {
         try {
-            const auto certificates = TQsCertificate::ImportAll(data);
-            to.insert(to.end(), certificates.begin(), certificates.end());
+            action();
         } catch (const Exception&) {
-            // The others are still good.
+            // Somebody else's certificates are not worth failing for.
         }
     };
-    // One by one, so that one we cannot read does not take the rest of a bundle with it.
-    for (const PemBlock& block : ReadPem(AsText(content))) add(AsBytes(block.Whole));
+    skipErrors([&] {
+        const auto content = ReadFile(fileName);
+        for (const PemBlock& block : ReadPem(AsText(content))) {
+            skipErrors([&] { result.push_back(TQsCertificate::Import(AsBytes(block.Whole))); });
+        }
+    });
+    return result;
 }
 
 }  // namespace
@@ -42,24 +53,40 @@ std::vector<TQsCertificate::Ptr> CertificateSet::FindBySubject(const TQsDistingu
     return found;
 }
 
-CertificateSet LoadTrustStore(const std::string& folder) {
-    std::vector<TQsCertificate::Ptr> certificates;
-    const auto load = [&](const std::string& fileName) {
-        try {
-            Load(fileName, certificates);
-        } catch (const Exception&) {
-            // No longer there, or not for us.
-        }
-    };
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
-        if (IsHashedName(entry.path().filename())) load(entry.path());
+std::vector<TQsCertificate::Ptr> CertificateFolder::FindBySubject(const TQsDistinguishedName& subject) const {
+    std::lock_guard guard(mutex_);
+    if (bundle_) return bundle_->FindBySubject(subject);
+    const auto known = found_.find(subject.GetMatchKey());
+    if (known != found_.end()) return known->second;
+    const auto certificates = Load(subject);
+    if (certificates.empty()) {
+        // Peers may ask for any name; only what exists is worth remembering.
+        if (HasHashedNames()) return {};
+        bundle_.emplace(ReadWhatWeCan(folder_ + "/ca-bundle.trust.crt"));
+        return bundle_->FindBySubject(subject);
     }
-    if (certificates.empty()) load(folder + "/ca-bundle.trust.crt");
-    return CertificateSet(certificates);
+    return found_[subject.GetMatchKey()] = certificates;
 }
 
-const CertificateSet& SystemTrustStore() {
-    static const auto& store = *new CertificateSet(LoadTrustStore("/etc/ssl/certs"));
+std::vector<TQsCertificate::Ptr> CertificateFolder::Load(const TQsDistinguishedName& subject) const {
+    std::vector<TQsCertificate::Ptr> result;
+    const std::string name = folder_ + "/" + HashedName(subject);
+    std::error_code error;
+    for (int i = 0; std::filesystem::exists(name + std::to_string(i), error); ++i) {
+        for (const auto& certificate : ReadWhatWeCan(name + std::to_string(i))) {
+            if (certificate->GetSubjectName().Equals(subject)) result.push_back(certificate);
+        }
+    }
+    return result;
+}
+
+bool CertificateFolder::HasHashedNames() const {
+    std::error_code error;
+    const std::filesystem::directory_iterator files(folder_, error);
+    return std::any_of(begin(files), end(files), [](const auto& file) { return IsHashedName(file.path().filename().native()); });
+}
+
+const CertificateFolder& SystemTrustStore() {
+    static const auto& store = *new CertificateFolder("/etc/ssl/certs");
     return store;
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <map>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "pki/CertificateChain.h"
@@ -13,15 +15,29 @@ public:
     explicit CertificateSet(std::span<const TQsCertificate::Ptr> certificates);
 
     std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override;
-    std::size_t GetCount() const { return certificates_.size(); }
 
 private:
-    std::unordered_multimap<std::string, TQsCertificate::Ptr> certificates_;  // by the match key of the subject
+    std::multimap<Bytes, TQsCertificate::Ptr> certificates_;  // by the match key of the subject
 };
 
-// A folder of certificates under their hashed names, as "openssl rehash" makes it, or the bundle "ca-bundle.trust.crt" in a
-// folder without any. What cannot be read is left out.
-CertificateSet LoadTrustStore(const std::string& folder);
+// A folder of certificates under hashed names, as "openssl rehash" makes them. A file is read when its subject is first asked
+// for, and then kept; one that cannot be read is left out. Without hashed names the bundle "ca-bundle.trust.crt" counts. Any
+// thread may use it.
+class CertificateFolder : public TrustAnchors {
+public:
+    explicit CertificateFolder(std::string folder) : folder_(std::move(folder)) {}
 
-// What this machine trusts: /etc/ssl/certs, read once when it is first asked for.
-const CertificateSet& SystemTrustStore();
+    std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override;
+
+private:
+    std::vector<TQsCertificate::Ptr> Load(const TQsDistinguishedName& subject) const;
+    bool HasHashedNames() const;
+
+    const std::string folder_;
+    mutable std::mutex mutex_;  // the members below
+    mutable std::map<Bytes, std::vector<TQsCertificate::Ptr>> found_;
+    mutable std::optional<CertificateSet> bundle_;
+};
+
+// What this machine trusts: /etc/ssl/certs, as it was when first asked.
+const CertificateFolder& SystemTrustStore();

@@ -1,5 +1,7 @@
 #include "pki/TrustStore.h"
 
+#include <algorithm>
+
 #include "TestCertificates.h"
 #include "pki/CrlCache.h"
 #include "runtime/Error.h"
@@ -10,18 +12,21 @@ int Shell(const std::string& command) {
     return std::system(("cd '" + TestCertificates::GetFileName("") + "' && { " + command + "; } >/dev/null").c_str());
 }
 
+bool Trusts(const TrustAnchors& store, const char* name) {
+    const auto certificate = TestCertificates::Load(name);
+    const auto found = store.FindBySubject(certificate->GetSubjectName());
+    return found.size() == 1 && *found[0] == *certificate;
+}
+
 }  // namespace
 
 TEST(TrustStore, ReadsAFolderOfHashedNames) {
     ASSERT_EQ(Shell("mkdir hashed && cp root.crt other_root.crt hashed && cp new_root.crt hashed/a.crt && openssl rehash hashed"),
               0);
-    const CertificateSet store = LoadTrustStore(TestCertificates::GetFileName("hashed"));
-    EXPECT_EQ(store.GetCount(), 3u);
-    const auto root = TestCertificates::Load("root");
-    ASSERT_EQ(store.FindBySubject(root->GetSubjectName()).size(), 1u);
-    EXPECT_EQ(*store.FindBySubject(root->GetSubjectName())[0], *root);
-    EXPECT_TRUE(store.FindBySubject(TestCertificates::Load("p256")->GetSubjectName()).empty());
-    EXPECT_EQ(LoadTrustStore("/missing").GetCount(), 0u);
+    const CertificateFolder store(TestCertificates::GetFileName("hashed"));
+    for (const char* name : {"root", "other_root", "new_root", "root"}) EXPECT_TRUE(Trusts(store, name)) << name;
+    EXPECT_FALSE(Trusts(store, "p256"));
+    EXPECT_FALSE(Trusts(CertificateFolder("/missing"), "root"));
 }
 
 // Distributions without hashed names have one file, which also says whom not to trust.
@@ -31,12 +36,13 @@ TEST(TrustStore, ReadsABundleWithItsSettings) {
                     "openssl x509 -in new_root.crt -trustout -addtrust emailProtection -out bundle/3 && "
                     "cat bundle/1 bundle/2 bundle/3 > bundle/ca-bundle.trust.crt"),
               0);
-    const CertificateSet store = LoadTrustStore(TestCertificates::GetFileName("bundle"));
-    EXPECT_EQ(store.GetCount(), 1u);
-    EXPECT_EQ(store.FindBySubject(TestCertificates::Load("root")->GetSubjectName()).size(), 1u);
+    const CertificateFolder store(TestCertificates::GetFileName("bundle"));
+    EXPECT_TRUE(Trusts(store, "root"));
+    EXPECT_FALSE(Trusts(store, "other_root"));
+    EXPECT_FALSE(Trusts(store, "new_root"));
 }
 
-// Every root of this machine can be read, has a key we can use, and has signed itself.
+// Every root of this machine can be read, has a key we can use, and is found by its name.
 TEST(TrustStore, UnderstandsTheSystem) {
     std::size_t files = 0;
     std::error_code error;
@@ -46,9 +52,10 @@ TEST(TrustStore, UnderstandsTheSystem) {
         ++files;
         const auto root = TQsCertificate::ImportAllFromFile(entry.path()).at(0);
         EXPECT_TRUE(root->GetIsSelfSigned()) << name << " " << root->GetSubjectName().GetText();
+        const auto found = SystemTrustStore().FindBySubject(root->GetSubjectName());
+        EXPECT_TRUE(std::ranges::any_of(found, [&](const auto& other) { return *other == *root; })) << name;
     }
     if (files == 0) GTEST_SKIP() << "This machine trusts nobody.";
-    EXPECT_EQ(SystemTrustStore().GetCount(), files);
 }
 
 TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
