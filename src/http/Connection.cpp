@@ -67,12 +67,13 @@ void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
     connection.LastUse = std::chrono::steady_clock::now();
 }
 
+// The time-out is set anew for each request.
 bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& other) const {
-    const auto& [a, b] = std::tie(Plan, other.Plan);
-    return EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) && EqualsNoCase(a.Host, b.Host) && a.Port == b.Port &&
-           a.IPVersion == b.IPVersion && a.ProxyOptions == b.ProxyOptions && IsSecure == other.IsSecure &&
-           a.SSLOptions == b.SSLOptions && EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
-           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
+    TransportOptions way = Plan;
+    way.Timeout = other.Plan.Timeout;
+    return way == other.Plan && ConnectionGroupName == other.ConnectionGroupName && IsSecure == other.IsSecure &&
+           TunnelTarget == other.TunnelTarget && MinPoolSize == other.MinPoolSize && MaxPoolSize == other.MaxPoolSize &&
+           ConnectionLifeTime == other.ConnectionLifeTime;
 }
 
 // Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.

@@ -14,11 +14,9 @@ namespace {
 
 // A tunnel to a peer of tests/support/net_peer.py.
 std::unique_ptr<TVkVio> OpenTunnel(const HttpPeer& script, const Peer& peer) {
-    const TransportPlan plan{.Host = "127.0.0.1",
-                             .Port = peer.Port,
-                             .Timeout = 5,
-                             .HttpOptions = {.Enabled = true, .Url = script.Url("/")},
-                             .Handlers = {.HttpTunnel = MakeHttpTunnel}};
+    const TransportPlan plan{
+        {.Host = "127.0.0.1", .Port = peer.Port, .Timeout = 5, .HttpOptions = {.Enabled = true, .Url = script.Url("/")}},
+        {.HttpTunnel = MakeHttpTunnel}};
     return plan.Open(false);
 }
 
@@ -71,8 +69,8 @@ TEST(HttpTunnel, ClosingEndsEveryWait) {
     EXPECT_EQ(reader.get(), 0u);
 
     // A web server that takes the requests and never answers.
-    const TransportPlan plan{.Host = "h",
-                             .HttpOptions = {.Enabled = true, .Url = "http://127.0.0.1:" + std::to_string(silent.Port)}};
+    const TransportPlan plan{
+        {.Host = "h", .HttpOptions = {.Enabled = true, .Url = "http://127.0.0.1:" + std::to_string(silent.Port)}}, {}};
     const auto opening = MakeHttpTunnel(plan);
     auto connect = std::async(std::launch::async, [&] { EXPECT_THROW(opening->Connect(), SocketException); });
     std::this_thread::sleep_for(100ms);
