@@ -139,11 +139,11 @@ int main() {
     Compare("HMAC-SHA-256", "-hmac sha256", Hashing(std::make_shared<THMAC>(THash_SHA2_256(), Bytes(32))));
 
     std::printf("\n%-24s %8s %8s %8s\n", "microseconds", "ours", "openssl", "ratio");
-    CompareCurve("P-256", *MakeECCryptography(TQsECName::secp256r1), "ecdhp256", "ecdsap256");
-    CompareCurve("P-384", *MakeECCryptography(TQsECName::secp384r1), "ecdhp384", "ecdsap384");
-    CompareCurve("P-521", *MakeECCryptography(TQsECName::secp521r1), "ecdhp521", "ecdsap521");
-    CompareCurve("K-233", *MakeECCryptography(TQsECName::sect233k1), "ecdhk233", "");
-    CompareCurve("K-571", *MakeECCryptography(TQsECName::sect571k1), "ecdhk571", "");
+    CompareCurve("P-256", GetECCryptography(TQsECName::secp256r1), "ecdhp256", "ecdsap256");
+    CompareCurve("P-384", GetECCryptography(TQsECName::secp384r1), "ecdhp384", "ecdsap384");
+    CompareCurve("P-521", GetECCryptography(TQsECName::secp521r1), "ecdhp521", "ecdsap521");
+    CompareCurve("K-233", GetECCryptography(TQsECName::sect233k1), "ecdhk233", "");
+    CompareCurve("K-571", GetECCryptography(TQsECName::sect571k1), "ecdhk571", "");
     CompareCurve("X25519", TQsECCryptographyX25519(), "ecdhx25519", "");
     CompareCurve("Ed25519", TQsECCryptographyEd25519(), "", "ed25519");
     CompareRsa(2048);

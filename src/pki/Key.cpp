@@ -1,8 +1,5 @@
 #include "pki/Key.h"
 
-#include <array>
-#include <mutex>
-
 #include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "crypto/curve/Curve25519.h"
@@ -18,22 +15,11 @@ void Check(bool isSound) {
     if (!isSound) throw EQsError(seBrokenKey);
 }
 
-// Curves are made on first use and stay: keys on them may outlive everything else.
+// The curve on which a key signs. It is never destroyed: keys may outlive everything else.
 const TQsCustomECCryptography& GetCurve(TQsECName name) {
-    struct Entry {
-        std::once_flag Once;
-        std::unique_ptr<const TQsCustomECCryptography> Curve;
-    };
-    static auto& entries = *new std::array<Entry, static_cast<std::size_t>(TQsECName::sect571k1) + 1>;
-    Entry& entry = entries.at(static_cast<std::size_t>(name));
-    std::call_once(entry.Once, [&] {
-        if (name == TQsECName::x25519) {
-            entry.Curve = std::make_unique<TQsECCryptographyEd25519>();
-        } else {
-            entry.Curve = MakeECCryptography(name);
-        }
-    });
-    return *entry.Curve;
+    if (name != TQsECName::x25519) return GetECCryptography(name);
+    static const auto& curve = *new TQsECCryptographyEd25519;
+    return curve;
 }
 
 // What a key must fulfil before anybody computes with it. The private half has to be that of the public one: signatures

@@ -170,7 +170,7 @@ void TKeyExchanger::SendFirstMessage() {
     step_ = Step::Reply;
     switch (method_->Kind) {
         case Method::Family::Curve:
-            curve_ = MakeECCryptography(method_->Curve);
+            curve_ = &GetECCryptography(method_->Curve);
             keyPair_ = curve_->GenerateKeyPair();
             message.WriteByte(SSH_MSG_KEX_ECDH_INIT).WriteString(keyPair_.PublicPoint);
             break;

@@ -45,7 +45,7 @@ private:
     const Method* method_ = nullptr;
     TBigInteger groupP_, groupG_;  // of a group exchange
     std::optional<DiffieHellman> diffieHellman_;
-    std::unique_ptr<const TQsCustomECCryptography> curve_;
+    const TQsCustomECCryptography* curve_ = nullptr;
     TQsECKeyPair keyPair_;
 
     SecretBytes secret_;  // K, as it enters the hashes

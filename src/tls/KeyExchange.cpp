@@ -19,7 +19,7 @@ TKeyExchange::TKeyExchange(TQsKExNamedGroupType group) {
         *this = TKeyExchange(NamedPrime(group), 2);
         return;
     }
-    curve_ = MakeECCryptography(TCipherSuites::NamedCurveByCode(group));
+    curve_ = &GetECCryptography(TCipherSuites::NamedCurveByCode(group));
     auto pair = curve_->GenerateKeyPair();
     privateValue_ = std::move(pair.PrivateValue);
     publicValue_ = std::move(pair.PublicPoint);

@@ -17,7 +17,7 @@ public:
     SecretBytes Agree(std::span<const std::byte> peerValue) const;
 
 private:
-    std::unique_ptr<const TQsCustomECCryptography> curve_;  // or else
+    const TQsCustomECCryptography* curve_ = nullptr;  // or else
     std::optional<DiffieHellman> field_;
     SecretBytes privateValue_;
     Bytes publicValue_;

@@ -2,11 +2,11 @@
 
 #include <optional>
 
+#include "crypto/QsError.h"
 #include "crypto/curve/Field25519.h"
-#include "crypto/hash/Hash.h"
 #include "crypto/curve/PointMultiples.h"
 #include "crypto/curve/PrimeField.h"
-#include "crypto/QsError.h"
+#include "crypto/hash/Hash.h"
 
 namespace {
 

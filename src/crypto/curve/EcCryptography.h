@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
 #include <span>
 
 #include "crypto/Random.h"
@@ -47,5 +46,6 @@ protected:
     virtual SecretBytes DrawPrivateValue(IQsRandom& random) const = 0;
 };
 
-// x25519 gives the curve of key exchanges; for signatures there is TQsECCryptographyEd25519.
-std::unique_ptr<const TQsCustomECCryptography> MakeECCryptography(TQsECName name);
+// Curves are made on first use and stay, with what they have prepared. x25519 gives the curve of key exchanges; for signatures
+// there is TQsECCryptographyEd25519.
+const TQsCustomECCryptography& GetECCryptography(TQsECName name);

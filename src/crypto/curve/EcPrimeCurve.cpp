@@ -12,19 +12,26 @@ template <std::size_t N> class TQsECCryptographyFp final : public TQsECCryptogra
     struct Point {
         Element X, Y, Z;
     };
+    // With Z = 1; zeros, which are no point of these curves, stand for infinity.
+    struct PlainPoint {
+        Element X, Y;
+    };
 
 public:
     TQsECCryptographyFp(const TQsECParameters& parameters, std::size_t byteSize)
         : TQsECCryptographyBI(parameters, byteSize),
           field_(Read(parameters.P)),
           b_(field_.FromNumber(Read(parameters.B))),
-          isAMinusThree_(parameters.A != "0") {}
+          isAMinusThree_(parameters.A != "0"),
+          columns_((64 * Order().size() + Teeth * Combs - 1) / (Teeth * Combs)) {
+        MakeCombs();
+    }
 
     std::size_t GetBitSize() const override { return TBigInteger(field_.Prime()).BitCount(); }
 
     Bytes MultiplyAndAdd(std::span<const Limb> u, std::span<const Limb> v, std::span<const std::byte> point) const override {
-        const auto baseMultiples = Multiples(BasePoint()), multiples = Multiples(point);
-        const SecretBytes sum = Encode(SumOfMultiples<Point>(*this, {{baseMultiples, u}, {multiples, v}}));
+        const auto multiples = Multiples(point);
+        const SecretBytes sum = Encode(Add(SumOfCombs(u), SumOfMultiples<Point>(*this, {{multiples, v}})));
         return Bytes(sum.begin(), sum.end());
     }
 
@@ -54,6 +61,21 @@ public:
         return Choose(isPInfinite, q, Choose(isQInfinite, p, sum));
     }
 
+    // The same for a point with Z = 1, which is cheaper.
+    Point Add(const Point& p, const PlainPoint& q) const {
+        const auto& f = field_;
+        const Element zz = f.Square(p.Z);
+        const Element dx = f.Subtract(f.Multiply(q.X, zz), p.X), dy = f.Subtract(f.Multiply(q.Y, f.Multiply(zz, p.Z)), p.Y);
+        const Limb isPInfinite = IsZero(p.Z), isQInfinite = IsZero(q.X) & IsZero(q.Y);
+        const Point plain{q.X, q.Y, one_};
+        if ((IsZero(dx) & IsZero(dy) & ~isPInfinite & ~isQInfinite) != 0) return Double(p);
+
+        const Element dxx = f.Square(dx), dxxx = f.Multiply(dxx, dx), v = f.Multiply(p.X, dxx);
+        const Element x = f.Subtract(f.Subtract(f.Square(dy), dxxx), Twice(v));
+        const Element y = f.Subtract(f.Multiply(dy, f.Subtract(v, x)), f.Multiply(p.Y, dxxx));
+        return Choose(isQInfinite, p, Choose(isPInfinite, plain, Point{x, y, f.Multiply(p.Z, dx)}));
+    }
+
 protected:
     bool IsInGroup(std::span<const std::byte> point) const override {
         const Element numbers[] = {Read(X(point)), Read(Y(point))};
@@ -69,8 +91,58 @@ protected:
         const auto multiples = Multiples(point);
         return Encode(SumOfMultiples<Point>(*this, {{multiples, scalar}}));
     }
+    SecretBytes MultiplyBase(std::span<const Limb> scalar) const override { return Encode(SumOfCombs(scalar)); }
 
 private:
+    // The scalar is cut into Teeth * Combs rows of columns_ bits. Each comb takes one bit of every second row, those that stand
+    // in the same column, and knows the multiple of the base point that they make together. So only the columns are doubled.
+    static constexpr std::size_t Teeth = 5, Combs = 2;
+    using Comb = std::array<PlainPoint, 1 << Teeth>;
+
+    void MakeCombs() {
+        std::array<std::array<Point, 1 << Teeth>, Combs> points{};
+        Point power{field_.FromNumber(Read(X(BasePoint()))), field_.FromNumber(Read(Y(BasePoint()))), one_};
+        for (std::size_t row = 0; row < Teeth * Combs; ++row) {
+            auto& comb = points[row % Combs];
+            const std::size_t tooth = std::size_t{1} << row / Combs;
+            comb[tooth] = power;
+            for (std::size_t i = 1; i < tooth; ++i) comb[tooth + i] = Add(comb[i], power);
+            for (std::size_t i = 0; i < columns_; ++i) power = Double(power);
+        }
+
+        // One inversion for all: each needs the product of the others, those before it and those behind it.
+        std::vector<Element> products{one_};
+        for (const auto& comb : points)
+            for (std::size_t i = 1; i < comb.size(); ++i) products.push_back(field_.Multiply(products.back(), comb[i].Z));
+        Element inverse = field_.Inverse(products.back());
+        products.pop_back();
+        for (std::size_t comb = Combs; comb-- > 0;) {
+            for (std::size_t i = points[comb].size(); i-- > 1; products.pop_back()) {
+                combs_[comb][i] = ToPlain(points[comb][i], field_.Multiply(inverse, products.back()));
+                inverse = field_.Multiply(inverse, points[comb][i].Z);
+            }
+        }
+    }
+
+    // The multiple of the base point.
+    Secret<Point> SumOfCombs(std::span<const Limb> scalar) const {
+        Secret<Point> sum = Point{{}, one_, {}};
+        Secret<PlainPoint> multiple;
+        for (std::size_t column = columns_; column-- > 0;) {
+            sum = Double(sum);
+            for (std::size_t comb = 0; comb < Combs; ++comb) {
+                Limb teeth = 0;
+                for (std::size_t tooth = 0; tooth < Teeth; ++tooth) {
+                    const std::size_t bit = (tooth * Combs + comb) * columns_ + column;
+                    if (bit < 64 * scalar.size()) teeth |= (scalar[bit / 64] >> bit % 64 & 1) << tooth;
+                }
+                multiple = SelectMultiple(combs_[comb], teeth);
+                sum = Add(sum, multiple);
+            }
+        }
+        return sum;
+    }
+
     static Element Read(std::string_view hex) { return Read(TBigInteger(hex, 16).GetLimbs()); }
     static Element Read(std::span<const Limb> limbs) {
         Element number{};
@@ -101,22 +173,28 @@ private:
     }
 
     PointMultiples<Point> Multiples(std::span<const std::byte> point) const {
-        const Element one = field_.FromNumber(1);
-        return MakeMultiples(*this, Point{{}, one, {}},
-                             Point{field_.FromNumber(Read(X(point))), field_.FromNumber(Read(Y(point))), one});
+        return MakeMultiples(*this, Point{{}, one_, {}},
+                             Point{field_.FromNumber(Read(X(point))), field_.FromNumber(Read(Y(point))), one_});
+    }
+
+    PlainPoint ToPlain(const Point& point, const Element& inverseOfZ) const {
+        const Element square = field_.Square(inverseOfZ);
+        return {field_.Multiply(point.X, square), field_.Multiply(point.Y, field_.Multiply(square, inverseOfZ))};
     }
 
     SecretBytes Encode(const Point& point) const {
-        const auto& f = field_;
         if (IsZero(point.Z) != 0) return {};
-        const Element inverse = f.Inverse(point.Z), square = f.Square(inverse);
-        const Secret<Element> x = f.ToNumber(f.Multiply(point.X, square));
-        return EncodePoint(x, f.ToNumber(f.Multiply(point.Y, f.Multiply(square, inverse))));
+        const Secret<PlainPoint> plain = ToPlain(point, field_.Inverse(point.Z));
+        const Secret<Element> x = field_.ToNumber(plain.X);
+        return EncodePoint(x, field_.ToNumber(plain.Y));
     }
 
     PrimeField<N> field_;
+    Element one_ = field_.FromNumber(1);
     Element b_;
     bool isAMinusThree_;
+    std::size_t columns_;
+    std::array<Comb, Combs> combs_{};
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "crypto/curve/EcWeierstrass.h"
 
-#include "crypto/curve/EcdsaSignature.h"
 #include "crypto/QsError.h"
+#include "crypto/curve/EcdsaSignature.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ SecretBytes TQsECCryptographyBI::MultiplyPoint(std::span<const std::byte> point,
 }
 
 Bytes TQsECCryptographyBI::ComputePublicPoint(std::span<const std::byte> privateValue) const {
-    const SecretBytes point = MultiplyPoint(basePoint_, ReadPrivateValue(privateValue));
+    const SecretBytes point = MultiplyBase(ReadPrivateValue(privateValue));
     return Bytes(point.begin(), point.end());
 }
 
@@ -70,10 +70,11 @@ SecretBytes TQsECCryptographyBI::ComputeSharedSecret(std::span<const std::byte> 
 
 Bytes TQsECCryptographyBI::Sign(std::span<const std::byte> hash, std::span<const std::byte> privateValue,
                                 TQsSignatureForm form) const {
-    const LimbVector key = order_.ToResidue(ReadPrivateValue(privateValue)), e = order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs());
+    const LimbVector key = order_.ToResidue(ReadPrivateValue(privateValue)),
+                     e = order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs());
     for (;;) {
         const LimbVector nonce = order_.DrawNumber(DefaultRandom());
-        const SecretBytes point = Multiply(basePoint_, nonce);
+        const SecretBytes point = MultiplyBase(nonce);
         LimbVector x((byteSize_ + 7) / 8);
         LoadLimbs(x, X(point));
         const LimbVector r = order_.ToResidue(x);
@@ -91,7 +92,8 @@ bool TQsECCryptographyBI::Verify(std::span<const std::byte> hash, std::span<cons
     if (r.IsNonPositive() || s.IsNonPositive() || r >= order || s >= order) return false;
 
     const LimbVector w = order_.Inverse(order_.ToResidue(s.GetLimbs()));
-    const LimbVector u = order_.FromResidue(order_.Multiply(order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs()), w));
+    const LimbVector u =
+        order_.FromResidue(order_.Multiply(order_.ToResidue(NumberOfHash(hash, order_.BitCount()).GetLimbs()), w));
     const LimbVector v = order_.FromResidue(order_.Multiply(order_.ToResidue(r.GetLimbs()), w));
     const Bytes point = MultiplyAndAdd(u, v, publicPoint);
     return !point.empty() && TBigInteger::Modulo(TBigInteger(X(point)), order) == r;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "crypto/curve/EcCryptography.h"
 #include "crypto/curve/EcParameters.h"
 #include "crypto/math/Montgomery.h"
@@ -30,6 +32,8 @@ protected:
     virtual bool IsInGroup(std::span<const std::byte> point) const = 0;
     // Without branches and indexes that depend on the scalar. Empty at infinity.
     virtual SecretBytes Multiply(std::span<const std::byte> point, std::span<const Limb> scalar) const = 0;
+    // The same for the base point, which curves may prepare for.
+    virtual SecretBytes MultiplyBase(std::span<const Limb> scalar) const { return Multiply(basePoint_, scalar); }
 
     // The coordinates of a point, and back.
     std::span<const std::byte> X(std::span<const std::byte> point) const { return point.subspan(1, byteSize_); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <initializer_list>
 #include <span>
 
@@ -22,7 +23,7 @@ constexpr PointMultiples<Point> MakeMultiples(const Group& group, const Point& n
 }
 
 // Looks at every entry, whichever is wanted.
-template <class Point> Point SelectMultiple(const PointMultiples<Point>& multiples, Limb index) {
+template <class Point, std::size_t Count> Point SelectMultiple(const std::array<Point, Count>& multiples, Limb index) {
     constexpr std::size_t Size = sizeof(Point) / sizeof(Limb);
     std::array<Limb, Size> sum{};
     for (Limb entry = 0; entry < multiples.size(); ++entry) {

@@ -48,8 +48,11 @@ public:
         std::array<Element, 16> powers{FromNumber(1)};
         for (std::size_t i = 1; i < powers.size(); ++i) powers[i] = Multiply(powers[i - 1], a);
         Element result = powers[0];
-        for (std::size_t nibble = 16 * N; nibble-- > 0;)
-            result = Multiply(Square(result, 4), powers[exponent[nibble / 16] >> nibble % 16 * 4 & 15]);
+        for (std::size_t nibble = 16 * N; nibble-- > 0;) {
+            result = Square(result, 4);
+            if (const Limb digit = exponent[nibble / 16] >> nibble % 16 * 4 & 15; digit != 0)
+                result = Multiply(result, powers[digit]);
+        }
         return result;
     }
     // 0 gives 0.

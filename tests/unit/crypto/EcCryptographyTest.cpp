@@ -74,7 +74,7 @@ TEST(EcCryptography, MultiplesOfTheBasePointFormItsGroup) {
 TEST(EcCryptography, AgreesWithOpenSslOnEveryCurve) {
     Reference reference;
     for (const TQsECName name : AllNames()) {
-        const auto curve = MakeECCryptography(name);
+        const auto* curve = &GetECCryptography(name);
         const std::string oid(ECNameToOID(name));
         SCOPED_TRACE(oid);
         const TQsECKeyPair ours = curve->GenerateKeyPair(), theirs = curve->GenerateKeyPair();
@@ -93,7 +93,7 @@ TEST(EcCryptography, AgreesWithOpenSslOnEveryCurve) {
 }
 
 TEST(EcCryptography, SshSignaturesHoldTheSameNumbers) {
-    const auto curve = MakeECCryptography(TQsECName::secp521r1);
+    const auto* curve = &GetECCryptography(TQsECName::secp521r1);
     const TQsECKeyPair key = curve->GenerateKeyPair();
     const Bytes hash = RandomBytes(64);
     const Bytes signature = curve->Sign(hash, key.PrivateValue, Ssh);
@@ -148,7 +148,7 @@ TEST(EcCryptography, NumbersOutOfRangeAreNoSignature) {
 // A hash of zeros takes the base point out of the sum, which must not count as an error.
 TEST(EcCryptography, SignsAHashOfZeros) {
     for (const TQsECName name : {TQsECName::secp256r1, TQsECName::sect163k1}) {
-        const auto curve = MakeECCryptography(name);
+        const auto* curve = &GetECCryptography(name);
         const TQsECKeyPair key = curve->GenerateKeyPair();
         EXPECT_TRUE(curve->Verify(Bytes(32), curve->Sign(Bytes(32), key.PrivateValue, Der), key.PublicPoint, Der));
     }
@@ -185,7 +185,7 @@ TEST(EcCryptography, RefusesPointsAndKeysThatNoKeyHas) {
 // Points outside the group of the base point tell the lowest bits of a private value.
 TEST(EcCryptography, RefusesPointsOfSmallOrder) {
     // x = 0 and y a root of b, which is 1.
-    const auto curve = MakeECCryptography(TQsECName::sect233k1);
+    const auto* curve = &GetECCryptography(TQsECName::sect233k1);
     Bytes point(61);
     point[0] = std::byte{4};
     point[60] = std::byte{1};
@@ -215,10 +215,10 @@ TEST(EcCryptography, PrivateValuesAreEvenlySpread) {
 }
 
 TEST(EcCryptography, KnowsTheSizesOfKeys) {
-    EXPECT_EQ(MakeECCryptography(TQsECName::secp256r1)->GetBitSize(), 256u);
-    EXPECT_EQ(MakeECCryptography(TQsECName::sect163k1)->GetBitSize(), 164u);
-    EXPECT_EQ(MakeECCryptography(TQsECName::x25519)->GetBitSize(), 256u);
-    for (const TQsECName name : AllNames()) EXPECT_EQ(MakeECCryptography(name)->ByteSize(), ECNameToByteSize(name));
+    EXPECT_EQ(GetECCryptography(TQsECName::secp256r1).GetBitSize(), 256u);
+    EXPECT_EQ(GetECCryptography(TQsECName::sect163k1).GetBitSize(), 164u);
+    EXPECT_EQ(GetECCryptography(TQsECName::x25519).GetBitSize(), 256u);
+    for (const TQsECName name : AllNames()) EXPECT_EQ(GetECCryptography(name).ByteSize(), ECNameToByteSize(name));
 }
 
 TEST(Curve25519, GivesThePublishedResults) {

@@ -54,7 +54,7 @@ TEST(Secret, NothingOfItStaysOnTheStack) {
     GTEST_SKIP() << "the sanitizer keeps stacks of its own";
 #endif
     const Bytes key = RandomBytes(32), peer = TQsECCryptographyX25519().GenerateKeyPair().PublicPoint;
-    const auto curve = MakeECCryptography(TQsECName::secp256r1);
+    const auto* curve = &GetECCryptography(TQsECName::secp256r1);
     const TQsECKeyPair pair = curve->GenerateKeyPair(), other = curve->GenerateKeyPair();
     const Bytes ecKey(pair.PrivateValue.begin(), pair.PrivateValue.end());
     Bytes result(64);
