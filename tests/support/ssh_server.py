@@ -40,6 +40,13 @@ def make_key(path, *arguments):
     return path
 
 
+def descendants(parent):
+    """The processes that this one has started, and so on. Those that serve a connection leave its group."""
+    with open("/proc/%d/task/%d/children" % (parent, parent)) as file:
+        children = [int(child) for child in file.read().split()]
+    return [process for child in children for process in descendants(child) + [child]]
+
+
 class SshServer:
     """Use it in a `with` statement. The user is the one who runs the test and logs in with the key in `client_key`."""
 
@@ -81,7 +88,11 @@ class SshServer:
     def stop(self):
         """Ends the server and its connections."""
         if self._process:
-            os.killpg(self._process.pid, signal.SIGKILL)
+            for process in descendants(self._process.pid) + [self._process.pid]:
+                try:
+                    os.kill(process, signal.SIGKILL)
+                except ProcessLookupError:
+                    pass  # It has ended first.
             self._process.wait()
             self._process = None
 

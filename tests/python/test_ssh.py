@@ -1,0 +1,231 @@
+import hashlib
+import os
+import signal
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+import unittest
+
+import postgresql
+from database import DatabaseTest, run_program
+from ssh_server import SshServer, make_key
+
+SUPPORT = os.path.dirname(sys.modules["ssh_server"].__file__)
+
+
+class SshTest(DatabaseTest):
+    """Connections go through an OpenSSH server, unless a test says otherwise."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.server = cls.start_server("RekeyLimit 1M")
+
+    @classmethod
+    def start_server(cls, *settings, **options):
+        server = SshServer(*settings, **options)
+        server.__enter__()
+        cls.addClassCleanup(server.__exit__)
+        return server
+
+    def setUp(self):
+        self.storage = tempfile.mkdtemp(dir=self.server.folder)
+
+    def connect(self, server=None, **parameters):
+        server = server or self.server
+        settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": server.port, "SSHUserName": server.user,
+                    "SSHClientKey": server.client_key, "SSHStoragePath": self.storage}
+        settings.update(parameters)
+        return super().connect(**settings)
+
+
+class SessionTest(SshTest):
+    def test_large_values_both_ways_while_keys_change(self):
+        cursor = self.connect().cursor()
+        text = os.urandom(16000000).hex()
+        self.assertEqual(cursor.execute("SELECT md5(:t)", (text,)).fetchone(),
+                         (hashlib.md5(text.encode()).hexdigest(),))
+        rows = cursor.execute("SELECT repeat(md5(CAST(i AS text)), 32) FROM generate_series(1, 32000) i").fetchall()
+        self.assertEqual(len(rows), 32000)
+        for i, (value,) in enumerate(rows):
+            if value != hashlib.md5(str(i + 1).encode()).hexdigest() * 32:
+                self.fail("row %d" % i)
+
+    def test_statements_outlast_the_time_for_connecting(self):
+        cursor = self.connect(**{"Connect Timeout": 2}).cursor()
+        self.assertEqual(cursor.execute("SELECT 1 FROM pg_sleep(3)").fetchone(), (1,))
+
+    def test_a_statement_can_be_interrupted(self):
+        cursor = self.connect().cursor()
+        interrupt = threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT))
+        interrupt.start()
+        started = time.monotonic()
+        with self.assertRaises(KeyboardInterrupt):
+            cursor.execute("SELECT pg_sleep(30)")
+        self.assertLess(time.monotonic() - started, 20)
+        self.assertEqual(cursor.execute("SELECT 2").fetchone(), (2,))
+
+    def test_threads_with_connections_of_their_own(self):
+        results = []
+
+        def work(number):
+            cursor = self.connect().cursor()
+            for i in range(20):
+                results.append(cursor.execute("SELECT CAST(:n AS int) + CAST(:i AS int)", (number, i)).fetchone()[0] == number + i)
+        threads = [threading.Thread(target=work, args=(number,)) for number in range(16)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join()
+        self.assertEqual(results, [True] * 320)
+
+    def test_a_forked_child_leaves_the_connection_alone(self):
+        cursor = self.connect().cursor()
+        child = os.fork()
+        if child == 0:
+            del cursor
+            os._exit(0)
+        self.assertEqual(os.waitpid(child, 0)[1], 0)
+        self.assertEqual(cursor.execute("SELECT 1").fetchone(), (1,))
+
+    def test_a_gateway_that_dies(self):
+        gateway = self.start_server()
+        cursor = self.connect(gateway).cursor()
+        end = threading.Timer(0.5, gateway.stop)
+        end.start()
+        with self.assertRaises(postgresql.OperationalError):
+            cursor.execute("SELECT pg_sleep(30)")
+        end.join()
+        with self.assertRaises(postgresql.Error):
+            cursor.execute("SELECT 1")
+        with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
+            self.connect(gateway)
+
+    def test_a_database_that_cannot_be_reached(self):
+        with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
+            self.connect(Port=1)
+
+
+class TrustTest(SshTest):
+    def stored(self):
+        return os.listdir(self.storage)
+
+    def assertRefused(self, server=None, **parameters):
+        with self.assertRaisesRegex(postgresql.OperationalError, "Host key not verified"):
+            self.connect(server, **parameters)
+
+    def test_trust_on_first_use(self):
+        self.connect()
+        (stored,) = self.stored()
+        self.assertTrue(stored.startswith("127.0.0.1"))
+        with open(os.path.join(self.storage, stored)) as learnt, open(self.server.path("host_rsa.pub")) as known:
+            self.assertEqual(learnt.read().split()[:2], known.read().split()[:2])
+        self.connect()
+        self.assertRefused(self.start_server())  # Another server at the same address has other keys.
+        self.assertEqual(self.stored(), [stored])
+
+    def test_a_known_server_key(self):
+        for kind in ("rsa", "ecdsa", "ed25519"):
+            with self.subTest(kind):
+                self.connect(SSHServerKey=self.server.path("host_%s.pub" % kind))
+        self.assertRefused(SSHServerKey=self.server.path("client.pub"))
+
+    def test_private_keys_are_never_written(self):
+        key = make_key(os.path.join(self.server.folder, "127.0.0.1"), "-t", "ed25519", "-N", "secret phrase")
+        self.server.authorize(key)  # It is named like the host.
+        for _ in range(2):
+            self.connect(SSHClientKey=key, SSHClientKeyPassword="secret phrase")
+        (stored,) = self.stored()
+        with open(os.path.join(self.storage, stored)) as file:
+            self.assertTrue(file.read().startswith("ssh-rsa "))
+
+    def test_a_folder_that_cannot_be_written(self):
+        with self.assertRaises(postgresql.Error):
+            self.connect(SSHStoragePath="/proc/nowhere")
+        settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": self.server.port,
+                    "SSHUserName": self.server.user, "SSHClientKey": self.server.client_key}
+        self.assertEqual(run_program("""
+os.chdir("/proc")
+for _ in range(2):
+    print(connect(**%r).cursor().execute("SELECT 1").fetchone())
+""" % settings), "(1,)\n(1,)\n")
+
+
+class LoginTest(SshTest):
+    def start_peer(self, *options):
+        peer = subprocess.Popen(["/usr/bin/python3", os.path.join(SUPPORT, "ssh_peer.py"), *options],
+                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, encoding="ascii",
+                                env={"PATH": os.environ["PATH"]})
+        self.addCleanup(peer.communicate)
+        return int(peer.stdout.readline())
+
+    def connect_to_peer(self, *options, **parameters):
+        settings = {"SSHPort": self.start_peer(*options), "SSHUserName": "me", "SSHPassword": "secret", "SSHClientKey": "",
+                    "SSHStoragePath": tempfile.mkdtemp(dir=self.storage)}
+        return self.connect(**{**settings, **parameters})
+
+    def test_user_keys(self):
+        kinds = [("-t", "rsa", "-b", "2048"), ("-t", "ecdsa", "-b", "256"), ("-t", "ecdsa", "-b", "384"),
+                 ("-t", "ecdsa", "-b", "521"), ("-t", "ed25519")]
+        forms = {"RFC4716": (), "PEM": ("-m", "PEM"), "PKCS8": ("-m", "PKCS8")}
+        for kind in kinds:
+            for form, option in forms.items():
+                for phrase in ("", "a phrase"):
+                    if "ed25519" in kind and option:
+                        continue  # There is no such form of it.
+                    with self.subTest(" ".join(kind), form=form, phrase=phrase):
+                        key = os.path.join(tempfile.mkdtemp(dir=self.storage), "user")
+                        make_key(key, *kind, *option, "-N", phrase)
+                        self.server.authorize(key)
+                        self.connect(SSHClientKey=key, SSHClientKeyPassword=phrase)
+
+    def test_putty_keys(self):
+        for version in ("2", "3"):
+            for phrase in ("", "a phrase"):
+                with self.subTest(version=version, phrase=phrase), tempfile.NamedTemporaryFile("w") as new:
+                    new.write(phrase)
+                    new.flush()
+                    key = os.path.join(self.storage, "user.ppk")
+                    subprocess.run(["puttygen", self.server.client_key, "-O", "private", "-o", key, "--new-passphrase",
+                                    new.name, "--ppk-param", "version=" + version], check=True)
+                    self.connect(SSHClientKey=key, SSHClientKeyPassword=phrase)
+
+    def test_passwords(self):
+        for login in ("password", "keyboard"):
+            with self.subTest(login):
+                self.connect_to_peer("login=" + login)
+                with self.assertRaisesRegex(postgresql.OperationalError, "Authentication failed") as refused:
+                    self.connect_to_peer("login=" + login, SSHPassword="wrong word")
+                self.assertNotIn("wrong word", str(refused.exception))
+
+    def test_a_user_that_the_server_does_not_know(self):
+        with self.assertRaisesRegex(postgresql.OperationalError, "Authentication failed"):
+            self.connect(SSHUserName="nobody-of-that-name")
+
+    def test_what_a_server_may_take(self):
+        for options in (("window=4294967295", "packet=4294967295"), ("window=3000", "packet=1000")):
+            with self.subTest(options):
+                cursor = self.connect_to_peer(*options).cursor()
+                self.assertEqual(cursor.execute("SELECT length(:t)", ("x" * 100000,)).fetchone(), (100000,))
+        with self.assertRaisesRegex(postgresql.OperationalError, "takes no data"):
+            self.connect_to_peer("packet=0")
+
+    def test_servers_that_speak_something_else(self):
+        for greeting in (b"SSH-2.0-x\r\n" + b"\xff" * 100, b"x" * 9000, b"x\n" * 2000, b"SSH-1.5-old\r\n", b"SSH-2.0-x\n\0\0\0\0"):
+            with self.subTest(greeting[:20]), self.assertRaises(postgresql.OperationalError):
+                self.connect_to_peer("greeting=" + greeting.hex())
+        with self.assertRaisesRegex(postgresql.OperationalError, "timed out"):
+            self.connect_to_peer("greeting=" + b"220 Mail\r\n".hex(), **{"Connect Timeout": 1})
+
+    def test_a_changed_bit_ends_the_connection(self):
+        # In the key exchange, in the login, and in the data.
+        for position in (100, 1300, 1500, 1900, 2300, 2700, 3500, 10000, 50000):
+            with self.subTest(position), self.assertRaises(postgresql.OperationalError):
+                port = self.start_peer("flip=%d,%d" % (position, self.server.port))
+                cursor = self.connect(SSHPort=port, **{"Connect Timeout": 5}).cursor()
+                cursor.execute("SELECT repeat('x', 100000)")
+
+
+if __name__ == "__main__":
+    unittest.main()
