@@ -42,8 +42,11 @@ def make_key(path, *arguments):
 
 def descendants(parent):
     """The processes that this one has started, and so on. Those that serve a connection leave its group."""
-    with open("/proc/%d/task/%d/children" % (parent, parent)) as file:
-        children = [int(child) for child in file.read().split()]
+    try:
+        with open("/proc/%d/task/%d/children" % (parent, parent)) as file:
+            children = [int(child) for child in file.read().split()]
+    except OSError:
+        return []  # It has ended.
     return [process for child in children for process in descendants(child) + [child]]
 
 
