@@ -12,10 +12,12 @@ using enum TQsErrorCode;
 
 namespace {
 
-// The window is filled up when no more than this is left of it.
-constexpr std::int64_t lowWindow = 16384;
-// So many windows may lie unread before the server has to wait.
-constexpr std::int64_t maxUnreadWindows = 4;
+// A window is filled up in steps of this size, each of them when all but a little of it has been used. A larger window than that
+// never runs dry in between.
+constexpr std::uint32_t grantSize = 1048576;
+constexpr std::int64_t lowGrant = 16384;
+// So many steps may lie unread before the server has to wait.
+constexpr std::int64_t maxUnreadGrants = 4;
 // The largest piece that we send, whatever the server would take.
 constexpr std::uint32_t maxPiece = 131072;
 
@@ -101,10 +103,11 @@ std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
 // How much more the server may send. Nothing while there is enough to read, unless somebody waits for the server: it may be
 // unable to go on before it has got rid of its data.
 std::uint32_t TSsh2Channel::TakeGrant() {
-    if (localWindow_ > lowWindow || !open_ || closed_) return 0;
-    if (hungry_ == 0 && static_cast<std::int64_t>(received_.GetDataLength()) > maxUnreadWindows * windowSize_) return 0;
-    localWindow_ += windowSize_;
-    return windowSize_;
+    const std::uint32_t size = std::min(windowSize_, grantSize);
+    if (localWindow_ > windowSize_ - size + lowGrant || !open_ || closed_) return 0;
+    if (hungry_ == 0 && static_cast<std::int64_t>(received_.GetDataLength()) > maxUnreadGrants * size) return 0;
+    localWindow_ += size;
+    return size;
 }
 
 void TSsh2Channel::SendGrant(std::uint32_t size) {
@@ -293,12 +296,10 @@ void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
         localWindow_ -= static_cast<std::int64_t>(data.size());
         // Some servers overstep the window a little; one that ignores it would fill the memory.
         if (localWindow_ < -std::int64_t{windowSize_}) throw EQsError(seInvalidMessageLength);
-        if (isWanted && !ended_) {
-            received_.Write(data);
-            changed_.notify_all();
-        }
+        if (isWanted && !ended_) received_.Write(data);
         grant = TakeGrant();
     }
+    changed_.notify_all();
     SendGrant(grant);
     if (isWanted) NotifyData();
 }

@@ -72,7 +72,7 @@ private:
     const std::shared_ptr<SshTransport> transport_;
     const TQsChannelType type_;
     const std::uint32_t localId_;
-    const std::uint32_t windowSize_;  // of what we take; also the size of each grant
+    const std::uint32_t windowSize_;  // of what we take
     std::atomic<int> timeout_ = 30000;
 
     mutable std::mutex lock_;  // the members below; never held while sending

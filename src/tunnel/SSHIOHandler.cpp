@@ -114,6 +114,7 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
     const auto password = AsBytes(Trim(options.Password));
     parameters.Password.assign(password.begin(), password.end());
 
+    parameters.WindowSize = 4 * 1048576;  // rows keep coming while the server learns that there is room for more
     for (auto* ciphers : {&parameters.CiphersClient, &parameters.CiphersServer}) {
         ciphers->push_back(TQsSymmetricAlgorithm::saAES192_cbc);
         ciphers->push_back(TQsSymmetricAlgorithm::saAES256_cbc);
