@@ -4,6 +4,7 @@
 
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"
+#include "crypto/hash/CbcRecordMac.h"
 
 using enum TCipherMode;
 using enum TQsSSLProtocol;
@@ -26,7 +27,7 @@ void WriteHeader(std::byte* to, TQsContentType type, TQsSSLProtocol version, std
 }  // namespace
 
 RecordCipher::RecordCipher(const TCipherSuiteInfo& suite, TQsSSLProtocol version, const TRecordKeys& keys)
-    : suite_(suite), version_(version), cipher_(suite.CreateCipher(keys.Key)), iv_(keys.IV) {
+    : suite_(suite), version_(version), cipher_(suite.CreateCipher(keys.Key)), macKey_(keys.MacKey), iv_(keys.IV) {
     if (suite.Mode == cmGCM) {
         DefaultRandom().Random(std::as_writable_bytes(std::span(&firstNonce_, 1)));
     } else {
@@ -155,19 +156,20 @@ TRecordContent RecordCipher::UnprotectWithMac(std::span<std::byte> record) {
     auto data = record.subspan(HeaderSize);
     const std::size_t macSize = mac_->HashSize();
     if (suite_.Mode == cmCBC) {
-        const std::size_t block = suite_.IVSize;
-        const std::size_t ivSize = version_ >= spTls11 ? block : 0;
-        if (data.size() % block != 0 || data.size() < ivSize + macSize + 1) RaiseBadRecord(TQsErrorCode::seInvalidMessageLength);
+        const std::size_t ivSize = version_ >= spTls11 ? suite_.IVSize : 0;
+        if (data.size() % suite_.IVSize != 0 || data.size() < ivSize + macSize + 1)
+            RaiseBadRecord(TQsErrorCode::seInvalidMessageLength);
         if (ivSize != 0) cipher_->SetIV(data.first(ivSize));
         data = data.subspan(ivSize);
-    } else if (data.size() < macSize) {
-        RaiseBadRecord(TQsErrorCode::seInvalidMessageLength);
+        cipher_->DecryptInPlace(data);
+        const auto header = MacHeader(type, 0);
+        const auto size = CheckCbcRecord(suite_.Hash, macKey_, std::span(header).first(11), data);
+        if (!size) RaiseBadRecord();
+        return {type, data.first(*size)};
     }
+    if (data.size() < macSize) RaiseBadRecord(TQsErrorCode::seInvalidMessageLength);
     cipher_->DecryptInPlace(data);
-    std::size_t paddingSize = 0;
-    if (suite_.Mode == cmCBC) paddingSize = std::to_integer<std::size_t>(data.back()) + 1;
-    if (paddingSize + macSize > data.size()) RaiseBadRecord();
-    const auto content = data.first(data.size() - paddingSize - macSize);
-    if (ConstantTimeCompare(ComputeMac(type, content), data.subspan(content.size(), macSize)) != 0) RaiseBadRecord();
+    const auto content = data.first(data.size() - macSize);
+    if (ConstantTimeCompare(ComputeMac(type, content), data.last(macSize)) != 0) RaiseBadRecord();
     return {type, content};
 }

@@ -44,8 +44,9 @@ private:
     const TCipherSuiteInfo& suite_;
     const TQsSSLProtocol version_;
     const std::unique_ptr<TSymmetricAlgorithm> cipher_;
+    const SecretBytes macKey_;
     std::optional<THMAC> mac_;
-    SecretBytes iv_;  // the part of the nonce that is not sent
+    const SecretBytes iv_;  // the part of the nonce that is not sent
     std::uint64_t firstNonce_ = 0;
     std::uint64_t sequence_ = 0;
 };

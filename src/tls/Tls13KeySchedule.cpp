@@ -1,17 +1,8 @@
 #include "tls/Tls13KeySchedule.h"
 
 #include "crypto/CipherFactory.h"
+#include "crypto/hash/Hkdf.h"
 #include "tls/MessageData.h"
-
-namespace {
-
-SecretBytes Hmac(TQsHashAlgorithm hash, std::span<const std::byte> key, std::span<const std::byte> message) {
-    SecretBytes mac(CipherFactory::GetHashSize(hash));
-    THMAC(*CipherFactory::CreateHash(hash), key).ComputeHash(message, mac);
-    return mac;
-}
-
-}  // namespace
 
 SecretBytes ExpandLabel(TQsHashAlgorithm hash, std::span<const std::byte> secret, std::string_view label,
                         std::span<const std::byte> context, std::size_t size) {
@@ -19,23 +10,16 @@ SecretBytes ExpandLabel(TQsHashAlgorithm hash, std::span<const std::byte> secret
     info.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(size));
     AppendVector(info, 1, AsBytes("tls13 " + std::string(label)));
     AppendVector(info, 1, context);
-    SecretBytes result, block;
-    for (std::uint8_t i = 1; result.size() < size; ++i) {
-        block.insert(block.end(), info.Data().begin(), info.Data().end());
-        block.push_back(std::byte{i});
-        block = Hmac(hash, secret, block);
-        result.insert(result.end(), block.begin(), block.end());
-    }
-    result.resize(size);
-    return result;
+    return HkdfExpand(hash, secret, info.Data(), size);
 }
 
 Tls13KeySchedule::Tls13KeySchedule(TQsHashAlgorithm hash, std::span<const std::byte> preSharedKey)
     : hash_(hash), secret_(Extract({}, preSharedKey)) {}
 
+// Where there is no input, zeros take its place.
 SecretBytes Tls13KeySchedule::Extract(std::span<const std::byte> salt, std::span<const std::byte> input) const {
     const SecretBytes zeros(CipherFactory::GetHashSize(hash_));
-    return Hmac(hash_, salt, input.empty() ? std::span<const std::byte>(zeros) : input);
+    return HkdfExtract(hash_, salt, input.empty() ? std::span<const std::byte>(zeros) : input);
 }
 
 void Tls13KeySchedule::Advance(std::span<const std::byte> input) { secret_ = Extract(DeriveEmpty("derived"), input); }
@@ -61,6 +45,5 @@ SecretBytes NextTrafficSecret(TQsHashAlgorithm hash, std::span<const std::byte> 
 Bytes ComputeFinishedMac(TQsHashAlgorithm hash, std::span<const std::byte> trafficSecret,
                          std::span<const std::byte> transcriptHash) {
     const SecretBytes key = ExpandLabel(hash, trafficSecret, "finished", {}, CipherFactory::GetHashSize(hash));
-    const SecretBytes mac = Hmac(hash, key, transcriptHash);
-    return {mac.begin(), mac.end()};
+    return THMAC(*CipherFactory::CreateHash(hash), key).ComputeHash(transcriptHash);
 }

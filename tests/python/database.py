@@ -1,4 +1,5 @@
 """What the tests share: connections of the driver, and the server's own client as an independent witness."""
+import json
 import os
 import subprocess
 import sys
@@ -13,6 +14,7 @@ def connect(**parameters):
     """A new connection for the superuser of the test server, or as the parameters say."""
     settings = {"Server": os.environ["PGHOST"], "Port": os.environ["PGPORT"], "Database": os.environ["PGDATABASE"],
                 "UserId": os.environ["PGUSER"], "Password": os.environ["PGPASSWORD"]}
+    settings.update(json.loads(os.environ.get("TEST_SETTINGS", "{}")))  # Of whoever runs tests in another way.
     settings.update(parameters)
     return postgresql.connect(**settings)
 

@@ -66,6 +66,7 @@ class Server:
             self._launcher += ["--reuid", "postgres", "--regid", "postgres", "--clear-groups"]
         self._folder = None
         self._process = None
+        self._configured = 0
         self.environment = {}
 
     def __enter__(self):
@@ -146,6 +147,31 @@ class Server:
             "PGSSLMODE": "disable", "PGSSLROOTCERT": self._path("data/server.crt"),
             "PATH": self._programs + os.pathsep + os.environ.get("PATH", os.defpath),
         }
+
+    def configure(self, settings="", certificate=None, authority=None, access=ACCESS):
+        """Other settings, certificate and pg_hba.conf for the sessions that begin from now on. `certificate` is the path of
+        a chain and a key without their endings. `authority` is the path of the one that vouches for clients."""
+        self._configured += 1
+        contents = {"postgresql.auto.conf": "%s\ntest.configured = %d\n" % (settings, self._configured), "pg_hba.conf": access + "\nhost all all ::1/128 scram-sha-256\n"}
+        paths = {"server.crt": certificate + ".chain.crt", "server.key": certificate + ".key"} if certificate else {}
+        if authority:
+            paths["clients.crt"] = authority
+            contents["postgresql.auto.conf"] += "ssl_ca_file = 'clients.crt'\n"
+        for name, path in paths.items():
+            with open(path) as file:
+                contents[name] = file.read()
+        for name, content in contents.items():
+            with open(self._path("data/" + name), "w") as file:  # Owner and permissions stay.
+                file.write(content)
+        self._process.send_signal(signal.SIGHUP)
+        for _ in range(1000):
+            done = subprocess.run(["psql", "-XAtqc", "SELECT current_setting('test.configured', true)"], text=True,
+                                  env={**os.environ, **self.environment, "PGHOST": "::1"}, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+            if done.stdout.strip() == str(self._configured):
+                return
+            time.sleep(0.01)
+        with open(self._path("log"), errors="replace") as log:
+            raise RuntimeError("the server does not take its new settings:\n" + log.read()[-2000:])
 
     def _wait_until_ready(self):
         while self._process.poll() is None:

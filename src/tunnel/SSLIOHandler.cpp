@@ -1,0 +1,202 @@
+#include "tunnel/SSLIOHandler.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "crypto/Der.h"
+#include "http/Fetch.h"
+#include "pki/CrlCache.h"
+#include "pki/KeyFile.h"
+#include "pki/TrustStore.h"
+#include "runtime/Text.h"
+#include "tls/SecureConnection.h"
+
+using enum TQsErrorCode;
+
+namespace {
+
+using enum TQsSSLCipherAlgorithm;
+
+constexpr TQsSSLCipherAlgorithm defaultSuites[] = {
+    caAES_256_GCM_SHA384,
+    caAES_128_GCM_SHA256,
+    caECDHE_RSA_AES_256_GCM_SHA384,
+    caECDHE_RSA_AES_128_GCM_SHA256,
+    caECDHE_ECDSA_AES_256_GCM_SHA384,
+    caECDHE_ECDSA_AES_128_GCM_SHA256,
+    caDHE_RSA_AES_256_GCM_SHA384,
+    caDHE_RSA_AES_128_GCM_SHA256,
+    caECDHE_RSA_AES_256_CBC_SHA,
+    caECDHE_RSA_AES_128_CBC_SHA,
+    caECDHE_RSA_AES_256_CBC_SHA384,
+    caECDHE_RSA_AES_128_CBC_SHA256,
+    caECDHE_RSA_3DES_168_CBC_SHA,
+    caECDHE_ECDSA_AES_256_CBC_SHA,
+    caECDHE_ECDSA_AES_128_CBC_SHA,
+    caECDHE_ECDSA_AES_256_CBC_SHA384,
+    caECDHE_ECDSA_AES_128_CBC_SHA256,
+    caECDHE_ECDSA_3DES_168_CBC_SHA,
+    caDHE_RSA_AES_256_CBC_SHA,
+    caDHE_RSA_AES_128_CBC_SHA,
+    caDHE_RSA_AES_256_CBC_SHA256,
+    caDHE_RSA_AES_128_CBC_SHA256,
+    caDHE_RSA_3DES_168_CBC_SHA,
+    caRSA_AES_256_GCM_SHA384,
+    caRSA_AES_128_GCM_SHA256,
+    caRSA_AES_256_CBC_SHA,
+    caRSA_AES_128_CBC_SHA,
+    caRSA_AES_256_CBC_SHA256,
+    caRSA_AES_128_CBC_SHA256,
+    caRSA_3DES_168_CBC_SHA,
+    caCHACHA20_POLY1305_SHA256,
+    caECDHE_RSA_CHACHA20_POLY1305_SHA256,
+    caECDHE_ECDSA_CHACHA20_POLY1305_SHA256,
+};
+
+// Names divided by commas. Suites without a certificate are for those who do not look at it.
+std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
+    std::vector<TQsSSLCipherAlgorithm> suites;
+    for (const auto name : SplitText(options.Cipher, ",")) {
+        if (Trim(name).empty()) continue;
+        const auto suite = TCipherSuites::CipherSuiteByName(Trim(name));
+        const auto* info = TCipherSuites::Find(suite);
+        if (!info || (info->KeyExchange == TQsSuiteKeyExchange::Anonymous && !options.TrustServerCertificate))
+            throw EQsError(seInvalidCipherAlgorithm);
+        suites.push_back(suite);
+    }
+    if (suites.empty()) suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
+    return suites;
+}
+
+bool IsAddress(const std::string& host) {
+    in6_addr address;
+    return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
+}
+
+std::optional<TQsOwnCertificate> ReadOwnCertificate(const TSSLOptions& options) {
+    if (options.Cert.empty()) return std::nullopt;
+    TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), {}};
+    own.Key = ImportKeyFromFile(options.Key.empty() ? options.Cert : options.Key, options.KeyPassword);
+    if (!own.Key.GetIsPrivate() || !own.Key.EqualsPublic(own.Chain.front()->GetKey())) throw EQsError(seCertificateMustBePrivate);
+    return own;
+}
+
+// The attributes of a name in any order; "ST=" and "S=" are the same.
+std::vector<std::string> SplitExpectedName(std::string_view name) {
+    std::vector<std::string> parts;
+    for (const auto piece : SplitText(name, ",")) {
+        std::string part(Trim(piece));
+        if (const auto state = part.find("ST="); state != std::string::npos) part.replace(state, 3, "S=");
+        parts.push_back(std::move(part));
+    }
+    std::ranges::sort(parts);
+    return parts;
+}
+
+bool HasExpectedName(const TQsCertificate& certificate, std::string_view expected) {
+    std::vector<std::string> parts;
+    // Each part by itself: a value may look like several.
+    for (auto names = DerReader(certificate.GetSubjectName().Encode()).Enter(); !names.AtEnd();)
+        parts.push_back(TQsDistinguishedName::Decode(Der(DerTag::Sequence, names.ReadElement())).GetText());
+    std::ranges::sort(parts);
+    return parts == SplitExpectedName(expected);
+}
+
+// The options of a connection in the words of TLS, with everything that they refer to.
+struct Settings {
+    Settings(const TSSLOptions& options, int timeout) {
+        using enum TQsSSLProtocol;
+        Security.Protocols = {spTls1, spTls11, spTls12};
+        Security.CipherSuites = ParseSuites(options);
+        Security.DisableInsertEmptyFragment = true;
+        Security.OwnCertificate = ReadOwnCertificate(options);
+        if (!IsAddress(options.ServerName)) Security.ServerName = options.ServerName;
+
+        auto& rules = Security.Certificates;
+        rules.ExpectedHostName = options.ServerName;
+        rules.IgnoreServerCertificateConstraints = options.IgnoreServerCertificateConstraints;
+        rules.IgnoreServerCertificateInsecurity = options.IgnoreServerCertificateInsecurity || !options.CA.empty();
+        rules.IgnoreServerCertificateValidity = options.IgnoreServerCertificateValidity;
+        rules.TrustSelfSignedCertificate = options.TrustSelfSignedCertificate;
+        rules.TrustServerCertificate = options.TrustServerCertificate;
+        if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
+        // A list that is not there yet has to come while the connection may still wait.
+        rules.Chain.ObtainCRL = [deadline = Deadline(timeout > 0 ? timeout * 1000 : -1)](const auto& url, const auto& issuer) {
+            return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
+                const int left = deadline.Left();
+                return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left});
+            });
+        };
+        if (!options.ServerCertDN.empty()) {
+            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto& certificate, auto& errors) {
+                if (!HasExpectedName(certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            };
+        }
+    }
+
+    TQsSecurityOptions Security;
+    std::optional<CertificateSet> authorities;
+};
+
+class SSLHandle final : public TVkIOHandler::Handle {
+public:
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options)
+        : stream_(std::move(stream)), secure_(*stream_, std::move(options)) {}
+    ~SSLHandle() override { SSLHandle::Shutdown(); }
+
+    void Shutdown() override {
+        if (isSecure_ && !forkMark_.Inherited()) {
+            stream_->SetSendTimeout(1);  // for the farewell
+            secure_.Shutdown();
+        }
+        stream_->Shutdown();
+    }
+
+    std::size_t ReadNoWait(std::span<std::byte> to) override {
+        if (isSecure_) return secure_.Receive(to);
+        return Checked(stream_->ReadNoWait(to));
+    }
+    std::size_t Write(std::span<const std::byte> from) override {
+        if (!isSecure_) return Checked(stream_->Write(from));
+        secure_.Send(from);
+        return from.size();
+    }
+    bool WaitForData(int milliseconds) override {
+        return isSecure_ ? secure_.WaitForData(milliseconds) : stream_->WaitForData(milliseconds);
+    }
+    int GetTimeout() const override { return stream_->GetReceiveTimeout(); }
+    void SetTimeout(int seconds) override { stream_->SetReceiveTimeout(seconds); }
+
+    // Once encrypted, a connection stays so.
+    void SetIsSecure(bool secure) override {
+        if (secure == isSecure_) return;
+        if (!secure) throw EQsError(seInvalidOperation);
+        secure_.Handshake();
+        isSecure_ = true;
+    }
+    bool GetIsSecure() const override { return isSecure_; }
+    void Renegotiate() override {
+        if (!isSecure_) throw EQsError(seConnectionNotSecure);
+        secure_.Renegotiate();
+    }
+
+private:
+    std::size_t Checked(std::size_t count) const {
+        if (count == 0 && stream_->LastErrorCode() != 0) throw SocketException(stream_->LastError(), stream_->LastErrorCode());
+        return count;
+    }
+
+    const ForkMark forkMark_;
+    const std::unique_ptr<TVkVio> stream_;
+    TSecureConnection secure_;
+    std::atomic<bool> isSecure_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<TVkIOHandler::Handle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+    const auto settings = std::make_shared<const Settings>(plan.SSLOptions, plan.Timeout);
+    return std::make_unique<SSLHandle>(plan.Open(false, stop),
+                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security));
+}

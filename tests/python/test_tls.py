@@ -1,0 +1,223 @@
+import hashlib
+import json
+import os
+import socket
+import subprocess
+import sys
+import tempfile
+import threading
+import unittest
+
+import postgresql
+import test_failures
+import test_threads
+
+SUPPORT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "support")
+sys.path.append(SUPPORT)
+import certificates  # noqa: E402
+import server  # noqa: E402
+
+IN_USE = "SELECT ssl, version, cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
+
+SUITES = {  # Of the driver, and what the server calls them.
+    "rsa2048": {
+        "ECDHE_RSA_AES_256_GCM_SHA384": "ECDHE-RSA-AES256-GCM-SHA384",
+        "ECDHE_RSA_AES_128_GCM_SHA256": "ECDHE-RSA-AES128-GCM-SHA256",
+        "ECDHE_RSA_CHACHA20_POLY1305_SHA256": "ECDHE-RSA-CHACHA20-POLY1305",
+        "ECDHE_RSA_AES_256_CBC_SHA384": "ECDHE-RSA-AES256-SHA384",
+        "ECDHE_RSA_AES_128_CBC_SHA256": "ECDHE-RSA-AES128-SHA256",
+        "ECDHE_RSA_AES_256_CBC_SHA": "ECDHE-RSA-AES256-SHA",
+        "ECDHE_RSA_AES_128_CBC_SHA": "ECDHE-RSA-AES128-SHA",
+        "RSA_AES_256_GCM_SHA384": "AES256-GCM-SHA384",
+        "RSA_AES_128_GCM_SHA256": "AES128-GCM-SHA256",
+        "RSA_AES_256_CBC_SHA256": "AES256-SHA256",
+        "RSA_AES_128_CBC_SHA256": "AES128-SHA256",
+        "RSA_AES_256_CBC_SHA": "AES256-SHA",
+        "tls-rsa-with-aes-128-cbc-sha": "AES128-SHA",
+    },
+    "p256": {
+        "ECDHE_ECDSA_AES_256_GCM_SHA384": "ECDHE-ECDSA-AES256-GCM-SHA384",
+        "ECDHE_ECDSA_AES_128_GCM_SHA256": "ECDHE-ECDSA-AES128-GCM-SHA256",
+        "ECDHE_ECDSA_CHACHA20_POLY1305_SHA256": "ECDHE-ECDSA-CHACHA20-POLY1305",
+        "ECDHE_ECDSA_AES_256_CBC_SHA384": "ECDHE-ECDSA-AES256-SHA384",
+        "ECDHE_ECDSA_AES_128_CBC_SHA": "ECDHE-ECDSA-AES128-SHA",
+    },
+}
+
+
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
+class TlsTest(unittest.TestCase):
+    """All tests share one server, which shows other certificates as they ask for them."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.folder = cls.enter(tempfile.TemporaryDirectory())
+        port = free_port()
+        certificates.create(cls.folder, "http://localhost:%d" % port)
+        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1", "--directory", cls.folder],
+                                 stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        cls.addClassCleanup(lists.wait)
+        cls.addClassCleanup(lists.terminate)
+        cls.server = cls.enter(server.Server())
+
+    @classmethod
+    def enter(cls, manager):
+        value = manager.__enter__()
+        cls.addClassCleanup(manager.__exit__, None, None, None)
+        return value
+
+    def configure(self, certificate="rsa2048", settings="", **options):
+        self.server.configure(settings, certificate=self.path(certificate), **options)
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def connect(self, **parameters):
+        """A session that trusts the root and checks everything."""
+        environment = self.server.environment
+        settings = {"Server": "localhost", "IP Version": "ivIPv4", "Port": environment["PGPORT"], "UserId": "postgres",
+                    "Password": environment["PGPASSWORD"], "Database": "postgres", "SSLMode": "smVerifyFull",
+                    "SSLCACert": self.path("root.crt")}
+        settings.update(parameters)
+        connection = postgresql.connect(**settings)
+        self.addCleanup(connection.close)
+        return connection
+
+    def in_use(self, **parameters):
+        """What the server says about the encryption of a new session."""
+        return self.connect(**parameters).cursor().execute(IN_USE).fetchone()
+
+    def assert_refused(self, reason, **parameters):
+        with self.assertRaisesRegex(postgresql.OperationalError, reason):
+            self.connect(**parameters)
+
+    def test_certificates(self):
+        for name in ("rsa2048", "rsa4096", "rsapss", "p256", "p384", "p521", "ed25519", "through_intermediate", "signed_pss",
+                     "with_crl", "common_name"):
+            with self.subTest(name):
+                self.configure(name)
+                self.assertEqual(self.in_use()[:2], (True, "TLSv1.2"))
+        for name in ("signed_p384", "signed_p521", "signed_ed25519", "signed_rsapss"):
+            with self.subTest(name):
+                self.configure(name)
+                self.assertTrue(self.in_use(SSLCACert=self.path("root_%s.crt" % name[7:]))[0])
+
+    def test_refused_certificates(self):
+        for name, reason in (
+                ("wrong_host", "subject name is not complies"),
+                ("wildcard", "subject name is not complies"),
+                ("nul_name", "subject name is not complies"),
+                ("expired", "not within its validity period"),
+                ("not_yet_valid", "not within its validity period"),
+                ("self_signed", "not trusted"),
+                ("unknown_authority", "not trusted"),
+                ("issued_by_server", "key usage"),
+                ("path_too_long", "basic constraints"),
+                ("issuer_without_cert_sign", "key usage"),
+                ("only_for_clients", "key usage"),
+                ("unknown_critical", "unknown critical extension"),
+                ("changed_signature", "signature is not valid"),
+                ("revoked", "revoked"),
+                ("unreachable_crl", "CRL is not found"),
+                ("expired_crl", "CRL is not valid")):
+            with self.subTest(name):
+                self.configure(name)
+                self.assert_refused(reason)
+
+    def test_what_each_mode_checks(self):
+        trusting = {"SSLTrustServerCertificate": "True"}
+        unknown = {"SSLCACert": ""}
+        for certificate, parameters, reason in (
+                ("unknown_authority", {"SSLMode": "smRequire"}, "not trusted"),
+                ("unknown_authority", {"SSLMode": "smPrefer"}, "not trusted"),
+                ("unknown_authority", {"SSLMode": "smVerifyCA", **trusting}, "not trusted"),
+                ("unknown_authority", {"SSLMode": "smRequire", **trusting}, None),
+                ("unknown_authority", {"SSLMode": "smDisable", "UseSSL": "True", **trusting}, None),
+                ("rsa2048", {"SSLMode": "smRequire", **unknown}, "not trusted"),
+                ("expired", {"SSLMode": "smRequire"}, None),
+                ("expired", {"SSLMode": "smVerifyCA"}, "validity period"),
+                ("wrong_host", {"SSLMode": "smVerifyCA"}, None),
+                ("rsa2048", {"SSLMode": "smVerifyFull", "Server": "127.0.0.1"}, "subject name")):
+            with self.subTest(certificate, **parameters):
+                self.configure(certificate)
+                if reason:
+                    self.assert_refused(reason, **parameters)
+                else:
+                    self.assertTrue(self.in_use(**parameters)[0])
+
+    def test_servers_that_refuse_encryption_or_insist_on_it(self):
+        self.configure(settings="ssl = off")
+        self.assertFalse(self.in_use(SSLMode="smPrefer")[0])
+        for mode in ("smRequire", "smVerifyCA", "smVerifyFull"):
+            self.assert_refused("SSL connection is not allowed", SSLMode=mode)
+        self.configure(access="hostssl all all all scram-sha-256")
+        self.assertTrue(self.in_use(SSLMode="smAllow")[0])
+
+    def test_cipher_suites_and_versions(self):
+        for certificate, suites in SUITES.items():
+            self.configure(certificate, "ssl_ciphers = 'ALL'")
+            for ours, theirs in suites.items():
+                with self.subTest(ours):
+                    self.assertEqual(self.in_use(**{"SSL Cipher List": ours}), (True, "TLSv1.2", theirs))
+        self.assert_refused("Invalid cipher algorithm", SSLCipherList="NOT_A_SUITE")
+        self.assert_refused("Invalid cipher algorithm", SSLCipherList="ANON_AES_128_CBC_SHA")
+        self.configure(settings="ssl_min_protocol_version = 'TLSv1.3'")
+        self.assert_refused("could not agree on the protocol version")
+
+    def test_client_certificates(self):
+        self.configure(access="hostssl all all all cert", authority=self.path("root.crt"))
+        for certificate, key, password in (
+                ("client", "client", ""), ("client", "client_pkcs1", ""), ("client_p256", "client_p256", ""),
+                ("client", "client_encrypted", certificates.CLIENT_PASSWORD), ("client_p256", "client_sec1", ""),
+                ("client_ed25519", "client_ed25519", "")):
+            with self.subTest(key):
+                self.assertTrue(self.in_use(SSLCert=self.path(certificate + ".crt"), SSLKey=self.path(key + ".key"),
+                                            SSLKeyPassword=password, Password="")[0])
+        self.assert_refused("certificate")
+        for files in (("client", "client_p256"), ("client", "missing"), ("missing", "client")):
+            with self.subTest(files), self.assertRaises(postgresql.Error):
+                self.connect(SSLCert=self.path(files[0] + ".crt"), SSLKey=self.path(files[1] + ".key"))
+
+    def test_large_data_both_ways(self):
+        self.configure()
+        connection = self.connect()
+        cursor = connection.cursor()
+        block = os.urandom(1 << 20) * 25
+        for _ in range(4):
+            (digest, data), = cursor.execute("SELECT md5(CAST(:b AS bytea)), CAST(:b AS bytea)", (block,)).fetchall()
+            self.assertEqual(digest, hashlib.md5(block).hexdigest())
+            self.assertEqual(data, block)
+        cursor.execute("CREATE TEMPORARY TABLE large (n int, b bytea)")
+        cursor.executemany("INSERT INTO large VALUES (:n, :b) RETURNING b", [(n, block[:8 << 20]) for n in range(6)])
+        cursor.executemany("INSERT INTO large VALUES (:n, :b)", [(n, b"x") for n in range(100000)])
+        self.assertEqual(cursor.execute("SELECT count(*), sum(length(b)) FROM large").fetchone(), (100006, 100000 + (48 << 20)))
+
+
+class Encrypted:
+    """Makes other tests run over TLS."""
+
+    @classmethod
+    def setUpClass(cls):
+        os.environ["TEST_SETTINGS"] = json.dumps({"SSLMode": "smRequire", "SSLTrustServerCertificate": "True"})
+        cls.addClassCleanup(os.environ.pop, "TEST_SETTINGS")
+        super().setUpClass()
+
+    def test_it_is_encrypted(self):
+        self.assertTrue(self.cursor.execute(IN_USE).fetchone()[0])
+
+
+class EncryptedThreadTest(Encrypted, test_threads.ThreadTest):
+    pass
+
+
+class EncryptedFailureTest(Encrypted, test_failures.FailureTest):
+    pass
+
+
+class EncryptedProcessTest(Encrypted, test_threads.ProcessTest):
+    test_it_is_encrypted = None
