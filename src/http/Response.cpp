@@ -175,7 +175,7 @@ void TVkHttpWebResponse::EndBody() {
     framing_ = Framing::None;
     const bool staysOpen =
         ProtocolVersion >= TQsVersion{1, 1} ? !HasToken("Connection", "close") : HasToken("Connection", "keep-alive");
-    exchange_->IsReusable = staysOpen && RawStatusCode != 101;
+    exchange_->IsReusable = staysOpen && RawStatusCode != 101 && Method != TQsRequestMethod::rmCONNECT;
 }
 
 Bytes TVkHttpWebResponse::ReadAsBytes(std::size_t sizeLimit) {

@@ -166,14 +166,8 @@ public:
             SetWriting(true);
             try {
                 script_.Ask('w', timeout, ending_.get_token(), block);
-            } catch (const ScriptException& refusal) {
-                // The server may have said why it left: that can still be read.
-                SetWriting(false);
-                writeFailure_ = std::make_exception_ptr(SocketException(refusal.what(), EPIPE));
-                std::rethrow_exception(writeFailure_);
             } catch (...) {
-                SetWriting(false);
-                Fail(std::current_exception());
+                Fail(std::current_exception());  // nobody knows what has arrived
                 throw;
             }
             SetWriting(false);
@@ -207,7 +201,6 @@ private:
 
     void SetWriting(bool isWriting) {
         std::lock_guard lock(mutex_);
-        if (isWriting && writeFailure_) std::rethrow_exception(writeFailure_);
         if (isWriting && failure_) std::rethrow_exception(failure_);
         writingSince_ = isWriting ? Clock::now() : Clock::time_point::max();
         lastUse_ = Clock::now();
@@ -310,7 +303,6 @@ private:
     bool isAnnounced_ = false;  // the script has data that were not asked for yet
     bool hasEnded_ = false;
     std::exception_ptr failure_;
-    std::exception_ptr writeFailure_;
     Clock::time_point writingSince_ = Clock::time_point::max();
     Clock::time_point lastUse_ = Clock::now();
     std::atomic<int> readers_ = 0;

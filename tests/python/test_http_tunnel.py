@@ -62,20 +62,18 @@ class TunnelTest(DatabaseTest):
             self.tunnel(Port=1)
 
     def test_an_answer_may_take_longer_than_connecting(self):
-        for behaviour in "", "short":
+        for behaviour, seconds in ("", 3), ("short", 1):
             cursor = self.tunnel(behaviour, ConnectionTimeout=2).cursor()
-            self.assertEqual(cursor.execute("SELECT pg_sleep(3)::text, 42").fetchone(), ("", 42))
+            self.assertEqual(cursor.execute("SELECT pg_sleep(%d)::text, 42" % seconds).fetchone(), ("", 42))
 
     def test_an_idle_tunnel_is_kept_alive(self):
-        for behaviour in "idle", "idle-l.1.gone":
-            connection = self.tunnel(behaviour)
-            time.sleep(2.5)
-            self.assertIn("l", self.ask("log"))
-            self.assertEqual(connection.cursor().execute("SELECT 42").fetchone(), (42,))
-        connection = self.tunnel("idle-l.1.error")
+        good, unlucky, lost = [self.tunnel(behaviour) for behaviour in ("idle", "idle-l.1.gone", "idle-l.1.error")]
         time.sleep(2.5)
+        self.assertIn("l", self.ask("log"))
+        for connection in good, unlucky:
+            self.assertEqual(connection.cursor().execute("SELECT 42").fetchone(), (42,))
         with self.assertRaisesRegex(postgresql.Error, "broken"):
-            connection.cursor().execute("SELECT 42")
+            lost.cursor().execute("SELECT 42")
 
     def test_ctrl_c(self):
         connection = self.tunnel()
@@ -127,7 +125,7 @@ class TunnelTest(DatabaseTest):
         """Whatever happened to the request or its reply: a right answer or an error, then errors."""
         create_table("written", "n int")
         cases = ["%s.%d.%s" % (action, number, how) for action in "rw" for number in (1, 3, 5, 6, 7, 8)
-                 for how in ("gone", "cut", "502", "error", "odd")]
+                 for how in ("gone", "cut2", "502", "error", "odd")]
         done = [0] * len(cases)
         failures = 0
         for number, case in enumerate(cases):

@@ -11,7 +11,7 @@ behaves, as words with "-" between them:
   serial       one request at a time for each tunnel, apart from the first
   login        asks for the user me with the password secret
   NAME.N.HOW   the request number N for the action NAME (r, w, s, l) goes wrong, after its work was done:
-               gone (no reply), cut (half a reply), 502, error ("ER:broken"), odd (something else)
+               gone (no reply), cutN (N bytes of the reply), 502, error ("ER:broken"), odd (something else)
 
 /log answers with the actions of all requests; /connections with the number of HTTP connections.
 """
@@ -122,11 +122,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def fail(self, how, data):
         self.close_connection = True
-        if how == "cut":
+        if how.startswith("cut"):
             self.send_response(200)
             self.send_header("Content-Length", len(data))
             self.end_headers()
-            self.wfile.write(data[:len(data) // 2])
+            self.wfile.write(data[:int(how[3:])])
         elif how == "502":
             self.reply(b"bad gateway", 502)
         elif how in ("error", "odd"):

@@ -13,10 +13,12 @@ using namespace std::chrono_literals;
 namespace {
 
 // A tunnel to a peer of tests/support/net_peer.py.
-std::unique_ptr<TVkVio> OpenTunnel(const HttpPeer& script, const Peer& peer) {
-    const TransportPlan plan{
-        {.Host = "127.0.0.1", .Port = peer.Port, .Timeout = 5, .HttpOptions = {.Enabled = true, .Url = script.Url("/")}},
-        {.HttpTunnel = MakeHttpTunnel}};
+std::unique_ptr<TVkVio> OpenTunnel(const HttpPeer& script, const Peer& peer, const std::string& behaviour = "") {
+    const TransportPlan plan{{.Host = "127.0.0.1",
+                              .Port = peer.Port,
+                              .Timeout = 5,
+                              .HttpOptions = {.Enabled = true, .Url = script.Url("/" + behaviour)}},
+                             {.HttpTunnel = MakeHttpTunnel}};
     return plan.Open(false);
 }
 
@@ -52,6 +54,19 @@ TEST(HttpTunnel, ATimeOutLosesNothing) {
     vio->SetTimeout(5);
     EXPECT_EQ(vio->Read(three), 3u);
     EXPECT_EQ(AsText(three), "ABC");
+}
+
+TEST(HttpTunnel, AReplyThatIsCutShortIsAnError) {
+    const HttpPeer script("http_tunnel.py");
+    for (std::size_t size = 0; size <= 6; ++size) {
+        const Peer peer({"send:414243", "sleep:5"});
+        const auto vio = OpenTunnel(script, peer, "r.1.cut" + std::to_string(size));
+        std::byte three[3];
+        const bool isWhole = size == 6;
+        EXPECT_EQ(vio->ReadNoWait(three), isWhole ? 3u : 0u) << size;
+        EXPECT_EQ(vio->LastErrorCode() != 0, !isWhole) << size;
+        EXPECT_EQ(vio->Write(three), isWhole ? 3u : 0u) << size;
+    }
 }
 
 TEST(HttpTunnel, ClosingEndsEveryWait) {
