@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "crypto/Base64.h"
 #include "crypto/Der.h"
 #include "crypto/QsError.h"
 #include "pki/File.h"
@@ -67,13 +66,6 @@ bool IsDer(std::span<const std::byte> data) {
            (data[1] >= std::byte{0x80} || data.size() == 2 + std::to_integer<std::size_t>(data[1]));
 }
 
-SecretBytes DecodeBase64(std::string_view text) {
-    Bytes decoded = TBase64::Decode(text);
-    SecretBytes secret(decoded.begin(), decoded.end());
-    Wipe(decoded);
-    return secret;
-}
-
 // The lines in front of the content of old PEM keys: "DEK-Info: AES-256-CBC,2DF7...".
 NameValues TakeHeaders(std::string_view& body) {
     NameValues headers;
@@ -97,11 +89,11 @@ std::optional<TQsKey> ImportPemBlock(const PemBlock& block, std::string_view pas
     };
     std::string_view body = block.Body;
     const NameValues headers = TakeHeaders(body);
-    if (block.Label == "ENCRYPTED PRIVATE KEY") return ImportEncryptedKeyInfo(DecodeBase64(body), password);
-    if (block.Label == "OPENSSH PRIVATE KEY") return ImportOpenSSHPrivateKey(DecodeBase64(body), password);
+    if (block.Label == "ENCRYPTED PRIVATE KEY") return ImportEncryptedKeyInfo(DecodeSecretBase64(body), password);
+    if (block.Label == "OPENSSH PRIVATE KEY") return ImportOpenSSHPrivateKey(DecodeSecretBase64(body), password);
     for (const auto& [label, import] : Forms) {
         if (block.Label != label) continue;
-        SecretBytes data = DecodeBase64(body);
+        SecretBytes data = DecodeSecretBase64(body);
         if (const std::string* info = FindValue(headers, "DEK-Info")) {
             CheckPassword(password);
             data = CheckDecrypted(DecryptByDekInfo(*info, data, password));

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "crypto/Base64.h"
 #include "crypto/QsError.h"
 
 std::vector<PemBlock> ReadPem(std::string_view text) {
@@ -24,4 +25,11 @@ std::vector<PemBlock> ReadPem(std::string_view text) {
         at = blockEnd;
     }
     return blocks;
+}
+
+SecretBytes DecodeSecretBase64(std::string_view text) {
+    Bytes decoded = TBase64::Decode(text);
+    SecretBytes secret(decoded.begin(), decoded.end());
+    Wipe(decoded);
+    return secret;
 }

@@ -3,6 +3,8 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/Bytes.h"
+
 // One "-----BEGIN label-----" to "-----END label-----" of a text file that carries certificates, keys or revocation lists.
 struct PemBlock {
     std::string_view Whole;  // with both lines
@@ -12,3 +14,6 @@ struct PemBlock {
 
 // The blocks of a text in order; what stands around them is skipped. A block without its end: seWrongDataFormat.
 std::vector<PemBlock> ReadPem(std::string_view text);
+
+// Base64 of a private key: no copy stays behind.
+SecretBytes DecodeSecretBase64(std::string_view text);

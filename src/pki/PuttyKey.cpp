@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "crypto/Base64.h"
 #include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
 #include "crypto/hash/Argon2.h"
 #include "crypto/hash/Hash.h"
 #include "pki/PasswordEncryption.h"
+#include "pki/Pem.h"
 #include "pki/SshKey.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -45,10 +45,7 @@ public:
         std::uint32_t count = TakeNumber(name);
         const std::string_view from = rest_;
         while (count-- > 0 && !rest_.empty()) TakeLine();
-        Bytes decoded = TBase64::Decode(from.substr(0, from.size() - rest_.size()));
-        SecretBytes secret(decoded.begin(), decoded.end());
-        Wipe(decoded);
-        return secret;
+        return DecodeSecretBase64(from.substr(0, from.size() - rest_.size()));
     }
 
 private:
