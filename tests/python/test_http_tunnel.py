@@ -19,13 +19,18 @@ class TunnelTest(DatabaseTest):
     """Each test has a tunnel script of its own; the word in its address says how it behaves."""
 
     def setUp(self):
+        self.address = "http://127.0.0.1:%d/" % self.start_script()
+
+    def start_script(self, *arguments):
+        """Returns its port."""
         environment = dict(os.environ)
         environment.pop("LD_PRELOAD", None)
-        script = subprocess.Popen([sys.executable, SCRIPT], env=environment, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        script = subprocess.Popen([sys.executable, SCRIPT, *arguments], env=environment,
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.addCleanup(script.wait)
         self.addCleanup(script.stdout.close)
         self.addCleanup(script.stdin.close)
-        self.address = "http://127.0.0.1:%d/" % int(script.stdout.readline())
+        return int(script.stdout.readline())
 
     def tunnel(self, behaviour="", **parameters):
         return self.connect(UseHttp=True, HttpUrl=self.address + behaviour, **parameters)
@@ -111,6 +116,22 @@ class TunnelTest(DatabaseTest):
         self.assertEqual(cursor.execute("SELECT repeat('x', 1000000)").fetchone(), ("x" * 1000000,))
         with self.assertRaisesRegex(postgresql.Error, "^Cannot establish HTTP connection: "):
             self.tunnel(**settings, **{"Proxy Password": "wrong"})
+
+    def test_with_encryption(self):
+        with tempfile.TemporaryDirectory() as folder:
+            certificate, key = os.path.join(folder, "certificate"), os.path.join(folder, "key")
+            subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=gate",
+                            "-keyout", key, "-out", certificate], stderr=subprocess.DEVNULL, check=True)
+            port = self.start_script(certificate, key)
+        self.address = "https://127.0.0.1:%d/" % port
+        with self.assertRaisesRegex(postgresql.Error, "ertificate"):
+            self.tunnel()
+        data = os.urandom(5000000)
+        for mode in "smDisable", "smRequire":
+            cursor = self.tunnel(HttpTrustServerCertificate=True, SSLMode=mode, SSLCACert=os.environ["PGSSLROOTCERT"]).cursor()
+            self.assertEqual(cursor.execute("SELECT CAST(:data AS bytea)", (data,)).fetchone(), (data,))
+            self.assertEqual(cursor.execute("SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()").fetchone(),
+                             (mode == "smRequire",))
 
     def test_the_end_of_the_database_session(self):
         for behaviour in "", "short":
