@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "crypto/asymmetric/Rsa.h"
 #include "crypto/cipher/Aes.h"
 #include "crypto/cipher/ChaCha20Poly1305.h"
 #include "crypto/curve/Curve25519.h"
@@ -92,18 +93,23 @@ void CompareCurve(const char* name, const TQsCustomECCryptography& curve, const 
     }
 }
 
-// The power that a private key of so many bits costs by its two primes, which is what openssl does, and by the whole modulus.
+TRsaPrivateKey MakeRsaKey(std::size_t bits) {
+    for (;;) {
+        const TBigInteger p = TBigInteger::GenPseudoPrime(bits / 2, 1), q = TBigInteger::GenPseudoPrime(bits / 2, 1), e = 65537;
+        if (TBigInteger::Modulo(p, e) == 1 || TBigInteger::Modulo(q, e) == 1) continue;
+        const TBigInteger d = TBigInteger::ModInverse(e, (p - 1) * (q - 1));
+        return {{p * q, e}, d, p, q, TBigInteger::Modulo(d, p - 1), TBigInteger::Modulo(d, q - 1), TBigInteger::ModInverse(q, p)};
+    }
+}
+
 void CompareRsa(std::size_t bits) {
-    const TBigInteger p = TBigInteger::GenPseudoPrime(bits / 2, 1), q = TBigInteger::GenPseudoPrime(bits / 2, 1), n = p * q;
-    const TBigInteger message = n - 12345, exponent = n - 54321, half = TBigInteger::Modulo(exponent, p);
+    const TRsaPrivateKey key = MakeRsaKey(bits);
     const auto theirs = OpenSslSpeed("rsa" + std::to_string(bits), 2);
     const std::string title = "RSA " + std::to_string(bits);
-    CompareTime((title + " public").c_str(), theirs[1], [&] { TBigInteger::ModPowPublic(message, 65537, n); });
-    CompareTime((title + " private").c_str(), theirs[0], [&] {
-        TBigInteger::ModPow(TBigInteger::Modulo(message, p), half, p);
-        TBigInteger::ModPow(TBigInteger::Modulo(message, q), half, q);
-    });
-    CompareTime((title + " without p, q").c_str(), 0, [&] { TBigInteger::ModPow(message, exponent, n); });
+    const Bytes digest(32), signature = RsaSign(key, TQsHashAlgorithm::haSHA2_256, digest);
+    CompareTime((title + " sign").c_str(), theirs[0], [&] { RsaSign(key, TQsHashAlgorithm::haSHA2_256, digest); });
+    CompareTime((title + " verify").c_str(), theirs[1],
+                [&] { RsaVerify(key.Public, TQsHashAlgorithm::haSHA2_256, digest, signature); });
 }
 
 template <class Cipher, class... Arguments>

@@ -26,7 +26,7 @@ LimbVector DrawSecret(std::size_t bits, std::size_t primeBits, IQsRandom& random
 }  // namespace
 
 DiffieHellman::DiffieHellman(const TBigInteger& p, const TBigInteger& g, std::size_t secretBits, IQsRandom& random)
-    : group_(CheckGroup(p, g)),
+    : group_(MontgomeryContext::OfPublic(CheckGroup(p, g))),
       secret_(DrawSecret(secretBits, p.BitCount(), random)),
       publicValue_(group_.FromResidue(group_.Power(group_.ToResidue(g.GetLimbs()), secret_))) {}
 

@@ -22,7 +22,7 @@ bool IsZero(std::span<const Limb> number) {
 
 TEcdsaSignature DsaSign(const TDsaPrivateKey& key, std::span<const std::byte> digest, IQsRandom& random) {
     if (!IsUsable(key.Public) || key.X.IsNonPositive() || key.X >= key.Public.Q) throw EQsError(TQsErrorCode::seBrokenKey);
-    const MontgomeryContext field(key.Public.P), order(key.Public.Q);
+    const auto field = MontgomeryContext::OfPublic(key.Public.P), order = MontgomeryContext::OfPublic(key.Public.Q);
     const LimbVector g = field.ToResidue(key.Public.G.GetLimbs()), x = order.ToResidue(key.X.GetLimbs());
     const LimbVector hash = order.ToResidue(NumberOfHash(digest, order.BitCount()).GetLimbs());
     for (;;) {
@@ -37,7 +37,7 @@ TEcdsaSignature DsaSign(const TDsaPrivateKey& key, std::span<const std::byte> di
 bool DsaVerify(const TDsaPublicKey& key, std::span<const std::byte> digest, const TEcdsaSignature& signature) {
     const auto& [r, s] = signature;
     if (!IsUsable(key) || r.IsNonPositive() || s.IsNonPositive() || r >= key.Q || s >= key.Q) return false;
-    const MontgomeryContext field(key.P), order(key.Q);
+    const auto field = MontgomeryContext::OfPublic(key.P), order = MontgomeryContext::OfPublic(key.Q);
     const LimbVector w = order.Inverse(order.ToResidue(s.GetLimbs()));
     const auto power = [&](const TBigInteger& base, const TBigInteger& number) {
         const LimbVector exponent = order.FromResidue(order.Multiply(order.ToResidue(number.GetLimbs()), w));

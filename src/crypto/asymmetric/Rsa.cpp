@@ -68,7 +68,7 @@ SecretBytes PrivatePower(const TRsaPrivateKey& key, std::span<const std::byte> d
     Check(key.Public);
     const TBigInteger number(data);
     if (number >= key.Public.Modulus) throw EQsError(seInvalidInputArgs);
-    const MontgomeryContext n(key.Public.Modulus), p(key.P), q(key.Q);
+    const MontgomeryContext n = MontgomeryContext::OfPublic(key.Public.Modulus), p(key.P), q(key.Q);
     const auto power = [](const MontgomeryContext& prime, const TBigInteger& exponent, const LimbVector& base) {
         LimbVector padded(std::max(prime.Size(), exponent.GetLimbs().size()));
         std::ranges::copy(exponent.GetLimbs(), padded.begin());
@@ -258,7 +258,7 @@ Bytes RsaEncrypt(const TRsaPublicKey& key, std::span<const std::byte> data, IQsR
         while (byte == std::byte{0}) random.Random({&byte, 1});
     std::ranges::copy(data, block.end() - static_cast<std::ptrdiff_t>(data.size()));
 
-    const MontgomeryContext modulus(key.Modulus);
+    const MontgomeryContext modulus = MontgomeryContext::OfPublic(key.Modulus);
     LimbVector number(modulus.Size());
     LoadLimbs(number, block);
     Bytes result(size);

@@ -213,7 +213,8 @@ void Poly1305::Finish(std::byte* tag) {
     const Wide low = Wide{sum_[1]} << 64 | sum_[0];
     // The sum is below twice 2^130 - 5, so it is taken off at most once.
     const Wide less = low + 5;
-    const bool isAbove = sum_[2] + (less < low) >= 4;
-    const Wide reduced = (isAbove ? less : low) + (Wide{addend_[1]} << 64 | addend_[0]);
+    const std::uint64_t isBelow = MaskIfLess(sum_[2] + (less < low), 4);
+    const Wide mask = Wide{isBelow} << 64 | isBelow;
+    const Wide reduced = ((low & mask) | (less & ~mask)) + (Wide{addend_[1]} << 64 | addend_[0]);
     std::memcpy(tag, &reduced, 16);
 }

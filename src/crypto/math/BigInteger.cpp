@@ -4,8 +4,8 @@
 #include <bit>
 #include <utility>
 
-#include "crypto/math/Montgomery.h"
 #include "crypto/QsError.h"
+#include "crypto/math/Montgomery.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -294,7 +294,7 @@ TBigInteger TBigInteger::Power(const TBigInteger& base, const TBigInteger& expon
     const TBigInteger modulus = Abs(m);
     if (modulus == 1) return 0;
     if (modulus.IsOdd()) {
-        const MontgomeryContext context(modulus);
+        const MontgomeryContext context = isPublic ? MontgomeryContext::OfPublic(modulus) : MontgomeryContext(modulus);
         const LimbVector residue = context.ToResidue(base.magnitude_);
         return TBigInteger(context.FromResidue(isPublic ? context.PowerPublic(residue, exponent.magnitude_)
                                                         : context.Power(residue, exponent.magnitude_)));

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "crypto/math/Limbs.h"
 #include "crypto/Random.h"
+#include "crypto/math/Limbs.h"
 #include "runtime/Bytes.h"
 
 using LimbVector = std::vector<Limb, WipingAllocator<Limb>>;

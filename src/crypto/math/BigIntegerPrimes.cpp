@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <array>
 
+#include "crypto/QsError.h"
 #include "crypto/math/BigInteger.h"
 #include "crypto/math/Montgomery.h"
-#include "crypto/QsError.h"
 
 namespace {
 

@@ -98,6 +98,46 @@ LIMB_LOOP void MultiplyMontgomery(Limb* result, const Limb* a, const Limb* b, co
     SelectLimbs(result, borrow & (scratch[count] ^ 1), scratch, result, count);
 }
 
+// sum += a * factor. Returns the limb above.
+LIMB_LOOP Limb AddMultiple(Limb* sum, const Limb* a, Limb factor, std::size_t count) {
+    Limb carry = 0;
+#pragma GCC unroll 4
+    for (std::size_t i = 0; i < count; ++i) {
+        const WideLimb product = WideLimb{a[i]} * factor + sum[i] + carry;
+        sum[i] = static_cast<Limb>(product);
+        carry = static_cast<Limb>(product >> 64);
+    }
+    return carry;
+}
+
+// The same as MultiplyMontgomery with b = a, faster for long numbers: most products of two limbs come twice.
+// `scratch` has 2 * count limbs.
+LIMB_LOOP void SquareMontgomery(Limb* result, const Limb* a, const Limb* m, Limb inverse, std::size_t count, Limb* scratch) {
+    for (std::size_t i = 0; i < 2 * count; ++i) scratch[i] = 0;
+    for (std::size_t i = 0; i < count; ++i) scratch[i + count] = AddMultiple(scratch + 2 * i + 1, a + i + 1, a[i], count - i - 1);
+    Limb carry = 0, shifted = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const WideLimb square = WideLimb{a[i]} * a[i];
+        const Limb low = scratch[2 * i], high = scratch[2 * i + 1];
+        const WideLimb lower = WideLimb{low << 1 | shifted} + static_cast<Limb>(square) + carry;
+        const WideLimb upper = WideLimb{high << 1 | low >> 63} + static_cast<Limb>(square >> 64) + static_cast<Limb>(lower >> 64);
+        scratch[2 * i] = static_cast<Limb>(lower);
+        scratch[2 * i + 1] = static_cast<Limb>(upper);
+        carry = static_cast<Limb>(upper >> 64);
+        shifted = high >> 63;
+    }
+
+    Limb top = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Limb above = AddMultiple(scratch + i, m, scratch[i] * inverse, count);
+        const WideLimb sum = WideLimb{scratch[i + count]} + above + top;
+        scratch[i + count] = static_cast<Limb>(sum);
+        top = static_cast<Limb>(sum >> 64);
+    }
+    const Limb borrow = SubtractLimbs(result, scratch + count, m, count);
+    SelectLimbs(result, borrow & (top ^ 1), scratch + count, result, count);
+}
+
 // result = 2^(128 * count) modulo the odd m: what brings numbers into Montgomery's form. `scratch` has count + 1 limbs.
 LIMB_LOOP void SquareOfRadix(Limb* result, const Limb* m, Limb inverse, std::size_t count, Limb* scratch) {
     // The highest power of two below m, then doubled up to 2^(64 * count), which stands for 1, and on to 2^count.

@@ -17,11 +17,15 @@ void Select(Limb* result, const LimbVector& table, std::size_t index, std::size_
 
 }  // namespace
 
-MontgomeryContext::MontgomeryContext(const TBigInteger& modulus)
+MontgomeryContext::MontgomeryContext(const TBigInteger& modulus, bool isPublic)
     : modulus_(modulus.GetLimbs().begin(), modulus.GetLimbs().end()), bits_(modulus.BitCount()) {
     if (!modulus.IsOdd() || modulus <= 1) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     inverse_ = NegativeInverse(modulus_[0]);
     square_.resize(Size());
+    if (isPublic) {
+        std::ranges::copy(TBigInteger::Modulo(TBigInteger(1) << 128 * Size(), modulus).GetLimbs(), square_.begin());
+        return;
+    }
     LimbVector scratch(Size() + 1);
     SquareOfRadix(square_.data(), modulus_.data(), inverse_, Size(), scratch.data());
 }
@@ -48,11 +52,12 @@ LimbVector MontgomeryContext::DrawNumber(IQsRandom& random) const {
 LimbVector MontgomeryContext::ToResidue(std::span<const Limb> number) const {
     LimbVector result(Size()), part(Size()), scratch(Size() + 1);
     // Piece by piece from the top: multiplying by the square moves what is there up by one piece.
-    for (std::size_t piece = (number.size() + Size() - 1) / Size(); piece-- > 0;) {
+    const std::size_t pieces = (number.size() + Size() - 1) / Size();
+    for (std::size_t piece = pieces; piece-- > 0;) {
         const auto limbs = number.subspan(piece * Size());
         std::ranges::fill(part, 0);
         std::copy_n(limbs.begin(), std::min(limbs.size(), Size()), part.begin());
-        Multiply(result.data(), result.data(), square_.data(), scratch.data());
+        if (piece + 1 < pieces) Multiply(result.data(), result.data(), square_.data(), scratch.data());
         Multiply(part.data(), part.data(), square_.data(), scratch.data());
         AddModulo(result.data(), result.data(), part.data(), modulus_.data(), Size(), scratch.data());
     }
@@ -84,7 +89,7 @@ LimbVector MontgomeryContext::Multiply(std::span<const Limb> a, std::span<const 
 }
 
 LimbVector MontgomeryContext::Power(std::span<const Limb> base, std::span<const Limb> exponent) const {
-    LimbVector table(WindowSize * Size()), scratch(Size() + 1), factor(Size());
+    LimbVector table(WindowSize * Size()), scratch(2 * Size()), factor(Size());
     const Limb one = 1;
     LimbVector result = ToResidue({&one, 1});
     std::ranges::copy(result, table.begin());
@@ -92,7 +97,7 @@ LimbVector MontgomeryContext::Power(std::span<const Limb> base, std::span<const 
         Multiply(&table[i * Size()], &table[(i - 1) * Size()], base.data(), scratch.data());
 
     for (std::size_t nibble = 16 * exponent.size(); nibble-- > 0;) {
-        for (int i = 0; i < 4; ++i) Multiply(result.data(), result.data(), result.data(), scratch.data());
+        for (int i = 0; i < 4; ++i) Square(result.data(), scratch.data());
         Select(factor.data(), table, exponent[nibble / 16] >> nibble % 16 * 4 & 15, Size());
         Multiply(result.data(), result.data(), factor.data(), scratch.data());
     }
@@ -103,9 +108,9 @@ LimbVector MontgomeryContext::PowerPublic(std::span<const Limb> base, std::span<
     const TBigInteger bits(exponent);
     const Limb one = 1;
     if (bits.IsZero()) return ToResidue({&one, 1});
-    LimbVector result(base.begin(), base.end()), scratch(Size() + 1);
+    LimbVector result(base.begin(), base.end()), scratch(2 * Size());
     for (std::size_t bit = bits.BitCount() - 1; bit-- > 0;) {
-        Multiply(result.data(), result.data(), result.data(), scratch.data());
+        Square(result.data(), scratch.data());
         if (bits.TestBit(bit)) Multiply(result.data(), result.data(), base.data(), scratch.data());
     }
     return result;

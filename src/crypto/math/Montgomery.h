@@ -9,7 +9,9 @@
 // secrets; PowerPublic is the exception. Residues are rows of Size() limbs in Montgomery's form. Threads may share it.
 class MontgomeryContext {
 public:
-    explicit MontgomeryContext(const TBigInteger& modulus);
+    explicit MontgomeryContext(const TBigInteger& modulus) : MontgomeryContext(modulus, false) {}
+    // Sooner ready, but only for a modulus that everybody may know.
+    static MontgomeryContext OfPublic(const TBigInteger& modulus) { return MontgomeryContext(modulus, true); }
 
     std::size_t Size() const { return modulus_.size(); }
     std::span<const Limb> Modulus() const { return modulus_; }
@@ -33,8 +35,15 @@ public:
     LimbVector Inverse(std::span<const Limb> a) const;
 
 private:
+    MontgomeryContext(const TBigInteger& modulus, bool isPublic);
+
     void Multiply(Limb* result, const Limb* a, const Limb* b, Limb* scratch) const {
         MultiplyMontgomery(result, a, b, modulus_.data(), inverse_, modulus_.size(), scratch);
+    }
+
+    // `scratch` has 2 * Size() limbs.
+    void Square(Limb* number, Limb* scratch) const {
+        SquareMontgomery(number, number, modulus_.data(), inverse_, modulus_.size(), scratch);
     }
 
     LimbVector modulus_;
