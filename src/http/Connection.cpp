@@ -11,7 +11,10 @@ TQsSecureConnection::~TQsSecureConnection() {
     receiver_.reset();
 }
 
-void TQsSecureConnection::SetTimeout(int seconds) { vio_->SetTimeout(seconds); }
+void TQsSecureConnection::SetTimeout(int seconds) {
+    vio_->SetTimeout(seconds);
+    vio_->SetSendTimeout(seconds);
+}
 
 void TQsSecureConnection::StartTls() {
     if (TVkWebHandler::WaitForData(0)) {

@@ -1,0 +1,515 @@
+#include "websocket/WebSocketClient.h"
+
+#include <algorithm>
+#include <array>
+#include <ostream>
+
+#include "crypto/Base64.h"
+#include "crypto/Random.h"
+#include "crypto/hash/Hash.h"
+#include "http/Request.h"
+
+using enum TQsWebSocketState;
+using enum TQsWebSocketMessageType;
+using enum TQsWebSocketFrameType;
+
+namespace {
+
+constexpr std::size_t MaxUnread = 64 * 1024 * 1024;  // bytes; with more, nothing is taken from the server
+constexpr std::size_t MaxControlPayload = 125;
+constexpr std::uint16_t NoCode = 1005, AbnormalClosure = 1006;
+
+constexpr auto ClientClosed = "The operation is not allowed when the client is closed";
+constexpr auto ClientOpened = "The operation is not allowed when the client is open";
+constexpr auto NotEnoughData = "There is no enough data to read";
+
+std::string MakeKey() {
+    std::array<std::byte, 16> bytes;
+    DefaultRandom().Random(bytes);
+    return TBase64::Encode(bytes);
+}
+
+std::string AcceptOf(const std::string& key) {
+    return TBase64::Encode(THash_SHA1().ComputeHash(AsBytes(key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11")));
+}
+
+std::string RequireHeader(const TVkHttpWebResponse& response, const std::string& name) {
+    std::string value = response.FindHeader(name);
+    if (value.empty()) throw WebSocketException('"' + name + "\" header field is not found");
+    return value;
+}
+
+void Check(bool condition, const std::string& headerName) {
+    if (!condition) throw WebSocketException('"' + headerName + "\" header field is incorrect");
+}
+
+Bytes ClosePayload(std::uint16_t code, std::string_view description) {
+    description = CutText(description, MaxControlPayload - sizeof code);
+    Bytes payload(sizeof code + description.size());
+    StoreBE<std::uint16_t>(payload.data(), code);
+    std::ranges::copy(AsBytes(description), payload.begin() + sizeof code);
+    return payload;
+}
+
+}  // namespace
+
+TQsWebSocketClient::~TQsWebSocketClient() {
+    Connection connection;
+    {
+        const Lock lock(mutex_);
+        isLeaving_ = true;
+        isLost_ = false;
+    }
+    keeper_.reset();
+    {
+        const Lock lock(mutex_);
+        connection = std::move(connection_);
+        isConnected_ = false;
+        changed_.notify_all();
+    }
+    if (connection) connection->SetOnAsyncReceive({});
+}
+
+int TQsWebSocketClient::Timeout() const {
+    return options_.ReadWriteTimeout > 0 ? std::min(options_.ReadWriteTimeout, 2'000'000) * 1000 : -1;
+}
+
+// There is no main thread to hand an event to, so a synchronous one runs at once.
+void TQsWebSocketClient::Deliver(std::function<void()> event) {
+    if (!event) return;
+    if (options_.EventsCallMode == TQsEventCallMode::ecAsynchronous) {
+        events_.Post(std::move(event));
+    } else {
+        event();
+    }
+}
+
+void TQsWebSocketClient::Report(std::exception_ptr error) {
+    if (options_.OnAsyncError) Deliver([this, error] { options_.OnAsyncError(error); });
+}
+
+void TQsWebSocketClient::Connect(std::stop_token stop) {
+    if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
+    Connection old;
+    std::stop_source connecting;
+    {
+        const Lock lock(mutex_);
+        if (isLeaving_ || (state_ != sClosed && state_ != sAborted)) throw WebSocketException(ClientOpened);
+        state_ = sConnecting;
+        connecting_ = connecting;
+        old = std::move(connection_);
+        if (!keeper_ && (options_.HeartBeat.Enabled || options_.WatchDog.Enabled)) {
+            keeper_.emplace([this](std::stop_token end) { KeepAlive(end); });
+        }
+    }
+    if (old) old->SetOnAsyncReceive({});  // waits for its thread
+    {
+        const Lock lock(mutex_);
+        closeCode_ = 0;
+        closeDescription_.clear();
+        parts_.clear();
+        unread_ = wholeMessages_ = 0;
+    }
+
+    const std::stop_callback cancel(stop, [&] { connecting.request_stop(); });
+    try {
+        if (options_.BeforeConnect) options_.BeforeConnect();
+        Open(connecting.get_token());
+    } catch (...) {
+        const Lock lock(mutex_);
+        state_ = sAborted;
+        throw;
+    }
+    if (options_.AfterConnect) options_.AfterConnect();
+}
+
+void TQsWebSocketClient::Open(std::stop_token stop) {
+    const std::string key = MakeKey();
+    HttpRequestOptions http{.RequestUri = options_.RequestUri,
+                            .Connection = "Upgrade",
+                            .Cookies = TQsHttpParser::Split(options_.Cookies, ';'),
+                            .Upgrade = "websocket",
+                            .UserAgent = options_.UserAgent,
+                            .Headers = options_.RequestHeaders,
+                            .AllowsAnyHeader = true,
+                            .Credentials = options_.Credentials,
+                            .Proxy = options_.Proxy,
+                            .IPVersion = options_.IPVersion,
+                            .SSLOptions = options_.SSLOptions,
+                            .Handlers = options_.Handlers,
+                            .ReadWriteTimeout = std::max(options_.ReadWriteTimeout, 0)};
+    const auto add = [&](const char* name, const std::string& value) {
+        if (!value.empty()) http.Headers.emplace_back(name, value);
+    };
+    add("Origin", options_.Origin);
+    add("Sec-WebSocket-Key", key);
+    add("Sec-WebSocket-Protocol", options_.SubProtocols);
+    add("Sec-WebSocket-Version", "13");
+    add("Sec-WebSocket-Extensions", options_.Extensions);
+
+    TVkHttpWebRequest request(std::move(http));
+    std::unique_ptr<TVkHttpWebResponse> response;
+    {
+        const std::stop_callback abort(stop, [&] { request.Abort(); });
+        response = request.GetResponse();
+    }
+    if (response->StatusCode() != TQsHttpStatusCode::scSwitchingProtocols) {
+        throw WebSocketException("WebSocket protocol is not used by the server");
+    }
+    Check(EqualsNoCase(RequireHeader(*response, "Upgrade"), "websocket"), "Upgrade");
+    Check(TQsHttpParser::ContainsToken("Upgrade", RequireHeader(*response, "Connection")), "Connection");
+    Check(RequireHeader(*response, "Sec-WebSocket-Accept") == AcceptOf(key), "Sec-WebSocket-Accept");
+    const std::string extensions = response->FindHeader("Sec-WebSocket-Extensions");
+    Check(extensions.empty() || TQsHttpParser::ContainsToken(extensions, options_.Extensions), "Sec-WebSocket-Extensions");
+    const std::string subProtocol = response->FindHeader("Sec-WebSocket-Protocol");
+    Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options_.SubProtocols), "Sec-WebSocket-Protocol");
+
+    const Connection connection = response->TakeConnection();
+    connection->SetTimeout(std::max(options_.ReadWriteTimeout, 0));
+    {
+        const std::lock_guard sending(sendMutex_);
+        unfinished_.reset();
+    }
+    {
+        const Lock lock(mutex_);
+        if (isLeaving_ || stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+        state_ = sOpen;
+        connection_ = connection;
+        isConnected_ = true;
+        isLost_ = false;
+        extensions_ = extensions;
+        subProtocol_ = subProtocol;
+        responseHeaders_ = response->Headers;
+        changed_.notify_all();
+        connection->SetOnAsyncReceive([this, from = connection.get(), reader = std::make_shared<WebSocketFrameReader>()] {
+            return Arrived(*from, *reader);
+        });
+    }
+}
+
+// The end of a connection, whoever notices it first.
+void TQsWebSocketClient::Disconnect(const Connection& connection, bool isLost) {
+    {
+        const Lock lock(mutex_);
+        if (connection_ != connection || !std::exchange(isConnected_, false)) return;
+        if (state_ == sCloseReceived || state_ == sClosed) {
+            state_ = sClosed;
+        } else {
+            state_ = sAborted;
+            closeCode_ = AbnormalClosure;
+        }
+        isLost_ = isLost && options_.WatchDog.Enabled && !isLeaving_;
+        changed_.notify_all();
+    }
+    connection->Close();
+    Deliver(options_.AfterDisconnect);
+}
+
+void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view description) {
+    Connection connection;
+    {
+        const Lock lock(mutex_);
+        isLost_ = false;
+        if (state_ != sOpen && state_ != sCloseReceived) throw WebSocketException(ClientClosed);
+        connection = connection_;
+        closeCode_ = static_cast<std::uint16_t>(status);
+        closeDescription_ = description;
+    }
+    const auto end = [&] { Disconnect(connection, false); };
+    try {
+        SendFrame(ftClose, ClosePayload(static_cast<std::uint16_t>(status), description));
+    } catch (...) {
+        end();
+        throw;
+    }
+    {
+        // On the thread that would read the answer there is no use in waiting for it.
+        Lock lock(mutex_);
+        if (receiver_ != std::this_thread::get_id()) {
+            WaitUntil(changed_, lock, Deadline(Timeout()), [&] { return state_ != sCloseSent || connection_ != connection; });
+        }
+    }
+    end();
+}
+
+void TQsWebSocketClient::Abort() {
+    Connection connection;
+    std::stop_source connecting;
+    {
+        const Lock lock(mutex_);
+        isLost_ = false;
+        connecting = connecting_;
+        connection = connection_;
+    }
+    connecting.request_stop();
+    Disconnect(connection, false);
+}
+
+void TQsWebSocketClient::Send(std::span<const std::byte> data, TQsWebSocketMessageType type, bool endOfMessage) {
+    if (type == mtClose) throw WebSocketException("Use the Close method to send the close message");
+    SendFrame(type == mtText ? ftText : ftBinary, data, endOfMessage);
+}
+
+void TQsWebSocketClient::SendPing(std::span<const std::byte> data) { SendFrame(ftPing, data); }
+void TQsWebSocketClient::SendPong(std::span<const std::byte> data) { SendFrame(ftPong, data); }
+
+void TQsWebSocketClient::Ping(std::span<const std::byte> data) {
+    Lock lock(mutex_);
+    const std::uint64_t before = pongs_;
+    lock.unlock();
+    SendPing(data);
+    lock.lock();
+    WaitUntil(changed_, lock, Deadline(Timeout()), [&] { return pongs_ != before || !isConnected_; });
+    if (pongs_ == before) throw WebSocketException("Timeout expired, server has not responded");
+}
+
+void TQsWebSocketClient::SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {
+    const std::lock_guard sending(sendMutex_);
+    WriteFrames(type, data, endOfMessage);
+}
+
+bool TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data) {
+    const std::unique_lock sending(sendMutex_, std::try_to_lock);
+    if (sending) WriteFrames(type, data, true);
+    return sending.owns_lock();
+}
+
+void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {
+    Connection connection;
+    {
+        const Lock lock(mutex_);
+        if (state_ != sOpen && state_ != sCloseReceived) throw WebSocketException(ClientClosed);
+        connection = connection_;
+        // Nothing follows a close frame, whether it arrives or not.
+        if (type == ftClose) state_ = state_ == sCloseReceived ? sClosed : sCloseSent;
+    }
+    const auto write = [&](TQsWebSocketFrameType frameType, bool isFinal, std::span<const std::byte> payload) {
+        std::array<std::byte, 4> mask;
+        DefaultRandom().Random(mask);
+        sendBuffer_.Clear();
+        AppendFrame(sendBuffer_, frameType, isFinal, payload, mask);
+        connection->Write(sendBuffer_.Data());
+    };
+    if (IsControlFrame(type)) {
+        if (data.size() > MaxControlPayload) throw WebSocketException("Invalid input argument: Data");
+        return write(type, true, data);
+    }
+    if (unfinished_ && *unfinished_ != type)
+        throw WebSocketException("The MessageType argument is not equal to the previous value");
+    const std::size_t most = options_.MaxFragmentSize > 0 ? options_.MaxFragmentSize : data.size();
+    do {
+        const auto piece = data.first(std::min(most, data.size()));
+        data = data.subspan(piece.size());
+        const bool isFinal = data.empty() && endOfMessage;
+        write(unfinished_ ? ftContinue : type, isFinal, piece);
+        if (isFinal) {
+            unfinished_.reset();
+        } else {
+            unfinished_ = type;
+        }
+    } while (!data.empty());
+}
+
+// Runs on the thread of the connection, which may have been replaced by another one meanwhile.
+bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader& reader) {
+    Connection connection;
+    const auto isPresent = [&] { return connection_.get() == &from && isConnected_; };
+    {
+        Lock lock(mutex_);
+        receiver_ = std::this_thread::get_id();
+        changed_.wait(lock, [&] { return unread_ < MaxUnread || state_ != sOpen || !isPresent(); });
+        if (!isPresent()) return false;
+        connection = connection_;
+    }
+    try {
+        std::array<std::byte, 65536> piece;
+        const std::size_t count = from.ReadNoWait(piece);
+        if (count == 0) {
+            Disconnect(connection, GetState() == sOpen);
+            return false;
+        }
+        reader.Append(std::span(piece).first(count));
+        while (auto frame = reader.Next()) {
+            Process(connection, std::move(*frame));
+            const Lock lock(mutex_);
+            if (!isPresent()) return false;
+        }
+        return true;
+    } catch (...) {
+        Fail(connection, std::current_exception());
+        return false;
+    }
+}
+
+void TQsWebSocketClient::Fail(const Connection& connection, std::exception_ptr error) {
+    bool isLost;
+    {
+        const Lock lock(mutex_);
+        if (connection_ != connection || !isConnected_) return;  // it was closed here, which is why it failed
+        isLost = state_ == sOpen;
+    }
+    if (error) Report(error);
+    try {
+        TrySendFrame(ftClose, ClosePayload(AbnormalClosure, {}));
+    } catch (const Exception&) {
+    }
+    Disconnect(connection, isLost);
+}
+
+void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame frame) {
+    if (frame.Type == ftClose) return ProcessClose(connection, frame.Payload);
+    if (!IsControlFrame(frame.Type)) {
+        if (frame.Type != ftContinue) receiving_ = frame.Type == ftText ? mtText : mtBinary;
+        return AddPart(std::move(frame.Payload), receiving_, frame.IsFinal);
+    }
+    const bool isPing = frame.Type == ftPing;
+    if (isPing) {
+        SendPong(frame.Payload);
+    } else {
+        const Lock lock(mutex_);
+        ++pongs_;
+        changed_.notify_all();
+    }
+    if (options_.OnControlMessage) {
+        using enum TQsWebSocketControlMessageType;
+        Deliver([this, isPing] { options_.OnControlMessage(isPing ? cmtPing : cmtPong); });
+    }
+}
+
+void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<const std::byte> payload) {
+    std::uint16_t code = NoCode;
+    std::string description;
+    if (payload.size() >= sizeof code) {
+        code = LoadBE<std::uint16_t>(payload.data());
+        description = AsText(payload.subspan(sizeof code));
+    }
+    bool answers;
+    {
+        const Lock lock(mutex_);
+        answers = state_ == sOpen;
+        state_ = answers ? sCloseReceived : sClosed;
+        closeCode_ = code;
+        closeDescription_ = description;
+        changed_.notify_all();
+    }
+    AddPart({payload.begin(), payload.end()}, mtClose, true);
+    try {
+        if (answers) SendFrame(ftClose, ClosePayload(code, description));
+    } catch (const Exception&) {
+    }
+    Disconnect(connection, false);
+}
+
+void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {
+    if (options_.OnMessage) {
+        return Deliver([this, data = std::move(data), type, endOfMessage] { options_.OnMessage(data, type, endOfMessage); });
+    }
+    const Lock lock(mutex_);
+    // What the server did not finish before it closed will never be complete.
+    while (type == mtClose && !parts_.empty() && !parts_.back().EndOfMessage) {
+        unread_ -= parts_.back().Data.size();
+        parts_.pop_back();
+    }
+    unread_ += data.size();
+    wholeMessages_ += endOfMessage;
+    parts_.push_back({std::move(data), type, endOfMessage});
+    changed_.notify_all();
+}
+
+TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
+    if (options_.OnMessage) {
+        throw WebSocketException("Calling the Receive method is prohibited when the OnMessage event handler is set");
+    }
+    Lock lock(mutex_);
+    if (!connection_) throw WebSocketException(ClientClosed);
+    return lock;
+}
+
+void TQsWebSocketClient::DropFirstPart() {
+    unread_ -= parts_.front().Data.size();
+    wholeMessages_ -= parts_.front().EndOfMessage;
+    parts_.pop_front();
+    changed_.notify_all();
+}
+
+TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to) {
+    Lock lock = BeginReceive();
+    WaitUntil(changed_, lock, Deadline(Timeout()), [&] { return !parts_.empty() || !isConnected_; });
+    if (parts_.empty()) {
+        if (isConnected_) return {};
+        throw WebSocketException(NotEnoughData);
+    }
+    Received received{0, parts_.front().Type, false};
+    while (received.Count < to.size() && !parts_.empty() && !received.EndOfMessage) {
+        Part& part = parts_.front();
+        const auto piece = std::span(part.Data).subspan(part.Position);
+        const std::size_t count = std::min(piece.size(), to.size() - received.Count);
+        std::copy_n(piece.begin(), count, to.begin() + static_cast<std::ptrdiff_t>(received.Count));
+        received.Count += count;
+        part.Position += count;
+        if (part.Position < part.Data.size()) break;
+        received.EndOfMessage = part.EndOfMessage;
+        DropFirstPart();
+    }
+    return received;
+}
+
+TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
+    Lock lock = BeginReceive();
+    WaitUntil(changed_, lock, Deadline(milliseconds), [&] { return wholeMessages_ > 0 || !isConnected_; });
+    if (wholeMessages_ == 0) throw WebSocketException(NotEnoughData);
+    Message message{{}, parts_.front().Type};
+    for (bool isEnd = false; !isEnd;) {
+        const Part& part = parts_.front();
+        message.Data.insert(message.Data.end(), part.Data.begin() + static_cast<std::ptrdiff_t>(part.Position), part.Data.end());
+        isEnd = part.EndOfMessage;
+        DropFirstPart();
+    }
+    return message;
+}
+
+TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream) {
+    const Message message = ReceiveBytes();
+    stream.write(AsText(message.Data).data(), static_cast<std::streamsize>(message.Data.size()));
+    return message.MessageType;
+}
+
+TQsWebSocketState TQsWebSocketClient::GetState() const {
+    const Lock lock(mutex_);
+    return state_;
+}
+
+TQsWebSocketCloseStatus TQsWebSocketClient::GetCloseStatus() const {
+    using enum TQsWebSocketCloseStatus;
+    constexpr std::array known = {csNormalClosure, csEndpointUnavailable, csProtocolError,       csUnsupportedData,
+                                  csEmpty,         csAbnormalClosure,     csInvalidPayloadData,  csPolicyViolation,
+                                  csMessageTooBig, csMandatoryExtension,  csInternalServerError, csTLSHandshakeError};
+    const Lock lock(mutex_);
+    const auto status = static_cast<TQsWebSocketCloseStatus>(closeCode_);
+    return std::ranges::find(known, status) == known.end() ? csUnknown : status;
+}
+
+std::string TQsWebSocketClient::GetCloseStatusDescription() const {
+    const Lock lock(mutex_);
+    return closeDescription_;
+}
+
+std::string TQsWebSocketClient::GetSubProtocol() const {
+    const Lock lock(mutex_);
+    return subProtocol_;
+}
+
+std::string TQsWebSocketClient::GetExtensions() const {
+    const Lock lock(mutex_);
+    return extensions_;
+}
+
+NameValues TQsWebSocketClient::GetResponseHeaders() const {
+    const Lock lock(mutex_);
+    return responseHeaders_;
+}
+
+bool TQsWebSocketClient::GetIsSecure() const {
+    const Lock lock(mutex_);
+    return isConnected_ && connection_->GetIsSecure();
+}

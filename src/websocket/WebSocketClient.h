@@ -1,0 +1,192 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <thread>
+
+#include "crypto/Algorithms.h"
+#include "http/Connection.h"
+#include "http/Settings.h"
+#include "runtime/Text.h"
+#include "websocket/EventQueue.h"
+#include "websocket/WebSocketFrame.h"
+
+enum class TQsWebSocketState { sConnecting, sOpen, sCloseSent, sCloseReceived, sClosed, sAborted };
+enum class TQsWebSocketMessageType { mtBinary, mtText, mtClose };
+enum class TQsWebSocketControlMessageType { cmtPing, cmtPong };
+enum class TQsWebSocketCloseStatus : std::uint16_t {
+    csUnknown = 0,
+    csNormalClosure = 1000,
+    csEndpointUnavailable = 1001,
+    csProtocolError = 1002,
+    csUnsupportedData = 1003,
+    csEmpty = 1005,            // the other side gave none
+    csAbnormalClosure = 1006,  // the connection was lost
+    csInvalidPayloadData = 1007,
+    csPolicyViolation = 1008,
+    csMessageTooBig = 1009,
+    csMandatoryExtension = 1010,
+    csInternalServerError = 1011,
+    csTLSHandshakeError = 1015,
+};
+
+// Pings keep the connection alive, and drop it when the server does not answer. In seconds.
+struct TQsHeartBeatOptions {
+    bool Enabled = false;
+    int Interval = 15;
+    int Timeout = 120;
+};
+
+// A connection that is lost, not closed, is opened again.
+struct TQsWatchDogOptions {
+    bool Enabled = false;
+    int Attempts = 0;   // 0: without limit
+    int Interval = -1;  // seconds between them; -1: a random time that grows
+};
+
+struct TQsWebSocketClientOptions {
+    std::string RequestUri;  // ws:, wss:, http: or https:
+    TIPVersion IPVersion = TIPVersion::ivIPv4;
+    int ReadWriteTimeout = 30;  // seconds, for connecting and for every wait; 0 or less: none
+    TQsNetworkCredential Credentials;
+    std::string Origin;
+    std::string SubProtocols;  // lists, separated by commas
+    std::string Extensions;
+    std::string Cookies;  // separated by semicolons
+    std::string UserAgent;
+    NameValues RequestHeaders;
+    std::uint32_t MaxFragmentSize = 0;  // bytes of a frame; 0: a message is sent in one
+    TQsWebProxy Proxy;
+    TSSLOptions SSLOptions;
+    TransportHandlers Handlers;  // Tls, for wss:
+    TQsHeartBeatOptions HeartBeat;
+    TQsWatchDogOptions WatchDog;
+
+    // Events come from a thread of their own, or with another mode from the thread where they happen.
+    TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;
+    std::function<void()> BeforeConnect;  // these two on the thread that connects
+    std::function<void()> AfterConnect;
+    std::function<void()> AfterDisconnect;
+    std::function<void()> OnConnectFail;  // the watch-dog has given up
+    std::function<void(std::exception_ptr error)> OnAsyncError;
+    // Takes every frame instead of the Receive operations.
+    std::function<void(std::span<const std::byte> data, TQsWebSocketMessageType type, bool endOfMessage)> OnMessage;
+    std::function<void(TQsWebSocketControlMessageType type)> OnControlMessage;
+};
+
+// A client of RFC 6455. Every operation may be called from any thread. Failures are WebSocketException, those of the way to the
+// server as for HTTP requests. Events that are not asynchronous must not destroy the client.
+class TQsWebSocketClient {
+public:
+    explicit TQsWebSocketClient(TQsWebSocketClientOptions options) : options_(std::move(options)) {}
+    ~TQsWebSocketClient();
+    TQsWebSocketClient(const TQsWebSocketClient&) = delete;
+    TQsWebSocketClient& operator=(const TQsWebSocketClient&) = delete;
+
+    void Connect(std::stop_token stop = {});
+    // Tells the server, waits for its answer and ends the connection.
+    void Close(TQsWebSocketCloseStatus status = TQsWebSocketCloseStatus::csNormalClosure, std::string_view description = {});
+    void Abort();  // ends it without a word
+
+    void Send(std::span<const std::byte> data, TQsWebSocketMessageType type = TQsWebSocketMessageType::mtBinary,
+              bool endOfMessage = true);
+    void SendText(std::string_view text) { Send(AsBytes(text), TQsWebSocketMessageType::mtText); }
+    void Ping(std::span<const std::byte> data = {});  // and waits for an answer
+    void SendPing(std::span<const std::byte> data = {});
+    void SendPong(std::span<const std::byte> data = {});
+
+    struct Received {
+        std::size_t Count = 0;
+        TQsWebSocketMessageType MessageType = TQsWebSocketMessageType::mtBinary;
+        bool EndOfMessage = false;
+    };
+    // The next part of a message; 0 bytes without an end when none comes in time.
+    Received Receive(std::span<std::byte> to);
+    struct Message {
+        Bytes Data;
+        TQsWebSocketMessageType MessageType = TQsWebSocketMessageType::mtBinary;
+    };
+    // A whole message, or an error when it is not complete in time.
+    Message ReceiveBytes() { return ReceiveBytes(Timeout()); }
+    Message ReceiveBytes(int milliseconds);
+    TQsWebSocketMessageType ReceiveToStream(std::ostream& stream);
+
+    TQsWebSocketState GetState() const;
+    TQsWebSocketCloseStatus GetCloseStatus() const;
+    std::string GetCloseStatusDescription() const;
+    std::string GetSubProtocol() const;  // what the server chose
+    std::string GetExtensions() const;
+    NameValues GetResponseHeaders() const;
+    bool GetIsSecure() const;
+
+private:
+    using Connection = std::shared_ptr<TQsSecureConnection>;
+    using Lock = std::unique_lock<std::mutex>;
+    struct Part {
+        Bytes Data;
+        TQsWebSocketMessageType Type;
+        bool EndOfMessage;
+        std::size_t Position = 0;
+    };
+
+    int Timeout() const;  // milliseconds
+    void Deliver(std::function<void()> event);
+    void Report(std::exception_ptr error);
+
+    void Open(std::stop_token stop);
+    void Disconnect(const Connection& connection, bool isLost);
+
+    void SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage = true);
+    bool TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // false while another one goes out
+    void WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage);
+
+    bool Arrived(TQsSecureConnection& from, WebSocketFrameReader& reader);
+    void Process(const Connection& connection, WebSocketFrame frame);
+    void ProcessClose(const Connection& connection, std::span<const std::byte> payload);
+    void AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage);
+    void Fail(const Connection& connection, std::exception_ptr error);
+
+    Lock BeginReceive() const;
+    void DropFirstPart();
+
+    // The thread of the heart-beat and the watch-dog.
+    void KeepAlive(std::stop_token stop);
+    void Beat(Lock& lock, const std::stop_token& stop);
+    void Reconnect(Lock& lock, const std::stop_token& stop);
+
+    const TQsWebSocketClientOptions options_;
+
+    std::mutex sendMutex_;  // held while a frame goes out; taken before the other one
+    ByteBuffer sendBuffer_;
+    std::optional<TQsWebSocketFrameType> unfinished_;  // the message whose end has not been sent
+
+    mutable std::mutex mutex_;  // everything below; never held while waiting for the network or for a thread
+    std::condition_variable_any changed_;
+    TQsWebSocketState state_ = TQsWebSocketState::sClosed;
+    std::stop_source connecting_;
+    Connection connection_;     // the last one, also when it has ended
+    bool isConnected_ = false;  // it has not
+    bool isLost_ = false;       // the watch-dog is to connect again
+    bool isLeaving_ = false;    // the client is being destroyed
+    std::thread::id receiver_;
+    std::uint16_t closeCode_ = 0;
+    std::string closeDescription_;
+    std::string subProtocol_, extensions_;
+    NameValues responseHeaders_;
+    std::deque<Part> parts_;
+    std::size_t unread_ = 0;         // bytes in them
+    std::size_t wholeMessages_ = 0;  // that end in them
+    TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;
+    std::uint64_t pongs_ = 0;
+
+    std::optional<WorkerThread> keeper_;
+    EventQueue events_;
+};

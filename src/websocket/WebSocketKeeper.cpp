@@ -1,0 +1,91 @@
+#include <chrono>
+
+#include "crypto/Random.h"
+#include "websocket/WebSocketClient.h"
+
+// The heart-beat and the watch-dog of the client share a thread: one works while there is a connection, the other one while
+// there is none.
+
+using namespace std::chrono_literals;
+using enum TQsWebSocketState;
+
+void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
+    Lock lock(mutex_);
+    const auto beats = [&] { return options_.HeartBeat.Enabled && state_ == sOpen; };
+    while (changed_.wait(lock, stop, [&] { return isLost_ || beats(); }) && !stop.stop_requested()) {
+        if (isLost_) {
+            Reconnect(lock, stop);
+        } else {
+            Beat(lock, stop);
+        }
+    }
+}
+
+// Until the connection is no longer open.
+void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
+    using Clock = std::chrono::steady_clock;
+    const std::chrono::seconds interval(options_.HeartBeat.Interval), timeout(options_.HeartBeat.Timeout);
+    const Connection connection = connection_;
+    const auto isOver = [&] { return state_ != sOpen || connection_ != connection; };
+
+    Clock::time_point nextPing = Clock::now() + interval;
+    std::optional<Clock::time_point> unanswered;  // the first ping without an answer
+    std::uint64_t pongs = pongs_;
+    while (!stop.stop_requested()) {
+        const auto next = unanswered ? std::min(nextPing, *unanswered + timeout) : nextPing;
+        changed_.wait_until(lock, stop, next, [&] { return isOver() || pongs != pongs_; });
+        if (isOver()) return;
+        if (pongs != pongs_) {
+            pongs = pongs_;
+            unanswered.reset();
+        }
+        const auto now = Clock::now();
+        if (now < next) continue;
+
+        const bool isDead = unanswered && now >= *unanswered + timeout;
+        if (!isDead) {
+            nextPing = now + interval;
+            if (!unanswered) unanswered = now;
+        }
+        lock.unlock();
+        try {
+            if (isDead) {
+                Fail(connection, nullptr);
+            } else {
+                TrySendFrame(TQsWebSocketFrameType::ftPing, {});
+            }
+        } catch (const std::exception&) {
+            Report(std::current_exception());
+        }
+        lock.lock();
+    }
+}
+
+// Until there is a connection again, the attempts are used up or somebody closes the client.
+void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
+    const auto& [enabled, attempts, interval] = options_.WatchDog;
+    std::uint32_t random;
+    DefaultRandom().Random(std::as_writable_bytes(std::span(&random, 1)));
+    std::chrono::milliseconds delay =
+        interval < 0 ? std::chrono::milliseconds(1 + random % 5000) : std::chrono::seconds(interval);
+    for (int attempt = 1; isLost_; ++attempt) {
+        changed_.wait_for(lock, stop, delay, [&] { return !isLost_; });
+        if (!isLost_ || stop.stop_requested()) return;
+        lock.unlock();
+        std::exception_ptr error;
+        try {
+            Connect(stop);
+        } catch (...) {
+            error = std::current_exception();
+        }
+        lock.lock();
+        if (!error || state_ == sOpen) return;
+        const bool givesUp = attempt == attempts;
+        if (givesUp) isLost_ = false;
+        lock.unlock();
+        Report(error);
+        if (givesUp) Deliver(options_.OnConnectFail);
+        lock.lock();
+        if (interval < 0 && delay < 2min) delay += delay / 2;
+    }
+}

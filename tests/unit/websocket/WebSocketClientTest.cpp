@@ -1,0 +1,257 @@
+#include "websocket/WebSocketClient.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <sstream>
+
+#include "unit/net/Peer.h"
+
+using namespace std::chrono_literals;
+using enum TQsWebSocketState;
+using enum TQsWebSocketMessageType;
+using enum TQsWebSocketCloseStatus;
+
+namespace {
+
+class Server : public Process {
+public:
+    Server() : Process({"/usr/bin/python3", std::filesystem::path(__FILE__).parent_path() / "server.py"}) {
+        std::istringstream(ReadLine()) >> goodPort_ >> badPort_;
+    }
+    std::string Good(const std::string& path) const { return "ws://127.0.0.1:" + std::to_string(goodPort_) + path; }
+    std::string Bad(const std::string& options) const { return "ws://127.0.0.1:" + std::to_string(badPort_) + "/?" + options; }
+
+private:
+    int goodPort_ = 0, badPort_ = 0;
+};
+
+class WebSocketClient : public testing::Test {
+protected:
+    static void SetUpTestSuite() { server_ = std::make_unique<Server>(); }
+    static void TearDownTestSuite() { server_.reset(); }
+    static inline std::unique_ptr<Server> server_;
+};
+
+std::string TextOf(const TQsWebSocketClient::Message& message) { return std::string(AsText(message.Data)); }
+
+template <class Condition> bool Eventually(Condition condition) {
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    return condition();
+}
+
+template <class Action> std::string ErrorOf(Action action) {
+    try {
+        action();
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+    return "";
+}
+
+}  // namespace
+
+TEST_F(WebSocketClient, ExchangesMessagesOfEverySize) {
+    TQsWebSocketClient client({.RequestUri = server_->Good("/echo")});
+    client.Connect();
+    EXPECT_EQ(client.GetState(), sOpen);
+    client.SendText("Grüße");
+    const auto text = client.ReceiveBytes();
+    EXPECT_EQ(TextOf(text), "Grüße");
+    EXPECT_EQ(text.MessageType, mtText);
+
+    for (std::size_t size : {0, 1, 125, 126, 65535, 65536, 5'000'000}) {
+        Bytes data(size);
+        for (std::size_t i = 0; i < size; ++i) data[i] = static_cast<std::byte>(i * 7 + i / 251);
+        client.Send(data);
+        const auto answer = client.ReceiveBytes();
+        EXPECT_EQ(answer.MessageType, mtBinary);
+        EXPECT_TRUE(answer.Data == data) << size;
+    }
+    client.Ping(AsBytes("are you there"));
+
+    std::byte three[3];
+    client.SendText("abcde");
+    auto part = client.Receive(three);
+    EXPECT_EQ(AsText(three), "abc");
+    EXPECT_FALSE(part.EndOfMessage);
+    part = client.Receive(three);
+    EXPECT_EQ(part.Count, 2u);
+    EXPECT_TRUE(part.EndOfMessage);
+
+    client.Close(csEndpointUnavailable, "bye");
+    EXPECT_EQ(client.GetState(), sClosed);
+    EXPECT_EQ(client.GetCloseStatus(), csEndpointUnavailable);
+    EXPECT_EQ(ErrorOf([&] { client.SendText("x"); }), "The operation is not allowed when the client is closed");
+    client.Connect();
+    client.SendText("again");
+    EXPECT_EQ(TextOf(client.ReceiveBytes()), "again");
+}
+
+TEST_F(WebSocketClient, SendsFramesAsAsked) {
+    TQsWebSocketClient client({.RequestUri = server_->Bad("report=1"), .MaxFragmentSize = 1000});
+    client.Connect();
+    const auto frames = [&](int count) {
+        std::string all;
+        while (count-- > 0) all += TextOf(client.ReceiveBytes()) + ';';
+        return all;
+    };
+    client.Send(Bytes(2500));  // type, final, size
+    EXPECT_EQ(frames(3), "2 0 1000;0 0 1000;0 1 500;");
+    client.Send(AsBytes("a"), mtText, false);
+    EXPECT_EQ(ErrorOf([&] { client.Send({}, mtBinary); }), "The MessageType argument is not equal to the previous value");
+    client.SendPing(AsBytes("12"));
+    client.Send({}, mtText, true);
+    EXPECT_EQ(frames(3), "1 0 1;9 1 2;0 1 0;");
+    EXPECT_EQ(ErrorOf([&] { client.SendPing(Bytes(126)); }), "Invalid input argument: Data");
+    EXPECT_EQ(ErrorOf([&] { client.Send({}, mtClose); }), "Use the Close method to send the close message");
+    client.Abort();
+    EXPECT_EQ(client.GetState(), sAborted);
+}
+
+TEST_F(WebSocketClient, TellsTheServerWhatItWants) {
+    TQsWebSocketClient client({.RequestUri = server_->Good("/headers"),
+                               .Origin = "http://here",
+                               .SubProtocols = "talk, chat",
+                               .Cookies = "a=1; b=2",
+                               .RequestHeaders = {{"X-More", "x"}}});
+    client.Connect();
+    EXPECT_EQ(client.GetSubProtocol(), "chat");
+    const std::string headers = TextOf(client.ReceiveBytes());
+    for (const char* header : {"Origin: http://here\n", "X-More: x\n", "Cookie: a=1;", "Sec-WebSocket-Version: 13\n"}) {
+        EXPECT_NE(headers.find(header), std::string::npos) << headers;
+    }
+}
+
+TEST_F(WebSocketClient, HandsFramesToItsEvents) {
+    std::string log;
+    std::promise<void> ended;
+    TQsWebSocketClient client({
+        .RequestUri = server_->Good("/pings"),
+        .BeforeConnect = [&] { log += "before;"; },
+        .AfterDisconnect = [&] { ended.set_value(); },
+        .OnMessage = [&](std::span<const std::byte> data, TQsWebSocketMessageType type,
+                         bool end) { log += (type == mtClose ? "close" : std::string(AsText(data))) + (end ? ".;" : ";"); },
+        .OnControlMessage = [&](TQsWebSocketControlMessageType) { log += "ping;"; },
+    });
+    client.Connect();
+    ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(log, "before;ping;one ;ping;two ;ping;three;.;close.;");
+    EXPECT_EQ(client.GetState(), sClosed);
+    EXPECT_EQ(client.GetCloseStatus(), csUnknown);  // 4321 is the server's own
+    EXPECT_EQ(client.GetCloseStatusDescription(), "enough");
+}
+
+TEST_F(WebSocketClient, RefusesOtherServers) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"status=200+OK", "WebSocket protocol is not used by the server"},
+        {"Upgrade=none", "\"Upgrade\" header field is not found"},
+        {"Upgrade=h2c", "\"Upgrade\" header field is incorrect"},
+        {"Sec-WebSocket-Accept=none", "\"Sec-WebSocket-Accept\" header field is not found"},
+        {"Sec-WebSocket-Accept=x", "\"Sec-WebSocket-Accept\" header field is incorrect"},
+        {"Sec-WebSocket-Protocol=chat", "\"Sec-WebSocket-Protocol\" header field is incorrect"},
+    };
+    for (const auto& [options, error] : cases) {
+        TQsWebSocketClient client({.RequestUri = server_->Bad(options)});
+        EXPECT_EQ(ErrorOf([&] { client.Connect(); }), error) << options;
+        EXPECT_EQ(client.GetState(), sAborted);
+        EXPECT_EQ(ErrorOf([&] { client.Close(); }), "The operation is not allowed when the client is closed");
+    }
+}
+
+// Frames of a server that breaks the protocol end the connection.
+TEST_F(WebSocketClient, RefusesBadFrames) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"818100000000", "The client detects a masked frame from the server"},
+        {"8300", "Protocol error: frame type is invalid"},
+        {"8000", "Protocol error: frame type is invalid"},      // goes on with nothing
+        {"01008200", "Protocol error: frame type is invalid"},  // begins before the last one has ended
+        {"0900", "Protocol error: frame type is invalid"},      // a ping in pieces
+        {"897e007e", "Protocol error: frame type is invalid"},  // a long ping
+        {"827f0000000100000000", "Protocol error: the frame is too large"},
+        {"827fffffffffffffffff", "Protocol error: the frame is too large"},
+    };
+    for (const auto& [bytes, expected] : cases) {
+        std::promise<std::string> error;
+        TQsWebSocketClient client(
+            {.RequestUri = server_->Bad(std::string("then=") + bytes), .OnAsyncError = [&](std::exception_ptr raised) {
+                 error.set_value(ErrorOf([&] { std::rethrow_exception(raised); }));
+             }});
+        client.Connect();
+        auto result = error.get_future();
+        ASSERT_EQ(result.wait_for(10s), std::future_status::ready) << bytes;
+        EXPECT_EQ(result.get(), expected);
+        EXPECT_TRUE(Eventually([&] { return client.GetState() == sAborted; }));
+        EXPECT_EQ(client.GetCloseStatus(), csAbnormalClosure);
+        EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(); }), "There is no enough data to read");
+    }
+}
+
+TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
+    TQsWebSocketClient client({.RequestUri = server_->Bad(""), .ReadWriteTimeout = 1});
+    client.Connect();
+    std::byte some[10];
+    EXPECT_EQ(client.Receive(some).Count, 0u);
+    EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(10); }), "There is no enough data to read");
+    EXPECT_EQ(ErrorOf([&] { client.Ping(); }), "Timeout expired, server has not responded");
+    client.Close();  // without an answer
+    EXPECT_EQ(client.GetState(), sAborted);
+}
+
+TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
+    std::atomic<int> connects = 0, disconnects = 0;
+    TQsWebSocketClient client({.RequestUri = server_->Bad(""),
+                               .HeartBeat = {.Enabled = true, .Interval = 1, .Timeout = 1},
+                               .WatchDog = {.Enabled = true, .Interval = 0},
+                               .AfterConnect = [&] { ++connects; },
+                               .AfterDisconnect = [&] { ++disconnects; }});
+    client.Connect();
+    EXPECT_TRUE(Eventually([&] { return connects >= 2; }));
+    EXPECT_GE(disconnects, 1);
+    client.Abort();
+    const int before = connects;
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(connects, before);  // the user has ended it
+}
+
+TEST_F(WebSocketClient, WatchDogGivesUp) {
+    auto server = std::make_unique<Server>();
+    std::atomic<int> errors = 0;
+    std::promise<void> gaveUp;
+    TQsWebSocketClient client({.RequestUri = server->Good("/echo"),
+                               .WatchDog = {.Enabled = true, .Attempts = 3, .Interval = 0},
+                               .OnConnectFail = [&] { gaveUp.set_value(); },
+                               .OnAsyncError = [&](std::exception_ptr) { ++errors; }});
+    client.Connect();
+    client.Close();
+    client.Connect();  // nothing was lost so far
+    server.reset();
+    ASSERT_EQ(gaveUp.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(errors, 3);
+}
+
+TEST_F(WebSocketClient, EndsWhileThreadsUseIt) {
+    for (int round = 0; round < 20; ++round) {
+        auto client = std::make_unique<TQsWebSocketClient>(
+            TQsWebSocketClientOptions{.RequestUri = server_->Good("/echo"), .HeartBeat = {.Enabled = true}});
+        client->Connect();
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i) {
+            threads.emplace_back([&] {
+                ErrorOf([&] {
+                    for (;;) {
+                        client->Send(Bytes(3000));
+                        client->ReceiveBytes();
+                    }
+                });
+            });
+        }
+        std::this_thread::sleep_for(5ms);
+        if (round % 2) {
+            client->Abort();
+        } else {
+            ErrorOf([&] { client->Close(); });
+        }
+        for (auto& thread : threads) thread.join();
+    }
+}

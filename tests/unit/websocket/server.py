@@ -1,0 +1,64 @@
+"""A WebSocket server of the websockets package, and one that breaks the rules. Prints the ports of both."""
+
+import asyncio
+import logging
+import sys
+from urllib.parse import parse_qs, unquote, urlsplit
+
+import websockets
+from websockets.frames import Opcode
+from websockets.legacy.framing import Frame
+from websockets.legacy.handshake import build_response
+
+
+async def serve(socket, path):
+    action, _, argument = unquote(path)[1:].partition("/")
+    if action == "echo":
+        async for message in socket:
+            await socket.send(message)
+    elif action == "headers":
+        await socket.send(["%s: %s\n" % header for header in socket.request_headers.raw_items()])
+    elif action == "sizes":
+        for size in argument.split(","):
+            await socket.send(bytes(int(size)))
+        await socket.wait_closed()
+    elif action == "pings":  # before, between and behind the fragments of a message
+        async def pieces():
+            for piece in ("one ", "two ", "three"):
+                await (await socket.ping(piece))
+                yield piece
+        await socket.send(pieces())
+        await socket.close(4321, "enough")
+    elif action == "drop":
+        await socket.recv()
+        socket.transport.abort()
+
+
+async def misbehave(reader, writer):
+    """Answers the handshake with what the address says, then sends the bytes of `then` and no answer to anything.
+    With `report`, each frame that comes is described to the client."""
+    head = (await reader.readuntil(b"\r\n\r\n")).decode().split("\r\n")
+    options = {name: values[0] for name, values in parse_qs(urlsplit(head[0].split()[1]).query).items()}
+    headers = {name.lower(): value for name, value in (line.split(": ", 1) for line in head[1:] if line)}
+    answer = {}
+    build_response(answer, headers["sec-websocket-key"])
+    answer.update((name, value) for name, value in options.items() if "-" in name or name == "Upgrade")
+    text = "HTTP/1.1 %s\r\n" % options.get("status", "101 Switching Protocols")
+    text += "".join("%s: %s\r\n" % header for header in answer.items() if header[1] != "none")
+    writer.write(text.encode() + b"\r\n" + bytes.fromhex(options.get("then", "")))
+    while "report" in options:
+        frame = await Frame.read(reader.readexactly, mask=True)
+        Frame(True, Opcode.TEXT, b"%d %d %d" % (frame.opcode, frame.fin, len(frame.data))).write(writer.write, mask=False)
+    await reader.read()
+    writer.close()
+
+
+async def main():
+    good = await websockets.serve(serve, "127.0.0.1", 0, subprotocols=["chat"], compression=None, max_size=None)
+    bad = await asyncio.start_server(misbehave, "127.0.0.1", 0)
+    print(good.sockets[0].getsockname()[1], bad.sockets[0].getsockname()[1], flush=True)
+    await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
+
+
+logging.disable()  # clients go away without a word here
+asyncio.run(main())
