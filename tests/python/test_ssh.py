@@ -10,7 +10,8 @@ import unittest
 
 import postgresql
 from database import DatabaseTest, run_program
-from ssh_server import SshServer, make_key
+from ssh_server import ENVIRONMENT, SshServer, make_key
+from test_proxy import start_proxy
 
 SUPPORT = os.path.dirname(sys.modules["ssh_server"].__file__)
 
@@ -39,6 +40,12 @@ class SshTest(DatabaseTest):
         settings.update(parameters)
         return super().connect(**settings)
 
+    def start_peer(self, name, *options):
+        """A test server of tests/support. Returns its port."""
+        peer = subprocess.Popen(["/usr/bin/python3", os.path.join(SUPPORT, name), *options], env=ENVIRONMENT,
+                                stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.addCleanup(peer.communicate)
+        return int(peer.stdout.readline())
 
 class SessionTest(SshTest):
     def test_large_values_both_ways_while_keys_change(self):
@@ -102,6 +109,19 @@ class SessionTest(SshTest):
         with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
             self.connect(gateway)
 
+    def test_other_transports_below(self):
+        with tempfile.TemporaryDirectory() as folder:
+            proxy, port = start_proxy(folder)
+        self.addCleanup(proxy.wait)
+        self.addCleanup(proxy.terminate)
+        roads = {"proxy": {"Proxy Host Name": "127.0.0.1", "Proxy Port": port, "Proxy User Name": "me",
+                           "Proxy Password": "secret"},
+                 "HTTP tunnel": {"UseHttp": True, "HttpUrl": "http://127.0.0.1:%d/" % self.start_peer("http_tunnel.py")}}
+        for name, settings in roads.items():
+            with self.subTest(name):
+                cursor = self.connect(**settings).cursor()
+                self.assertEqual(cursor.execute("SELECT length(:t)", ("x" * 300000,)).fetchone(), (300000,))
+
     def test_a_database_that_cannot_be_reached(self):
         with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
             self.connect(Port=1)
@@ -153,15 +173,8 @@ for _ in range(2):
 
 
 class LoginTest(SshTest):
-    def start_peer(self, *options):
-        peer = subprocess.Popen(["/usr/bin/python3", os.path.join(SUPPORT, "ssh_peer.py"), *options],
-                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, encoding="ascii",
-                                env={"PATH": os.environ["PATH"]})
-        self.addCleanup(peer.communicate)
-        return int(peer.stdout.readline())
-
     def connect_to_peer(self, *options, **parameters):
-        settings = {"SSHPort": self.start_peer(*options), "SSHUserName": "me", "SSHPassword": "secret", "SSHClientKey": "",
+        settings = {"SSHPort": self.start_peer("ssh_peer.py", *options), "SSHUserName": "me", "SSHPassword": "secret", "SSHClientKey": "",
                     "SSHStoragePath": tempfile.mkdtemp(dir=self.storage)}
         return self.connect(**{**settings, **parameters})
 
@@ -222,7 +235,7 @@ class LoginTest(SshTest):
         # In the key exchange, in the login, and in the data.
         for position in (100, 1300, 1500, 1900, 2300, 2700, 3500, 10000, 50000):
             with self.subTest(position), self.assertRaises(postgresql.OperationalError):
-                port = self.start_peer("flip=%d,%d" % (position, self.server.port))
+                port = self.start_peer("ssh_peer.py", "flip=%d,%d" % (position, self.server.port))
                 cursor = self.connect(SSHPort=port, **{"Connect Timeout": 5}).cursor()
                 cursor.execute("SELECT repeat('x', 100000)")
 

@@ -34,9 +34,13 @@ SetEnv HOME={folder}
 """
 
 
+# What the tests preload is not for other programs.
+ENVIRONMENT = {name: value for name, value in os.environ.items() if name != "LD_PRELOAD"}
+
+
 def make_key(path, *arguments):
     subprocess.run(["ssh-keygen", "-q", "-f", path, *(arguments or ("-t", "ed25519")),
-                    *(() if "-N" in arguments else ("-N", ""))], check=True)
+                    *(() if "-N" in arguments else ("-N", ""))], check=True, env=ENVIRONMENT)
     return path
 
 
@@ -109,7 +113,8 @@ class SshServer:
         with open(self.path("log"), "a") as log:
             self._process = subprocess.Popen(
                 ["setpriv", "--pdeathsig", "KILL", shutil.which("sshd") or "/usr/sbin/sshd", "-D", "-e",
-                 "-f", self.path("config")], stdin=subprocess.DEVNULL, stdout=log, stderr=log, start_new_session=True)
+                 "-f", self.path("config")], stdin=subprocess.DEVNULL, stdout=log, stderr=log,
+                env=ENVIRONMENT, start_new_session=True)
         while self._process.poll() is None:
             try:
                 socket.create_connection(("127.0.0.1", self.port)).close()
