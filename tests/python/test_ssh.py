@@ -1,6 +1,7 @@
 import hashlib
 import os
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -173,8 +174,8 @@ for _ in range(2):
 
 
 class LoginTest(SshTest):
-    def connect_to_peer(self, *options, **parameters):
-        settings = {"SSHPort": self.start_peer("ssh_peer.py", *options), "SSHUserName": "me", "SSHPassword": "secret", "SSHClientKey": "",
+    def connect_to_peer(self, *options, script="ssh_peer.py", **parameters):
+        settings = {"SSHPort": self.start_peer(script, *options), "SSHUserName": "me", "SSHPassword": "secret", "SSHClientKey": "",
                     "SSHStoragePath": tempfile.mkdtemp(dir=self.storage)}
         return self.connect(**{**settings, **parameters})
 
@@ -227,15 +228,40 @@ class LoginTest(SshTest):
     def test_servers_that_speak_something_else(self):
         for greeting in (b"SSH-2.0-x\r\n" + b"\xff" * 100, b"x" * 9000, b"x\n" * 2000, b"SSH-1.5-old\r\n", b"SSH-2.0-x\n\0\0\0\0"):
             with self.subTest(greeting[:20]), self.assertRaises(postgresql.OperationalError):
-                self.connect_to_peer("greeting=" + greeting.hex())
+                self.connect_to_peer("greeting", greeting.hex(), script="ssh_liar.py")
         with self.assertRaisesRegex(postgresql.OperationalError, "timed out"):
-            self.connect_to_peer("greeting=" + b"220 Mail\r\n".hex(), **{"Connect Timeout": 1})
+            self.connect_to_peer("greeting", b"220 Mail\r\n".hex(), script="ssh_liar.py", **{"Connect Timeout": 1})
+
+    def test_key_exchanges_that_would_keep_no_secret(self):
+        def text(data):
+            return struct.pack(">I", len(data)) + data
+        group, reply = b"\x1f", b"\x1f" + text(b"key")
+        generator, signature = text(b"\2"), text(b"")
+        cases = [
+            ("diffie-hellman-group14-sha256", reply + text(b"") + signature, "out of range"),
+            ("diffie-hellman-group14-sha256", reply + text(b"\1") + signature, "out of range"),
+            ("diffie-hellman-group14-sha256", reply + text(b"\0" + b"\xff" * 256) + signature, "out of range"),
+            ("diffie-hellman-group-exchange-sha256", group + text(b"") + generator, "Illegal"),
+            ("diffie-hellman-group-exchange-sha256", group + text(b"\x7f" + b"\xff" * 63) + generator, "Illegal"),
+            ("diffie-hellman-group-exchange-sha256", group + text(b"\x7f" + b"\xfe" * 255) + generator, "Illegal"),
+            ("diffie-hellman-group-exchange-sha256", group + text(b"\x7f" + b"\xff" * 60000) + generator, "Illegal"),
+            ("diffie-hellman-group-exchange-sha256", group + text(b"\x7f" + b"\xff" * 255) + text(b"\1"), "Illegal"),
+            ("ecdh-sha2-nistp256", reply + text(b"\0") + signature, "point"),
+            ("curve25519-sha256", reply + text(bytes(32)) + signature, "Infinitive"),
+            ("curve25519-sha256", b"\x15", "unexpected packet"),
+            ("curve25519-sha256", b"\1" + bytes(4) + text(b"Go away") + text(b""), "Go away"),
+            ("curve25519-sha256", b"\x1f\xff\xff\xff\xff", "Unexpected end"),
+        ]
+        for method, answer, error in cases:
+            with self.subTest(method, answer=answer[:20], error=error):
+                with self.assertRaisesRegex(postgresql.OperationalError, error):
+                    self.connect_to_peer("exchange", method, answer.hex(), script="ssh_liar.py")
 
     def test_a_changed_bit_ends_the_connection(self):
         # In the key exchange, in the login, and in the data.
         for position in (100, 1300, 1500, 1900, 2300, 2700, 3500, 10000, 50000):
             with self.subTest(position), self.assertRaises(postgresql.OperationalError):
-                port = self.start_peer("ssh_peer.py", "flip=%d,%d" % (position, self.server.port))
+                port = self.start_peer("ssh_liar.py", "flip", str(position), str(self.server.port))
                 cursor = self.connect(SSHPort=port, **{"Connect Timeout": 5}).cursor()
                 cursor.execute("SELECT repeat('x', 100000)")
 

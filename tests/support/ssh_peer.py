@@ -7,8 +7,6 @@ prints its port and runs until its input ends. Options:
   login=password|keyboard     how it takes the password
   window=N, packet=N          what it says it takes on a channel
   ciphers=, macs=             the only ones it speaks
-  greeting=HEX                no SSH at all: sends these bytes to whoever connects, and listens
-  flip=N,PORT                 no SSH either: relays to the server on that port, with one bit of its Nth byte changed
 """
 import asyncio
 import signal
@@ -48,39 +46,11 @@ class Server(asyncssh.SSHServer):
         return channel, self.connection.forward_connection(dest_host, dest_port)
 
 
-async def greet(greeting, reader, writer):
-    writer.write(greeting)
-    while await reader.read(65536):
-        pass
-    writer.close()
-
-
-async def relay(position, port, client_reader, client_writer):
-    server_reader, server_writer = await asyncio.open_connection("127.0.0.1", port)
-
-    async def copy(reader, writer, left):
-        while data := bytearray(await reader.read(65536)):
-            if 0 <= left < len(data):
-                data[left] ^= 1
-            left -= len(data)
-            writer.write(data)
-        writer.close()
-    await asyncio.gather(copy(client_reader, server_writer, -1), copy(server_reader, client_writer, position),
-                         return_exceptions=True)
-
-
 async def main(options):
-    if "greeting" in options:
-        greeting = bytes.fromhex(options["greeting"])
-        listener = await asyncio.start_server(lambda *streams: greet(greeting, *streams), "127.0.0.1", 0)
-    elif "flip" in options:
-        position, port = map(int, options["flip"].split(","))
-        listener = await asyncio.start_server(lambda *streams: relay(position, port, *streams), "127.0.0.1", 0)
-    else:
-        algorithms = {"encryption_algs": options.get("ciphers"), "mac_algs": options.get("macs")}
-        listener = await asyncssh.listen("127.0.0.1", 0, server_factory=lambda: Server(options),
-                                         server_host_keys=[asyncssh.generate_private_key("ssh-rsa")],
-                                         **{name: value.split(",") for name, value in algorithms.items() if value})
+    algorithms = {"encryption_algs": options.get("ciphers"), "mac_algs": options.get("macs")}
+    listener = await asyncssh.listen("127.0.0.1", 0, server_factory=lambda: Server(options),
+                                     server_host_keys=[asyncssh.generate_private_key("ssh-rsa")],
+                                     **{name: value.split(",") for name, value in algorithms.items() if value})
     print(listener.sockets[0].getsockname()[1], flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
 

@@ -73,6 +73,29 @@ TEST(SSHClient, SpeaksEveryAlgorithmOfOpenSSH) {
     }
 }
 
+// Those that only old servers want.
+TEST(SSHClient, SpeaksOldCiphers) {
+    const SshServer target;
+    for (const std::string cipher : {"blowfish-cbc", "cast128-cbc"}) {
+        SCOPED_TRACE(cipher);
+        SupportProgram peer("ssh_peer.py", {"ciphers=" + cipher});
+        auto options = target.Options();
+        options.Port = std::stoi(peer.ReadLine());
+        options.Parameters.User = "me";
+        options.Parameters.Authentication = TQsSSHAuthentication::atPassword;
+        options.Parameters.Password = {std::byte{'s'}, std::byte{'e'}, std::byte{'c'},
+                                       std::byte{'r'}, std::byte{'e'}, std::byte{'t'}};
+        options.Parameters.CiphersClient.SetAsString(cipher);
+        options.Parameters.CiphersServer.SetAsString(cipher);
+        TQsSSHClient client(options);
+        TQsSSHChannel channel(client, "127.0.0.1", target.Port);
+        channel.Connect();
+        std::array<std::byte, 7> greeting;
+        EXPECT_EQ(channel.Read(greeting), greeting.size());
+        EXPECT_EQ(AsText(greeting), "SSH-2.0");
+    }
+}
+
 TEST(SSHClient, RunsCommands) {
     const SshServer server;
     TQsSSHClient client(server.Options());

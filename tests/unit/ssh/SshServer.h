@@ -10,10 +10,23 @@
 #include "ssh/SSHClient.h"
 #include "unit/net/Peer.h"
 
-// tests/support/ssh_server.py: an OpenSSH server that lets this user in with one key.
-class SshServer : public Process {
+// A program of tests/support.
+class SupportProgram : public Process {
 public:
-    explicit SshServer(std::vector<std::string> settings = {}) : Process(Command(std::move(settings))) {
+    SupportProgram(const char* name, std::vector<std::string> arguments) : Process(Command(name, std::move(arguments))) {}
+
+private:
+    static std::vector<std::string> Command(const char* name, std::vector<std::string> arguments) {
+        const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
+        arguments.insert(arguments.begin(), {PythonProgram, tests / "support" / name});
+        return arguments;
+    }
+};
+
+// tests/support/ssh_server.py: an OpenSSH server that lets this user in with one key.
+class SshServer : public SupportProgram {
+public:
+    explicit SshServer(std::vector<std::string> settings = {}) : SupportProgram("ssh_server.py", std::move(settings)) {
         std::istringstream(ReadLine()) >> Port >> Folder;
         std::ofstream authorized(Folder + "/authorized_keys", std::ios::app);
         authorized << "ecdsa-sha2-nistp256 " << TBase64::Encode(ExportSSHPublicKeyBlob(UserKey())) << "\n";
@@ -37,10 +50,5 @@ private:
     static const TQsKey& UserKey() {
         static const TQsKey key = TQsKey::GenerateEC(TQsECName::secp256r1);
         return key;
-    }
-    static std::vector<std::string> Command(std::vector<std::string> settings) {
-        const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        settings.insert(settings.begin(), {PythonProgram, tests / "support" / "ssh_server.py"});
-        return settings;
     }
 };

@@ -1,0 +1,72 @@
+#!/usr/bin/python3
+"""A server that does what no SSH server should.
+
+    ssh_liar.py greeting HEX             sends these bytes to whoever connects, and listens
+    ssh_liar.py exchange METHOD HEX...   begins a key exchange by that method, and answers each message of it by the next of these
+    ssh_liar.py flip N PORT              relays to the server on that port, with one bit of its Nth byte changed
+
+prints its port and runs until its input ends.
+"""
+import asyncio
+import signal
+import struct
+import sys
+
+
+async def greet(greeting, reader, writer):
+    writer.write(greeting)
+    while await reader.read(65536):
+        pass
+    writer.close()
+
+
+def packet(message):
+    padding = 8 - (len(message) + 5) % 8 + 8
+    return struct.pack(">IB", 1 + len(message) + padding, padding) + message + bytes(padding)
+
+
+async def exchange(method, answers, reader, writer):
+    lists = (method, "ssh-rsa", "aes256-ctr", "aes256-ctr", "hmac-sha2-256", "hmac-sha2-256", "none", "none", "", "")
+    names = b"".join(struct.pack(">I", len(names)) + names.encode() for names in lists)
+    writer.write(b"SSH-2.0-peer\r\n" + packet(b"\x14" + bytes(16) + names + bytes(5)))
+    await reader.readline()
+    await reader.readexactly(int.from_bytes(await reader.readexactly(4), "big"))
+    for answer in answers:
+        await reader.readexactly(int.from_bytes(await reader.readexactly(4), "big"))
+        writer.write(packet(answer))
+    await reader.read()
+    writer.close()
+
+
+async def relay(position, port, client_reader, client_writer):
+    server_reader, server_writer = await asyncio.open_connection("127.0.0.1", port)
+
+    async def copy(reader, writer, left):
+        while data := bytearray(await reader.read(65536)):
+            if 0 <= left < len(data):
+                data[left] ^= 1
+            left -= len(data)
+            writer.write(data)
+        writer.close()
+    await asyncio.gather(copy(client_reader, server_writer, -1), copy(server_reader, client_writer, position),
+                         return_exceptions=True)
+
+
+def behaviour(kind, *arguments):
+    if kind == "greeting":
+        return lambda *streams: greet(bytes.fromhex(arguments[0]), *streams)
+    if kind == "exchange":
+        answers = [bytes.fromhex(answer) for answer in arguments[1:]]
+        return lambda *streams: exchange(arguments[0], answers, *streams)
+    return lambda *streams: relay(int(arguments[0]), int(arguments[1]), *streams)
+
+
+async def main(arguments):
+    listener = await asyncio.start_server(behaviour(*arguments), "127.0.0.1", 0)
+    print(listener.sockets[0].getsockname()[1], flush=True)
+    await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
+
+
+if __name__ == "__main__":
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+    asyncio.run(main(sys.argv[1:]))
