@@ -9,21 +9,6 @@
 
 class TVkConnection;
 
-// Where the server side of a statement stands.
-enum class TCursorState : std::uint8_t {
-    csInactive,
-    csOpen,
-    csParsed,
-    csPrepared,
-    csBound,
-    csExecuteFetchAll,
-    csExecuting,
-    csExecuted,
-    csFetching,
-    csFetchingAll,
-    csFetched,
-};
-
 // An SQL statement with its parameters. The provider reads the text, prepares and executes.
 class TVkCommand {
 public:
@@ -36,15 +21,14 @@ public:
     // Sets the text as the caller wrote it, and reads its markers.
     virtual void SetSQL(std::string_view text) = 0;
     const std::string& GetUserSQL() const { return userSQL_; }
-    const std::string& GetSQL() const { return sql_; }  // with the server's markers
-    TParsedSQLType GetSQLType() const { return sqlType_; }
+    virtual TParsedSQLType GetSQLType() const = 0;
 
     // Data manipulation, which may run as a batch.
     virtual bool IsDML() const = 0;
 
     virtual void Prepare() = 0;
     virtual void Unprepare() = 0;
-    virtual bool GetPrepared() const = 0;
+    bool GetPrepared() const { return prepared_; }
     virtual void Execute() = 0;
     // Runs the statement once for each item of the parameter arrays, all or nothing.
     virtual void ExecuteBatch(int iterations, int offset = 0) = 0;
@@ -55,12 +39,9 @@ public:
     virtual std::string CreateProcCall(std::string_view name) = 0;
 
     std::int64_t GetRowsAffected() const { return rowsAffected_; }
-    TCursorState GetCursorState() const { return cursorState_; }
 
 protected:
     std::string userSQL_;
-    std::string sql_;
-    TParsedSQLType sqlType_ = TParsedSQLType::qtUnparsed;
-    TCursorState cursorState_ = TCursorState::csInactive;
+    bool prepared_ = false;
     std::int64_t rowsAffected_ = 0;
 };

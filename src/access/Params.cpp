@@ -5,18 +5,9 @@
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
-void TParamDesc::SetArraySize(int count) {
-    if (count != GetArraySize()) values_ = std::vector<Variant>(static_cast<std::size_t>(std::max(count, 1)));
-}
-
 const Variant& TParamDesc::GetItemValue(int item) const {
     if (item < 0 || item >= GetArraySize()) throw ERangeError("Array index out of range");
     return values_[static_cast<std::size_t>(item)];
-}
-
-void TParamDesc::SetItemValue(int item, Variant value) {
-    if (item < 0 || item >= GetArraySize()) throw ERangeError("Array index out of range");
-    values_[static_cast<std::size_t>(item)] = std::move(value);
 }
 
 void TParamDesc::SetValue(Variant value) {

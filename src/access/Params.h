@@ -26,12 +26,9 @@ public:
     bool IsOutput() const { return Direction >= TParamDirection::pdOutput; }
 
     int GetArraySize() const { return static_cast<int>(values_.size()); }
-    void SetArraySize(int count);  // another size drops all values
 
     // An index beyond the array raises ERangeError "Array index out of range".
     const Variant& GetItemValue(int item = 0) const;
-    void SetItemValue(int item, Variant value);
-    bool GetItemNull(int item = 0) const { return GetItemValue(item).IsNull(); }
 
     void SetValue(Variant value);                     // one value
     void SetValueArray(std::vector<Variant> values);  // one value for each row

@@ -85,3 +85,6 @@ protected:
     bool prepared_ = false;
     bool active_ = false;
 };
+
+// A text with CR LF where it has LF; any other value as it is.
+Variant ConvertEOL(const Variant& value);

@@ -2,11 +2,11 @@
 #include <cmath>
 #include <cstring>
 
-#include "data/filter/Condition.h"
-#include "data/convert/ConvertCopy.h"
 #include "data/Data.h"
 #include "data/SqlTimeStamp.h"
 #include "data/VariantObject.h"
+#include "data/convert/ConvertCopy.h"
+#include "data/filter/Condition.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
@@ -98,7 +98,7 @@ Variant TData::GetDataAsVariant(const Cell& cell, TDataType type) {
 
 namespace {
 
-std::string ConvertEOL(std::string_view text) {
+std::string AddReturns(std::string_view text) {
     std::string result;
     char previous = '\0';
     for (const char c : text) {
@@ -111,9 +111,13 @@ std::string ConvertEOL(std::string_view text) {
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    const Variant value = GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType);
-    if (!value.IsText() || !NeedConvertEOL()) return value;
-    const std::string text = ConvertEOL(value.ToText());
+    Variant value = GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType);
+    return NeedConvertEOL() ? ConvertEOL(value) : value;
+}
+
+Variant ConvertEOL(const Variant& value) {
+    if (!value.IsText()) return value;
+    const std::string text = AddReturns(value.ToText());
     return value.Get<std::string>() ? Variant(text) : Variant(DecodeUtf8(text));
 }
 
@@ -180,6 +184,63 @@ int ZoneMinutesOf(const Variant& value) {
     return stamp ? ZoneMinutes(*stamp) : 0;
 }
 
+std::int64_t ToInteger(TDataType type, const Variant& value) {
+    switch (type) {
+        case dtInt8:
+            return IntegerOf<std::int8_t>(value);
+        case dtInt16:
+            return IntegerOf<std::int16_t>(value);
+        case dtInt32:
+            return IntegerOf<std::int32_t>(value);
+        case dtUInt8:
+            return IntegerOf<std::uint8_t>(value);
+        case dtUInt16:
+            return IntegerOf<std::uint16_t>(value);
+        case dtUInt32:
+            return IntegerOf<std::uint32_t>(value);
+        case dtUInt64:
+            return static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64());
+        default:
+            return IntegerOf<std::int64_t>(value);
+    }
+}
+
+// Texts, bytes, and numbers too long for a cell.
+std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scale, Arena& memory) {
+    switch (field.DataType) {
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtGuid:
+            return memory.Copy(CutToLength(value.ToText(), field.Length));
+        case dtMemo:
+            return memory.Copy(value.ToText());
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+            return StoreWideText(memory, value, field.Length);
+        case dtWideMemo:
+            return StoreWideText(memory, value, 0);
+        case dtBytes:
+        case dtVarBytes:
+            return StoreBytes(memory, value, field.Length);
+        case dtHeapVarBytes:
+            return StoreBytes(memory, value, 0);
+        case dtBlob:
+            return value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText());
+        case dtExtended: {
+            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
+            return memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize});
+        }
+        case dtFMTBCD: {
+            const TBcd bcd = BcdOf(value);
+            return memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd});
+        }
+        default:
+            RaiseCannotConvert();
+    }
+}
+
 }  // namespace
 
 void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
@@ -195,61 +256,12 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 }
 
 void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    auto& memory = record.Records().Memory;
+    if (field.DataType == dtVariant) {
+        return record.Records().SetObject(record.Cells()[field.FieldNo - 1], New<TVariantObject>(value));
+    }
     const int scale = noRounding ? 0 : field.Scale;
     Cell cell;
     switch (field.DataType) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtGuid:
-            cell.SetSlice(memory.Copy(CutToLength(value.ToText(), field.Length)));
-            break;
-        case dtMemo:
-            cell.SetSlice(memory.Copy(value.ToText()));
-            break;
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-            cell.SetSlice(StoreWideText(memory, value, field.Length));
-            break;
-        case dtWideMemo:
-            cell.SetSlice(StoreWideText(memory, value, 0));
-            break;
-        case dtBytes:
-        case dtVarBytes:
-            cell.SetSlice(StoreBytes(memory, value, field.Length));
-            break;
-        case dtHeapVarBytes:
-            cell.SetSlice(StoreBytes(memory, value, 0));
-            break;
-        case dtBlob:
-            cell.SetSlice(value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText()));
-            break;
-        case dtInt8:
-            cell.SetInteger(IntegerOf<std::int8_t>(value));
-            break;
-        case dtInt16:
-            cell.SetInteger(IntegerOf<std::int16_t>(value));
-            break;
-        case dtInt32:
-            cell.SetInteger(IntegerOf<std::int32_t>(value));
-            break;
-        case dtInt64:
-            cell.SetInteger(IntegerOf<std::int64_t>(value));
-            break;
-        case dtUInt8:
-            cell.SetInteger(IntegerOf<std::uint8_t>(value));
-            break;
-        case dtUInt16:
-            cell.SetInteger(IntegerOf<std::uint16_t>(value));
-            break;
-        case dtUInt32:
-            cell.SetInteger(IntegerOf<std::uint32_t>(value));
-            break;
-        case dtUInt64:
-            cell.SetInteger(static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64()));
-            break;
         case dtBoolean:
             cell.SetInteger(value.Get<bool>() ? value.ToBool() : CheckIsNumber(value).ToBool());
             break;
@@ -260,19 +272,9 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtCurrency:
             cell.SetNumber(FloatOf(value, scale));
             break;
-        case dtExtended: {
-            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
-            cell.SetSlice(memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize}));
-            break;
-        }
         case dtBCD: {
             const auto* money = value.Get<Currency>();
             cell.SetInteger(money ? money->Units : ToCurrency(value.ToExtended()).Units);
-            break;
-        }
-        case dtFMTBCD: {
-            const TBcd bcd = BcdOf(value);
-            cell.SetSlice(memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd}));
             break;
         }
         case dtDate:
@@ -286,10 +288,12 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtSQLTimeStampOffset:
             cell.SetInteger(PackTimeStamp(TimeStampOf(value)), static_cast<std::uint32_t>(ZoneMinutesOf(value)));
             break;
-        case dtVariant:
-            return record.Records().SetObject(record.Cells()[field.FieldNo - 1], New<TVariantObject>(value));
         default:
-            RaiseCannotConvert();
+            if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
+                cell.SetInteger(ToInteger(field.DataType, value));
+            } else {
+                cell.SetSlice(ToSlice(field, value, scale, record.Records().Memory));
+            }
     }
     record.Cells()[field.FieldNo - 1] = cell;
 }

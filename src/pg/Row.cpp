@@ -2,7 +2,7 @@
 
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/statement/RecordSet.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -128,16 +128,10 @@ Variant TPgRow::ReadValue(const TAttribute& attribute, std::string_view text) co
     const Decoder decoder = FindDecoder(type, attribute.TypeOID, false);
     if (!decoder) return text;
 
-    // The value becomes a record with one field, which knows the object that stands for it.
-    RecordStorage storage;
-    TFieldDesc& field = storage.Fields.Add(std::make_unique<TFieldDesc>());
-    field.DataType = type;
-    field.SubDataType = attribute.SubDataType;
-    field.FieldNo = 1;
-    Item& record = *storage.NewItem();
-    Cell& cell = record.Cells()[0];
-    decoder(text, cell, {settings_, storage.Memory});
-    if (const auto object = TPgSQLRecordSet::GetFieldObject(field, record)) return object;
+    Arena memory;
+    Cell cell;
+    decoder(text, cell, {settings_, memory});
+    if (const auto object = CellToObject(cell, type, attribute.SubDataType)) return object;
     switch (std::uint16_t{type}) {
         case dtInt64:
             return cell.Integer;

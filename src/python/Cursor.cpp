@@ -46,8 +46,7 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
     const int iterations = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
     Run(
         [&](TPgSQLCommand& command) {
-            if (statement != inRecords_) command.SetSQL(*statement);
-            inRecords_ = statement;
+            if (command.GetParsedSQL() != statement) command.SetSQL(statement);
             for (std::size_t i = 0; i < values.Params.size(); ++i) {
                 command.Params[static_cast<int>(i)].SetValueArray(std::move(values.Params[i]));
             }

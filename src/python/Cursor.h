@@ -60,8 +60,7 @@ private:
     bool hasValues_ = false;                      // came with it
     std::shared_ptr<const ParsedSql> statement_;  // the same, read
 
-    // These belong to the connection's mutex.
-    std::shared_ptr<const ParsedSql> inRecords_;  // the statement that the record set has
+    // These two belong to the connection's mutex.
     TPgSQLRecordSet records_;
     TVkMapRules casts_{PgDBTypeInfos};
 };

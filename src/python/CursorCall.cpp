@@ -33,7 +33,6 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     std::vector<bool> outputs;
     Run(
         [&](TPgSQLCommand& command) {
-            inRecords_ = nullptr;
             sources = command.CreateProcCall(name, arguments.Values);
             for (const auto& param : command.Params) outputs.push_back(param->IsOutput());
         },

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "pg/values/TypeCodes.h"
-#include "python/types/Binary.h"
 #include "python/Boundary.h"
 #include "python/Description.h"
 #include "python/Module.h"
+#include "python/types/Binary.h"
 
 namespace {
 
@@ -111,44 +111,23 @@ PyObject* BuildCast(const Cell& cell, const Column& column) {
 
 // A value that is not null never becomes None: what has no Python type of its own is shown as text.
 RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType) {
-    switch (std::uint16_t{type}) {
-        case dtInt8:
-        case dtInt16:
-        case dtInt32:
-        case dtInt64:
-        case dtUInt8:
-        case dtUInt16:
-        case dtUInt32:
-        case dtPgLargeObject:
-            return BuildInt;
-        case dtUInt64:
-            return BuildUnsigned;
-        case dtSingle:
-        case dtFloat:
-        case dtExtended:
-        case dtCurrency:
+    switch (FamilyOf(type)) {
+        case PgFamily::Integer:
+            return type == dtUInt64 ? BuildUnsigned : BuildInt;
+        case PgFamily::Float:
             return BuildFloat;
-        case dtBoolean:
+        case PgFamily::Boolean:
             return BuildBool;
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-        case dtWideMemo:
+        case PgFamily::WideText:
             return BuildWideText;
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-            return BuildBytes;
-        case dtBlob:
-            return BuildBinary;
-        case dtSQLTimeStamp:
+        case PgFamily::Bytes:
+            return type == dtBlob ? BuildBinary : BuildBytes;
+        case PgFamily::Moment:
             return BuildTimeStamp;
-        case dtPgDate:
-            return BuildPgDate;
-        case dtPgTime:
+        case PgFamily::ServerMoment:
+            if (type == dtPgDate) return BuildPgDate;
+            if (type == dtPgTimeStamp) return BuildPgTimeStamp;
             return subType == dtPgTimeTZ ? BuildPgTimeTZ : BuildPgTime;
-        case dtPgTimeStamp:
-            return BuildPgTimeStamp;
         default:
             return FindValueMaker(type) ? BuildSpecific : BuildText;
     }

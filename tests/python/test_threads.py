@@ -65,13 +65,20 @@ class ThreadTest(DatabaseTest):
         for _ in range(5):
             connection = connect()
             cursor = connection.cursor()
+            finished = threading.Event()  # a busy machine may see nothing of the sleep
 
             def close():
-                while psql("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'") == "0":
+                while not finished.is_set() and psql("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'") == "0":
                     pass
                 connection.close()
 
-            _, answer = self.run_threads(close, lambda: cursor.execute("SELECT pg_sleep(0.2)::text, 42").fetchall())
+            def ask():
+                try:
+                    return cursor.execute("SELECT pg_sleep(0.2)::text, 42").fetchall()
+                finally:
+                    finished.set()
+
+            _, answer = self.run_threads(close, ask)
             self.assertTrue(answer == [("", 42)] or isinstance(answer, postgresql.Error), answer)
 
     def test_signals_during_a_wait(self):

@@ -7,9 +7,9 @@
 #include <optional>
 #include <typeinfo>
 
-#include "pg/values/TypeCodes.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
-#include "pg/format/ValueFactory.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
 namespace {

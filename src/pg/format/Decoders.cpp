@@ -8,13 +8,13 @@
 #include <optional>
 #include <string>
 
-#include "pg/values/TypeCodes.h"
 #include "pg/gis/Ewkb.h"
 #include "pg/gis/Wkt.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
@@ -503,71 +503,35 @@ template <auto Store> Decoder FindNumericDecoder(std::uint32_t typeOid, bool bin
     return typeOid == oidNumeric ? ForFormat<BinaryNumeric, TextNumeric, Store>(binary) : nullptr;
 }
 
+// The dates and times of the common types, then the server's own.
+Decoder FindMomentDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
+    switch (std::uint16_t{type}) {
+        case dtDate:
+            return FindDateDecoder<StoreDateNumber>(typeOid, binary);
+        case dtTime:
+            return FindTimeDecoder<StoreTimeNumber>(typeOid, binary);
+        case dtDateTime:
+            return FindTimeStampDecoder<StoreDateTime<false>, StoreDateTime<true>>(typeOid, binary);
+        case dtSQLTimeStamp:
+            if (const Decoder decoder = FindTimeDecoder<StoreTimeAsTimeStamp>(typeOid, binary)) return decoder;
+            return FindTimeStampDecoder<StoreSQLTimeStamp<false>, StoreSQLTimeStamp<true>>(typeOid, binary);
+        case dtPgDate:
+            return FindDateDecoder<StoreDate>(typeOid, binary);
+        case dtPgTime:
+            return FindTimeDecoder<StoreTime>(typeOid, binary);
+        case dtPgTimeStamp:
+            return FindTimeStampDecoder<StoreTimeStamp<false>, StoreTimeStamp<true>>(typeOid, binary);
+        default:
+            return nullptr;
+    }
+}
+
 template <TDataType Type> Decoder ShapeDecoder(bool binary) {
     return ForFormat<BinaryShape<Type>, TextShape<Type>, StoreSlice>(binary);
 }
 
-}  // namespace
-
-Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
+Decoder FindShapeDecoder(TDataType type, bool binary) {
     switch (std::uint16_t{type}) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtMemo:
-        case dtCursor:
-            return FindTextDecoder<StoreSlice>(typeOid, binary);
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedWideChar:
-        case dtWideMemo:
-            return FindTextDecoder<StoreWideText>(typeOid, binary);
-        case dtInt8:
-        case dtInt16:
-        case dtInt32:
-        case dtInt64:
-        case dtUInt8:
-        case dtUInt16:
-        case dtUInt32:
-        case dtUInt64:
-        case dtPgLargeObject:
-            return FindIntegerDecoder(typeOid, binary);
-        case dtSingle:
-        case dtFloat:
-        case dtCurrency:
-            return FindFloatDecoder(typeOid, binary);
-        case dtBCD:
-            return FindNumericDecoder<StoreNumericBcd>(typeOid, binary);
-        case dtFMTBCD:
-            return FindNumericDecoder<StoreNumericFmtBcd>(typeOid, binary);
-        case dtPgNumeric:
-            return typeOid == oidNumeric ? ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary) : nullptr;
-        case dtBoolean:
-            return typeOid == oidBool ? ForFormat<BinaryBool, TextBool, StoreInteger>(binary) : nullptr;
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-        case dtBlob:
-            return typeOid == oidBytea ? ForFormat<RawBytes, TextBytes, StoreSlice>(binary) : nullptr;
-        case dtGuid:
-            return typeOid == oidUuid ? ForFormat<BinaryGuid, TextGuid, StoreSlice>(binary) : nullptr;
-        case dtDate:
-            return FindDateDecoder<StoreDateNumber>(typeOid, binary);
-        case dtPgDate:
-            return FindDateDecoder<StoreDate>(typeOid, binary);
-        case dtTime:
-            return FindTimeDecoder<StoreTimeNumber>(typeOid, binary);
-        case dtPgTime:
-            return FindTimeDecoder<StoreTime>(typeOid, binary);
-        case dtDateTime:
-            return FindTimeStampDecoder<StoreDateTime<false>, StoreDateTime<true>>(typeOid, binary);
-        case dtPgTimeStamp:
-            return FindTimeStampDecoder<StoreTimeStamp<false>, StoreTimeStamp<true>>(typeOid, binary);
-        case dtSQLTimeStamp:
-            if (const Decoder decoder = FindTimeDecoder<StoreTimeAsTimeStamp>(typeOid, binary)) return decoder;
-            return FindTimeStampDecoder<StoreSQLTimeStamp<false>, StoreSQLTimeStamp<true>>(typeOid, binary);
-        case dtPgInterval:
-            return typeOid == oidInterval ? ForFormat<BinaryInterval, TextInterval, StoreSlice>(binary) : nullptr;
         case dtPgPoint:
             return ShapeDecoder<dtPgPoint>(binary);
         case dtPgLSeg:
@@ -580,17 +544,49 @@ Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
             return ShapeDecoder<dtPgPolygon>(binary);
         case dtPgCircle:
             return ShapeDecoder<dtPgCircle>(binary);
-        case dtPgLine:
-            return ShapeDecoder<dtPgLine>(binary);
-        case dtPgGeometry:
-            return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
-        case dtHalfVector:
-        case dtVector:
-        case dtSparseVector:
-        case dtPgArray:
-        case dtObject:
-            return binary ? nullptr : &Decode<PlainText, StoreSlice>;
         default:
-            return nullptr;
+            return ShapeDecoder<dtPgLine>(binary);
     }
+}
+
+}  // namespace
+
+Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
+    switch (FamilyOf(type)) {
+        case PgFamily::Text:
+            return FindTextDecoder<StoreSlice>(typeOid, binary);
+        case PgFamily::WideText:
+            return FindTextDecoder<StoreWideText>(typeOid, binary);
+        case PgFamily::Integer:
+            return FindIntegerDecoder(typeOid, binary);
+        case PgFamily::Float:
+            return FindFloatDecoder(typeOid, binary);
+        case PgFamily::Decimal:
+            return type == dtBCD ? FindNumericDecoder<StoreNumericBcd>(typeOid, binary)
+                                 : FindNumericDecoder<StoreNumericFmtBcd>(typeOid, binary);
+        case PgFamily::Numeric:
+            return typeOid == oidNumeric ? ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary) : nullptr;
+        case PgFamily::Boolean:
+            return typeOid == oidBool ? ForFormat<BinaryBool, TextBool, StoreInteger>(binary) : nullptr;
+        case PgFamily::Bytes:
+            return typeOid == oidBytea ? ForFormat<RawBytes, TextBytes, StoreSlice>(binary) : nullptr;
+        case PgFamily::Guid:
+            return typeOid == oidUuid ? ForFormat<BinaryGuid, TextGuid, StoreSlice>(binary) : nullptr;
+        case PgFamily::Moment:
+        case PgFamily::ServerMoment:
+            return FindMomentDecoder(type, typeOid, binary);
+        case PgFamily::Interval:
+            return typeOid == oidInterval ? ForFormat<BinaryInterval, TextInterval, StoreSlice>(binary) : nullptr;
+        case PgFamily::Shape:
+            return FindShapeDecoder(type, binary);
+        case PgFamily::Geometry:
+            return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
+        case PgFamily::Vector:
+        case PgFamily::Array:
+        case PgFamily::Row:
+            return binary ? nullptr : &Decode<PlainText, StoreSlice>;
+        case PgFamily::Other:
+            break;
+    }
+    return nullptr;
 }

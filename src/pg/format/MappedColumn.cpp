@@ -7,8 +7,8 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/Converters.h"
 #include "pg/format/TypeRegistry.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/values/TimeStamp.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"
 
@@ -31,27 +31,6 @@ const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& o
     return nullptr;
 }
 
-bool HoldsText(TDataType type) {
-    switch (std::uint16_t{type}) {
-        case dtString:
-        case dtHeapString:
-        case dtFixedChar:
-        case dtMemo:
-        case dtCursor:
-        case dtObject:
-        case dtVector:
-        case dtHalfVector:
-        case dtSparseVector:
-        case dtPgArray:
-        case dtPgGeometry:
-            return true;
-        default:
-            return false;
-    }
-}
-
-bool HoldsWideText(TDataType type) { return IsWideText(type) || type == dtFixedWideChar; }
-
 // The code that stands for the column's cells among the converters.
 TDataType SourceTypeOf(const TPgSQLFieldDesc& field) {
     switch (std::uint16_t{field.DataType}) {
@@ -66,8 +45,11 @@ TDataType SourceTypeOf(const TPgSQLFieldDesc& field) {
         case dtSQLTimeStamp:
             return dtPgTimeStamp;
         default:
-            return HoldsText(field.DataType) ? dtMemo : HoldsWideText(field.DataType) ? dtWideMemo : field.DataType;
+            break;
     }
+    const auto family = FamilyOf(field.DataType);
+    if (family == PgFamily::WideText) return dtWideMemo;
+    return family == PgFamily::Text || HasParts(family) ? dtMemo : field.DataType;
 }
 
 // Whether the column is already of the wanted kind: a cast changes nothing.
@@ -75,9 +57,9 @@ bool IsOfType(const TPgSQLFieldDesc& field, TDataType wanted) {
     const auto type = field.DataType;
     switch (std::uint16_t{wanted}) {
         case dtInt64:
-            return (type >= dtInt8 && type <= dtUInt64) || type == dtPgLargeObject;
+            return FamilyOf(type) == PgFamily::Integer;
         case dtFloat:
-            return type == dtFloat || type == dtSingle || type == dtCurrency;
+            return FamilyOf(type) == PgFamily::Float;
         case dtDate:
             return type == dtPgDate;
         case dtPythonTime:

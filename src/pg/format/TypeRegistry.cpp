@@ -15,8 +15,7 @@ constexpr std::uint32_t FirstUserOid = 10000;
 // The row types of pg_type, pg_attribute, pg_proc and pg_class, the only ones with a low OID.
 bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 81 || oid == 83; }
 
-bool IsShape(TDataType type) { return (type >= dtPgPoint && type <= dtPgCircle) || type == dtPgLine; }
-bool IsNumeric(std::uint16_t type) { return type == dtPgNumeric || type == dtPgNumericUnconstrained; }
+bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamily::Numeric; }
 
 // One row for each type. A domain is followed down to what it is made of.
 std::string CatalogSql(const std::string& oids) {
@@ -135,7 +134,7 @@ TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& opti
         case dtPgTimeTZ:
             return Options.PgDateTimeObjects ? dtPgTime : dtSQLTimeStamp;
         default:
-            return IsShape(type) && !Options.GeometricObjects ? dtString : type;
+            return FamilyOf(type) == PgFamily::Shape && !Options.GeometricObjects ? dtString : type;
     }
 }
 

@@ -64,11 +64,6 @@ int PgEncodingToCodePage(std::string_view name) {
     return found == std::end(NamedCodePages) ? 0 : found->CodePage;
 }
 
-std::string_view CodePageToPgEncoding(int codePage) {
-    const auto* found = std::ranges::find(NamedCodePages, codePage, &NamedCodePage::CodePage);
-    return found == std::end(NamedCodePages) ? std::string_view() : found->Name;
-}
-
 const Encoding* FindClientEncoding(std::string_view name) {
     // SQL_ASCII means that nobody converts anything.
     if (EqualsNoCase(name, "UNICODE") || EqualsNoCase(name, "SQL_ASCII")) name = "UTF8";

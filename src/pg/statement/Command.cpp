@@ -11,7 +11,6 @@
 #include "runtime/Text.h"
 
 using enum TParsedSQLType;
-using enum TCursorState;
 
 namespace {
 
@@ -70,23 +69,22 @@ void CommandResult::OnComplete(const CommandTag& tag) {
 
 // Text
 
-void TPgSQLCommand::SetSQL(std::string_view text) { SetSQL(ParseSql(text, MergeParamsByName), std::string(text)); }
+void TPgSQLCommand::SetSQL(std::string_view text) {
+    SetSQL(std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName)), std::string(text));
+}
 
-void TPgSQLCommand::SetSQL(ParsedSql sql, std::string userText) {
+void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
     parsed_ = std::move(sql);
-    sql_ = parsed_.Text;
     userSQL_ = std::move(userText);
-    sqlType_ = parsed_.Type;
-    cursorState_ = csInactive;
-    columns_.clear();
+    Unprepare();
     if (!AutoCreateParams) return;
     Params.Clear();
-    for (const auto& name : parsed_.Params) Params.Add(std::make_unique<TParamDesc>(name));
+    for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
 
 void TPgSQLCommand::CheckText() const {
-    if (Trim(sql_).empty()) throw Exception("No SQL statement provided");
-    if (sqlType_ == qtCursor && !connection_.GetInternalTransaction().GetInTransaction()) {
+    if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
+    if (parsed_->Type == qtCursor && !connection_.GetInternalTransaction().GetInTransaction()) {
         throw Exception("Active transaction is required for operations with REFCURSOR");
     }
 }
@@ -94,23 +92,25 @@ void TPgSQLCommand::CheckText() const {
 // The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
 // also saves asking what they are.
 bool TPgSQLCommand::IsSimple() const {
-    if (!parsed_.Bound.empty()) return false;
-    return parsed_.HasSeveralStatements || parsed_.HasDollarQuotes || sqlType_ == qtUnknown || sqlType_ == qtExecuteBlock ||
-           sqlType_ == qtCreate || sqlType_ == qtDrop;
+    if (!parsed_->Bound.empty()) return false;
+    const auto type = parsed_->Type;
+    return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock ||
+           type == qtCreate || type == qtDrop;
 }
 
 // For markers in dollar blocks, where the server sees no parameters.
 std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
+    const auto& sql = parsed_->Text;
     std::string text;
     std::size_t copied = 0;
-    for (const auto& marker : parsed_.Markers) {
+    for (const auto& marker : parsed_->Markers) {
         if (!marker.InDollarBlock) continue;
         if (marker.Param >= Params.Count()) throw Exception("Invalid parameters specified");
-        text.append(sql_, copied, marker.Start - copied);
+        text.append(sql, copied, marker.Start - copied);
         text += ValueToLiteral(Params[marker.Param].GetItemValue(item), true);
         copied = marker.End;
     }
-    return text.append(sql_, copied);
+    return text.append(sql, copied);
 }
 
 // Describing
@@ -125,7 +125,7 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     }
 
     auto& statement = description.Statement;
-    if (statement.ParamTypes.size() != parsed_.Bound.size()) throw Exception("Invalid parameters specified");
+    if (statement.ParamTypes.size() != parsed_->Bound.size()) throw Exception("Invalid parameters specified");
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
@@ -135,7 +135,7 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
         statement.DeclaredTypes.push_back(SurvivesCasts(wireType) ? type : 0);
     }
 
-    if (sqlType_ == qtSelect || sqlType_ == qtSelectProc) {
+    if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
         for (const auto& column : statement.Columns) {
             const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
             statement.ResultFormats.push_back(isBinary);
@@ -153,14 +153,14 @@ void TPgSQLCommand::Prepare() {
     CheckText();
     if (!IsSimple()) {
         const auto lock = connection_.GetProtocol().Lock();
-        columns_ = Describe(sql_).Columns;
+        columns_ = Describe(parsed_->Text).Columns;
     }
-    cursorState_ = csPrepared;
+    prepared_ = true;
 }
 
 void TPgSQLCommand::Unprepare() {
     columns_.clear();
-    cursorState_ = csInactive;
+    prepared_ = false;
 }
 
 // Running
@@ -172,32 +172,31 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     const auto lock = protocol.Lock();
     protocol.SetTimeout(CommandTimeout);
     const bool begins = transaction.BeginStatement();
-    const auto stateBefore = cursorState_ == csExecuted ? csPrepared : cursorState_;
     rowsAffected_ = 0;
     try {
-        if (parsed_.HasDollarMarkers) {
+        if (parsed_->HasDollarMarkers) {
             const auto sql = WriteValuesIntoSQL(options.Item);
             RunPrepared(sql, result, options);
             connection_.GetKnownStatements().Forget(sql);
         } else {
-            RunPrepared(sql_, result, options);
+            RunPrepared(parsed_->Text, result, options);
         }
     } catch (const EPgError& error) {
-        Finished(result, stateBefore, 0);
+        Finished(result, 0);
         transaction.StatementFailed(begins);
         connection_.ProcessPgError(error);
     } catch (...) {
-        Finished(result, stateBefore, 0);
+        Finished(result, 0);
         transaction.StatementFailed(begins);
         throw;
     }
-    Finished(result, csExecuted, sqlType_ == qtCopyOut ? 0 : result.RowsAffected);
+    prepared_ = true;
+    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
-void TPgSQLCommand::Finished(const CommandResult& result, TCursorState state, std::int64_t rowsAffected) {
+void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
     if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
-    cursorState_ = state;
     rowsAffected_ = rowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
@@ -256,7 +255,7 @@ void TPgSQLCommand::Send(const std::string& sql, const KnownStatement* known, Co
 
 void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known,
                                  const RunOptions& options) const {
-    ParamBinder binder(Params, parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
+    ParamBinder binder(Params, *parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
     int parsedRows = 0;
     for (int done = 0; done < options.Items; done += parsedRows) {
         const int rows = std::min(options.Items == 1 ? 1 : GetListRows(), options.Items - done);

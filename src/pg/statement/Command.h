@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -49,14 +50,15 @@ public:
 
     void SetSQL(std::string_view text) override;
     // A text that ParseSql has read already, which needs no connection and no lock.
-    void SetSQL(ParsedSql sql, std::string userText = {});
+    void SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText = {});
+    const std::shared_ptr<const ParsedSql>& GetParsedSQL() const { return parsed_; }
 
-    bool IsDML() const override { return ::IsDML(sqlType_); }
+    TParsedSQLType GetSQLType() const override { return parsed_->Type; }
+    bool IsDML() const override { return ::IsDML(GetSQLType()); }
 
     // Has the server check the text and say what it takes and returns.
     void Prepare() override;
     void Unprepare() override;
-    bool GetPrepared() const override { return cursorState_ > TCursorState::csParsed; }
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
 
     void Execute() override;  // TPgSQLRecordSet keeps the rows
@@ -91,9 +93,9 @@ private:
     void Send(const std::string& sql, const KnownStatement* known, CommandResult& result, const RunOptions& options);
     void AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known, const RunOptions& options) const;
     const KnownStatement& Describe(const std::string& sql);
-    void Finished(const CommandResult& result, TCursorState state, std::int64_t rowsAffected);
+    void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
-    bool CanBatch() const { return IsDML() && !parsed_.HasDollarMarkers && !parsed_.HasSeveralStatements; }
+    bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
     int GetListRows() const;
     std::string RepeatValues(int rows) const;
@@ -107,7 +109,7 @@ private:
     std::string WriteValuesIntoSQL(int item) const;
 
     TPgSQLConnection& connection_;
-    ParsedSql parsed_;
+    std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
 };

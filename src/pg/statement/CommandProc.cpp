@@ -1,15 +1,15 @@
 #include <algorithm>
 #include <atomic>
 
-#include "pg/statement/Command.h"
-#include "pg/session/Connection.h"
-#include "sql/PgDialect.h"
-#include "pg/statement/RecordSet.h"
 #include "pg/catalog/RoutineCall.h"
+#include "pg/format/ValueObject.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/Command.h"
 #include "pg/statement/RowReader.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
 
 using enum TParsedSQLType;
 using enum TParamDirection;
@@ -90,7 +90,7 @@ private:
 std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name) {
     CallWriter writer(call, name);
     const auto names = writer.Sql.Params;
-    SetSQL(std::move(writer.Sql), std::move(writer.UserText));
+    SetSQL(std::make_shared<ParsedSql>(std::move(writer.Sql)), std::move(writer.UserText));
 
     std::vector<int> arguments;
     std::vector<std::uint32_t> types;
@@ -146,10 +146,9 @@ bool TPgSQLCommand::HasOutputs() const {
 }
 
 void TPgSQLCommand::ExecuteForOutputs() {
-    const TPgSQLRecordSet records(connection_);  // knows what the cells hold
     auto rows = std::make_shared<RecordStorage>();
     const std::atomic<bool> canceled = false;
-    RowReader reader(connection_, records.FieldOptions, rows, canceled);
+    RowReader reader(connection_, PgFieldOptions(), rows, canceled);
     Run(reader, {});
 
     int index = 0;
@@ -161,8 +160,8 @@ void TPgSQLCommand::ExecuteForOutputs() {
         }
         std::vector<Variant> values;
         for (const auto* row : rows->Items) {
-            const auto object = TPgSQLRecordSet::GetFieldObject(field, *row);
-            values.push_back(object ? Variant(object) : records.GetFieldAsVariant(field, *row));
+            values.push_back(CellToVariant(row->Cells()[field.FieldNo - 1], field));
+            if (connection_.Settings.LineBreakConversion) values.back() = ConvertEOL(values.back());
         }
         param->SetValueArray(std::move(values));
     }
@@ -172,5 +171,5 @@ void TPgSQLCommand::SetCursor(std::string_view name) {
     ParsedSql sql;
     sql.Text = "FETCH ALL FROM " + PgSQLInfo.Quote(name);
     sql.Type = qtCursor;
-    SetSQL(std::move(sql), std::string(name));
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(name));
 }

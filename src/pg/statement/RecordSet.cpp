@@ -4,8 +4,6 @@
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
 
-using enum TCursorState;
-
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;

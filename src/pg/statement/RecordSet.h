@@ -9,10 +9,10 @@
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
-#include "pg/statement/Command.h"
-#include "pg/protocol/ReadStream.h"
-#include "pg/statement/RowReader.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/ReadStream.h"
+#include "pg/statement/Command.h"
+#include "pg/statement/RowReader.h"
 
 class TPgExtFieldsInfoThread;
 
@@ -43,9 +43,8 @@ public:
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
     void SetToEnd() override;
-    // The value as an object of its server type, such as TPgNumeric; nullptr for types that have none.
-    static Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record);
-    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;  // such an object as its text
+    // Values with a class of their own (format/ValueObject.h) as their text.
+    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();

@@ -55,18 +55,16 @@ int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, c
     if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
     const bool isOwnType = aType == bType && aType >= dtPgVoid;
     if (!isOwnType) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
-    switch (std::uint16_t{aType}) {
-        case dtPgNumeric:
-        case dtPgNumericUnconstrained:
+    switch (FamilyOf(aType)) {
+        case PgFamily::Numeric:
             return CompareNumerics(a, b);
-        case dtPgInterval:
+        case PgFamily::Interval:
             return CompareIntervals(a, b);
-        case dtPgLargeObject:
-        case dtPgDate:
-        case dtPgTimeStamp:
+        case PgFamily::ServerMoment:
+            if (aType == dtPgTime) return Order(TimeOf(a), TimeOf(b));
+            [[fallthrough]];
+        case PgFamily::Integer:
             return Order(a.Integer, b.Integer);
-        case dtPgTime:
-            return Order(TimeOf(a), TimeOf(b));
         default:
             // The others have no order that people would miss.
             return CompareBinary(a.Text(), b.Text(), options);

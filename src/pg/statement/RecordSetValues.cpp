@@ -1,134 +1,28 @@
 #include <cmath>
 
-#include "pg/session/Connection.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/ValueObject.h"
+#include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
-#include "pg/format/ValueFactory.h"
+#include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
-
-namespace {
-
-template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
-    auto value = New<T>();
-    value->ReadWire(cell.Text());
-    return value;
-}
-
-Ref<TVkSharedObject> NewInterval(const Cell& cell) {
-    const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
-    const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
-    return New<TPgInterval>(months, days, static_cast<double>(microseconds) / 1e6);
-}
-
-Ref<TVkSharedObject> NewDate(const Cell& cell) {
-    auto value = New<TPgDate>();
-    value->SetIsNull(false);
-    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
-        value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
-    } else {
-        value->Days = static_cast<std::int32_t>(cell.Integer) - DayOf2000;
-    }
-    return value;
-}
-
-Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
-    auto value = New<TPgTime>();
-    value->SetIsNull(false);
-    value->Ticks = cell.Integer;
-    value->HasTimeZone = hasTimeZone;
-    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
-    return value;
-}
-
-Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
-    auto value = New<TPgTimeStamp>();
-    value->SetIsNull(false);
-    value->HasTimeZone = hasTimeZone;
-    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
-    value->Ticks = cell.Integer;
-    if (value->IsInfinite()) return value;
-    const auto local = cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000};
-    value->Ticks = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
-    value->Days = static_cast<std::int32_t>((local - value->Ticks) / PgDayTicks);
-    return value;
-}
-
-Ref<TVkSharedObject> FromText(TDataType type, const Cell& cell) {
-    auto value = NewValueObject(type);
-    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
-        vector->ReadText(cell.Text());
-    } else if (value) {
-        value->SetAsString(cell.Text());
-    }
-    return value;
-}
-
-}  // namespace
-
-Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
-    if (cell.IsNull) return nullptr;
-    switch (std::uint16_t{field.DataType}) {
-        case dtPgNumeric:
-            return FromWire<TPgNumeric>(cell);
-        case dtPgPoint:
-            return FromWire<TPgPoint>(cell);
-        case dtPgLSeg:
-            return FromWire<TPgLSeg>(cell);
-        case dtPgBox:
-            return FromWire<TPgBox>(cell);
-        case dtPgPath:
-            return FromWire<TPgPath>(cell);
-        case dtPgPolygon:
-            return FromWire<TPgPolygon>(cell);
-        case dtPgCircle:
-            return FromWire<TPgCircle>(cell);
-        case dtPgLine:
-            return FromWire<TPgLine>(cell);
-        case dtPgInterval:
-            return NewInterval(cell);
-        case dtPgDate:
-            return NewDate(cell);
-        case dtPgTime:
-            return NewTime(cell, field.SubDataType == dtPgTimeTZ);
-        case dtPgTimeStamp:
-            return NewTimeStamp(cell, field.SubDataType == dtPgTimeStampTZ);
-        default:
-            return FromText(field.DataType, cell);
-    }
-}
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
-    switch (std::uint16_t{field.DataType}) {
-        case dtPgLargeObject:
-            return static_cast<std::uint32_t>(cell.Integer);
-        case dtCursor:
-        case dtObject:
-        case dtVector:
-        case dtHalfVector:
-        case dtSparseVector:
-        case dtPgArray:
-        case dtPgGeometry:
-            return cell.Text();
-        default:
-            if (const auto object = GetFieldObject(field, record)) return object->GetAsString();
-            return TVkRecordSet::GetFieldAsVariant(field, record);
-    }
+    if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
+    if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
+    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
+    return TVkRecordSet::GetFieldAsVariant(field, record);
 }
 
 // Values for statements
 
 namespace {
-
-// Server types whose cells are best handed on as objects: they lose nothing.
-bool HasObjects(TDataType type) { return type >= dtPgNumeric && type < dtPgArray && type != dtPgLargeObject; }
 
 // The cells of the common date and time types are shown in a zone; the server has to learn which.
 Ref<TCustomPgTimeStamp> NewMoment(const TPgSQLFieldDesc& field, const Cell& cell, std::int32_t shownZone) {
@@ -172,7 +66,10 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& re
         const auto zone = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
         return Ref<TSharedObject>(NewMoment(*column, cell, zone));
     }
-    if (HasObjects(field.DataType)) return Ref<TSharedObject>(GetFieldObject(field, record));
+    const auto family = FamilyOf(field.DataType);
+    // Objects lose nothing; what has parts travels best as the text it came in.
+    const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
+    if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
     return GetFieldAsVariant(field, record);
 }
 
@@ -198,8 +95,8 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
             return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
         }
         default: {
-            const bool isVector = field.DataType > dtCursor && field.DataType < dtPgVoid;
-            return !isVector && field.DataType != dtPgGeometry && field.DataType != dtDateTime;
+            const auto family = FamilyOf(field.DataType);
+            return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
         }
     }
 }

@@ -9,18 +9,6 @@ namespace {
 // The value itself, until its type is known.
 void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
 
-bool HoldsSlice(TDataType type) {
-    switch (std::uint16_t{type}) {
-        case dtPgDate:
-        case dtPgTime:
-        case dtPgTimeStamp:
-        case dtPgLargeObject:
-            return false;
-        default:
-            return type >= dtCursor || GetDataTypeInfo(type).Kind != CellKind::Inline;
-    }
-}
-
 }  // namespace
 
 RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
@@ -95,7 +83,7 @@ void RowReader::SetType(TPgSQLFieldDesc& field) {
         throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
     }
     decoders_[static_cast<std::size_t>(field.ActualFieldNo)] = decoder;
-    keepsRows_ |= HoldsSlice(field.DataType);
+    keepsRows_ |= !IsInline(FamilyOf(field.DataType));
 }
 
 void RowReader::Finish() {

@@ -111,20 +111,91 @@ std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {
     return declared != std::end(DeclaredTypes) ? declared->Oid : std::uint32_t{oidVarChar};
 }
 
+PgFamily FamilyOf(TDataType type) {
+    using enum PgFamily;
+    switch (std::uint16_t{type}) {
+        case dtInt8:
+        case dtInt16:
+        case dtInt32:
+        case dtInt64:
+        case dtUInt8:
+        case dtUInt16:
+        case dtUInt32:
+        case dtUInt64:
+        case dtPgOid:
+        case dtPgLargeObject:
+            return Integer;
+        case dtSingle:
+        case dtFloat:
+        case dtCurrency:
+        case dtPgSingle:
+            return Float;
+        case dtBoolean:
+            return Boolean;
+        case dtDate:
+        case dtTime:
+        case dtDateTime:
+        case dtSQLTimeStamp:
+            return Moment;
+        case dtPgDate:
+        case dtPgTime:
+        case dtPgTimeTZ:
+        case dtPgTimeStamp:
+        case dtPgTimeStampTZ:
+            return ServerMoment;
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtMemo:
+        case dtCursor:
+            return Text;
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+        case dtWideMemo:
+            return WideText;
+        case dtGuid:
+            return Guid;
+        case dtBytes:
+        case dtVarBytes:
+        case dtHeapVarBytes:
+        case dtBlob:
+            return Bytes;
+        case dtBCD:
+        case dtFMTBCD:
+            return Decimal;
+        case dtPgNumeric:
+        case dtPgNumericUnconstrained:
+            return Numeric;
+        case dtPgInterval:
+            return Interval;
+        case dtPgPoint:
+        case dtPgLSeg:
+        case dtPgBox:
+        case dtPgPath:
+        case dtPgPolygon:
+        case dtPgCircle:
+        case dtPgLine:
+            return Shape;
+        case dtHalfVector:
+        case dtVector:
+        case dtSparseVector:
+            return Vector;
+        case dtPgArray:
+            return Array;
+        case dtObject:
+            return Row;
+        case dtPgGeometry:
+            return Geometry;
+        default:
+            return Other;
+    }
+}
+
 bool IsCompatibleDataType(TDataType parameter, TDataType field) {
     const bool isMemo = parameter == dtMemo || parameter == dtWideMemo, isShortText = field == dtString || field == dtWideString;
     if (parameter == dtBlob || isMemo) return (field >= dtBlob && field <= dtWideMemo) || (isMemo && isShortText);
-    // Values with a form of their own.
-    constexpr TDataType own[] = {dtObject,     dtHalfVector,
-                                 dtVector,     dtSparseVector,
-                                 dtPgNumeric,  dtPgDate,
-                                 dtPgTime,     dtPgTimeStamp,
-                                 dtPgInterval, dtPgTimeStampTZ,
-                                 dtPgPoint,    dtPgLSeg,
-                                 dtPgBox,      dtPgPath,
-                                 dtPgPolygon,  dtPgCircle,
-                                 dtPgLine,     dtPgArray,
-                                 dtPgGeometry, dtPgNumericUnconstrained,
-                                 dtPythonTime, dtPythonTimeStampTime};
-    return parameter == field || std::ranges::find(own, parameter) == std::end(own);
+    const auto family = FamilyOf(parameter);
+    const bool hasOwnForm = family == PgFamily::ServerMoment || family >= PgFamily::Numeric || parameter >= dtPythonTime;
+    return parameter == field || !hasOwnForm;
 }

@@ -102,6 +102,35 @@ inline constexpr TDataType dtPgGeometry{200};
 inline constexpr TDataType dtPythonTime{251};
 inline constexpr TDataType dtPythonTimeStampTime{252};
 
+// The kind of value that a storage type holds, by the form of its cells.
+enum class PgFamily : std::uint8_t {
+    Other,
+    // Inline: a number in the cell itself.
+    Integer,
+    Float,
+    Boolean,
+    Moment,        // dtDate, dtTime, dtDateTime and dtSQLTimeStamp
+    ServerMoment,  // dtPgDate, dtPgTime, dtPgTimeStamp
+    // Slices.
+    Text,
+    WideText,
+    Guid,
+    Bytes,
+    Decimal,
+    // Wire forms with a class of their own.
+    Numeric,
+    Interval,
+    Shape,
+    // The server's text of something with parts.
+    Vector,
+    Array,
+    Row,
+    Geometry,
+};
+PgFamily FamilyOf(TDataType type);
+inline bool IsInline(PgFamily family) { return family >= PgFamily::Integer && family <= PgFamily::ServerMoment; }
+inline bool HasParts(PgFamily family) { return family >= PgFamily::Vector; }
+
 inline constexpr std::int64_t PgInfinity = std::numeric_limits<std::int64_t>::max();
 inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t>::min();
 constexpr bool IsInfiniteTicks(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }

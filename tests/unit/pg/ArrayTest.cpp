@@ -1,5 +1,7 @@
 #include "pg/values/Array.h"
 
+#include "pg/format/ValueObject.h"
+#include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {
@@ -29,7 +31,7 @@ TEST_F(ArrayServerTest, RoundTrip) {
         TPgSQLRecordSet rows(connection);
         rows.GetCommand().SetSQL("SELECT " + sql);
         rows.Execute();
-        const auto array = TPgSQLRecordSet::GetFieldObject(rows.Fields()[0], *rows.GetStorage()->Items[0]).As<TPgArray>();
+        const auto array = CellToObject(rows.GetStorage()->Items[0]->Cells()[0], dtPgArray, 0).As<TPgArray>();
         ASSERT_TRUE(array) << sql;
         EXPECT_EQ(ShowItems(*array), items);
         EXPECT_EQ(Run("SELECT :p IS NOT DISTINCT FROM " + sql, {array}), "True;") << array->GetAsString();

@@ -1,0 +1,167 @@
+#include "pg/format/ValueObject.h"
+
+#include "data/Data.h"
+#include "pg/gis/GeometryValue.h"
+#include "pg/values/Array.h"
+#include "pg/values/Geometric.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Vector.h"
+
+namespace {
+
+template <class Value> Ref<TVkSharedObject> NewZoned() {
+    auto value = New<Value>();
+    value->HasTimeZone = true;
+    return value;
+}
+
+}  // namespace
+
+Ref<TVkSharedObject> NewValueObject(TDataType type) {
+    switch (std::uint16_t{type}) {
+        case dtPgNumeric:
+            return New<TPgNumeric>();
+        case dtPgDate:
+            return New<TPgDate>();
+        case dtPgTime:
+            return New<TPgTime>();
+        case dtPgTimeTZ:
+            return NewZoned<TPgTime>();
+        case dtPgTimeStamp:
+            return New<TPgTimeStamp>();
+        case dtPgTimeStampTZ:
+            return NewZoned<TPgTimeStamp>();
+        case dtPgInterval:
+            return New<TPgInterval>();
+        case dtPgPoint:
+            return New<TPgPoint>();
+        case dtPgLSeg:
+            return New<TPgLSeg>();
+        case dtPgBox:
+            return New<TPgBox>();
+        case dtPgPath:
+            return New<TPgPath>();
+        case dtPgPolygon:
+            return New<TPgPolygon>();
+        case dtPgCircle:
+            return New<TPgCircle>();
+        case dtPgLine:
+            return New<TPgLine>();
+        case dtVector:
+            return New<TPgVector>();
+        case dtHalfVector:
+            return New<TPgHalfVector>();
+        case dtSparseVector:
+            return New<TPgSparseVector>();
+        case dtPgArray:
+            return New<TPgArray>();
+        case dtPgGeometry:
+            return New<TPgGisGeometry>();
+        default:
+            return nullptr;
+    }
+}
+
+// From cells
+
+namespace {
+
+template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
+    auto value = New<T>();
+    value->ReadWire(cell.Text());
+    return value;
+}
+
+Ref<TVkSharedObject> NewInterval(const Cell& cell) {
+    const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
+    const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
+    return New<TPgInterval>(months, days, static_cast<double>(microseconds) / 1e6);
+}
+
+Ref<TVkSharedObject> NewDate(const Cell& cell) {
+    auto value = New<TPgDate>();
+    value->SetIsNull(false);
+    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
+        value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
+    } else {
+        value->Days = static_cast<std::int32_t>(cell.Integer) - DayOf2000;
+    }
+    return value;
+}
+
+Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
+    auto value = New<TPgTime>();
+    value->SetIsNull(false);
+    value->Ticks = cell.Integer;
+    value->HasTimeZone = hasTimeZone;
+    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
+    return value;
+}
+
+Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
+    auto value = New<TPgTimeStamp>();
+    value->SetIsNull(false);
+    value->HasTimeZone = hasTimeZone;
+    value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
+    value->Ticks = cell.Integer;
+    if (value->IsInfinite()) return value;
+    const auto local = cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000};
+    value->Ticks = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
+    value->Days = static_cast<std::int32_t>((local - value->Ticks) / PgDayTicks);
+    return value;
+}
+
+Ref<TVkSharedObject> FromText(TDataType type, const Cell& cell) {
+    auto value = NewValueObject(type);
+    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
+        vector->ReadText(cell.Text());
+    } else if (value) {
+        value->SetAsString(cell.Text());
+    }
+    return value;
+}
+
+}  // namespace
+
+Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType) {
+    if (cell.IsNull) return nullptr;
+    switch (std::uint16_t{type}) {
+        case dtPgNumeric:
+            return FromWire<TPgNumeric>(cell);
+        case dtPgPoint:
+            return FromWire<TPgPoint>(cell);
+        case dtPgLSeg:
+            return FromWire<TPgLSeg>(cell);
+        case dtPgBox:
+            return FromWire<TPgBox>(cell);
+        case dtPgPath:
+            return FromWire<TPgPath>(cell);
+        case dtPgPolygon:
+            return FromWire<TPgPolygon>(cell);
+        case dtPgCircle:
+            return FromWire<TPgCircle>(cell);
+        case dtPgLine:
+            return FromWire<TPgLine>(cell);
+        case dtPgInterval:
+            return NewInterval(cell);
+        case dtPgDate:
+            return NewDate(cell);
+        case dtPgTime:
+            return NewTime(cell, subType == dtPgTimeTZ);
+        case dtPgTimeStamp:
+            return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
+        default:
+            return FromText(type, cell);
+    }
+}
+
+Variant CellToVariant(const Cell& cell, const TFieldDesc& field) {
+    if (cell.IsNull) return Variant::NullValue();
+    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object;
+    if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
+    if (field.DataType == dtCursor || field.DataType == dtObject) return cell.Text();
+    return TData::GetDataAsVariant(cell, field.DataType);
+}
