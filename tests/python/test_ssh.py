@@ -10,7 +10,7 @@ import time
 import unittest
 
 import postgresql
-from database import DatabaseTest, run_program
+from database import LOGIN_PASSWORD, DatabaseTest, run_program
 from ssh_server import ENVIRONMENT, SshServer, make_key
 from test_proxy import start_proxy
 
@@ -73,6 +73,18 @@ class SessionTest(SshTest):
             cursor.execute("SELECT pg_sleep(30)")
         self.assertLess(time.monotonic() - started, 20)
         self.assertEqual(cursor.execute("SELECT 2").fetchone(), (2,))
+
+    def test_tls_inside(self):
+        """The second login is refused without TLS, then tried again with it."""
+        for settings in ({"SSL Mode": "smRequire"}, {"SSL Mode": "smAllow", "UserId": "login_tls", "Password": LOGIN_PASSWORD}):
+            with self.subTest(settings):
+                cursor = self.connect(**settings, **{"Trust Server Certificate": True, "Connect Timeout": 5}).cursor()
+                interrupt = threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT))
+                interrupt.start()
+                with self.assertRaises(KeyboardInterrupt):
+                    cursor.execute("SELECT pg_sleep(30)")
+                self.assertEqual(cursor.execute("SELECT ssl FROM pg_stat_ssl, pg_sleep(5.5) WHERE pid = pg_backend_pid()")
+                                 .fetchone(), (True,))
 
     def test_threads_with_connections_of_their_own(self):
         results = []
