@@ -33,47 +33,86 @@ constexpr auto RoundConstants32 = [] {
     return halves;
 }();
 
-struct Sha256Rounds {
-    using Word = std::uint32_t;
-    static constexpr auto& Constants = RoundConstants32;
-    static Word BigSigma0(Word x) { return std::rotr(x, 2) ^ std::rotr(x, 13) ^ std::rotr(x, 22); }
-    static Word BigSigma1(Word x) { return std::rotr(x, 6) ^ std::rotr(x, 11) ^ std::rotr(x, 25); }
-    static Word SmallSigma0(Word x) { return std::rotr(x, 7) ^ std::rotr(x, 18) ^ (x >> 3); }
-    static Word SmallSigma1(Word x) { return std::rotr(x, 17) ^ std::rotr(x, 19) ^ (x >> 10); }
+struct Sha256Functions {
+    static std::uint32_t BigSigma0(std::uint32_t x) { return std::rotr(x, 2) ^ std::rotr(x, 13) ^ std::rotr(x, 22); }
+    static std::uint32_t BigSigma1(std::uint32_t x) { return std::rotr(x, 6) ^ std::rotr(x, 11) ^ std::rotr(x, 25); }
+    static std::uint32_t SmallSigma0(std::uint32_t x) { return std::rotr(x, 7) ^ std::rotr(x, 18) ^ (x >> 3); }
+    static std::uint32_t SmallSigma1(std::uint32_t x) { return std::rotr(x, 17) ^ std::rotr(x, 19) ^ (x >> 10); }
 };
 
-struct Sha512Rounds {
-    using Word = std::uint64_t;
-    static constexpr auto& Constants = RoundConstants;
-    static Word BigSigma0(Word x) { return std::rotr(x, 28) ^ std::rotr(x, 34) ^ std::rotr(x, 39); }
-    static Word BigSigma1(Word x) { return std::rotr(x, 14) ^ std::rotr(x, 18) ^ std::rotr(x, 41); }
-    static Word SmallSigma0(Word x) { return std::rotr(x, 1) ^ std::rotr(x, 8) ^ (x >> 7); }
-    static Word SmallSigma1(Word x) { return std::rotr(x, 19) ^ std::rotr(x, 61) ^ (x >> 6); }
+struct Sha512Functions {
+    static std::uint64_t BigSigma0(std::uint64_t x) { return std::rotr(x, 28) ^ std::rotr(x, 34) ^ std::rotr(x, 39); }
+    static std::uint64_t BigSigma1(std::uint64_t x) { return std::rotr(x, 14) ^ std::rotr(x, 18) ^ std::rotr(x, 41); }
 };
 
-template <class Rounds, class Word> void CompressBlock(std::array<Word, 8>& state, const std::byte* block) {
-    std::array<Word, 16> w;
-    for (std::size_t i = 0; i < 16; ++i) w[i] = LoadBE<Word>(block + i * sizeof(Word));
+// The chaining words in the course of a block.
+template <class Functions, class Word> struct Rounds {
+    explicit Rounds(const std::array<Word, 8>& state)
+        : a(state[0]), b(state[1]), c(state[2]), d(state[3]), e(state[4]), f(state[5]), g(state[6]), h(state[7]), bc(b ^ c) {}
 
-    auto [a, b, c, d, e, f, g, h] = state;
-    for (std::size_t base = 0; base < Rounds::Constants.size(); base += 16) {
+    // One round, with the sum of its constant and its word of the message. Parts are added in the order in which they are known.
+    [[gnu::always_inline]] void Next(Word sum) {
+        const Word t1 = (h + sum) + (g ^ (e & (f ^ g))) + Functions::BigSigma1(e);
+        const Word ab = a ^ b, t2 = Functions::BigSigma0(a) + (b ^ (ab & bc));
+        bc = ab;
+        h = g;
+        g = f;
+        f = e;
+        e = d + t1;
+        d = c;
+        c = b;
+        b = a;
+        a = t1 + t2;
+    }
+    void AddTo(std::array<Word, 8>& state) const {
+        const Word words[] = {a, b, c, d, e, f, g, h};
+        for (std::size_t i = 0; i < 8; ++i) state[i] += words[i];
+    }
+
+    Word a, b, c, d, e, f, g, h, bc;
+};
+
+void CompressBlock(std::array<std::uint32_t, 8>& state, const std::byte* block) {
+    using F = Sha256Functions;
+    std::array<std::uint32_t, 16> w;
+    for (std::size_t i = 0; i < 16; ++i) w[i] = LoadBE<std::uint32_t>(block + 4 * i);
+    Rounds<F, std::uint32_t> rounds(state);
+    for (std::size_t base = 0; base < 64; base += 16) {
 #pragma GCC unroll 16
         for (std::size_t i = 0; i < 16; ++i) {
-            if (base != 0) w[i] += Rounds::SmallSigma0(w[(i + 1) % 16]) + w[(i + 9) % 16] + Rounds::SmallSigma1(w[(i + 14) % 16]);
-            Word t1 = h + Rounds::BigSigma1(e) + (g ^ (e & (f ^ g))) + Rounds::Constants[base + i] + w[i];
-            Word t2 = Rounds::BigSigma0(a) + ((a & b) | (c & (a | b)));
-            h = g;
-            g = f;
-            f = e;
-            e = d + t1;
-            d = c;
-            c = b;
-            b = a;
-            a = t1 + t2;
+            if (base != 0) w[i] += F::SmallSigma0(w[(i + 1) % 16]) + w[(i + 9) % 16] + F::SmallSigma1(w[(i + 14) % 16]);
+            rounds.Next(RoundConstants32[base + i] + w[i]);
         }
     }
-    const std::array<Word, 8> end{a, b, c, d, e, f, g, h};
-    for (std::size_t i = 0; i < 8; ++i) state[i] += end[i];
+    rounds.AddTo(state);
+}
+
+// Vectors make two words of the message schedule at a time, beside the rounds.
+typedef std::uint64_t WordPair __attribute__((vector_size(16)));
+
+template <int Bits> WordPair RotateRight(WordPair pair) { return pair >> Bits | pair << (64 - Bits); }
+WordPair Straddle(WordPair first, WordPair second) { return __builtin_shufflevector(first, second, 1, 2); }
+
+void CompressBlock(std::array<std::uint64_t, 8>& state, const std::byte* block) {
+    WordPair w[8];
+    for (int i = 0; i < 8; ++i) w[i] = WordPair{LoadBE<std::uint64_t>(block + 16 * i), LoadBE<std::uint64_t>(block + 16 * i + 8)};
+    Rounds<Sha512Functions, std::uint64_t> rounds(state);
+    for (std::size_t base = 0; base < 80; base += 16) {
+#pragma GCC unroll 8
+        for (std::size_t i = 0; i < 8; ++i) {
+            WordPair constants;
+            std::memcpy(&constants, &RoundConstants[base + 2 * i], sizeof constants);
+            const WordPair sums = w[i] + constants;
+            if (base < 64) {  // for the next sixteen
+                const WordPair x = Straddle(w[i], w[(i + 1) % 8]), y = w[(i + 7) % 8];
+                w[i] += (RotateRight<1>(x) ^ RotateRight<8>(x) ^ x >> 7) + Straddle(w[(i + 4) % 8], w[(i + 5) % 8]) +
+                        (RotateRight<19>(y) ^ RotateRight<61>(y) ^ y >> 6);
+            }
+            rounds.Next(sums[0]);
+            rounds.Next(sums[1]);
+        }
+    }
+    rounds.AddTo(state);
 }
 
 #if defined(__x86_64__)
@@ -131,7 +170,7 @@ bool HasShaInstructions() {
 }
 
 void Sha256Traits::CompressPlain(std::array<Word, 8>& state, const std::byte* blocks, std::size_t count) {
-    for (; count > 0; --count, blocks += 64) CompressBlock<Sha256Rounds>(state, blocks);
+    for (; count > 0; --count, blocks += 64) CompressBlock(state, blocks);
 }
 
 void Sha256Traits::Compress(std::array<Word, 8>& state, const std::byte* blocks, std::size_t count) {
@@ -142,5 +181,5 @@ void Sha256Traits::Compress(std::array<Word, 8>& state, const std::byte* blocks,
 }
 
 void Sha512Traits::Compress(std::array<Word, 8>& state, const std::byte* blocks, std::size_t count) {
-    for (; count > 0; --count, blocks += 128) CompressBlock<Sha512Rounds>(state, blocks);
+    for (; count > 0; --count, blocks += 128) CompressBlock(state, blocks);
 }

@@ -1,41 +1,31 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <random>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "runtime/Bytes.h"
 
-// Collects results and compares them all at once with those of reference.py.
+// Compares results with those of reference.py, which runs beside the tests and answers line by line.
 class Reference {
 public:
     // reference.Compare(ours, "hmac", "sha256", key, message)
     template <class... Arguments>
     void Compare(std::span<const std::byte> ours, const std::string& request, const Arguments&... arguments) {
-        requests_.push_back(Line(request, arguments...));
-        ours_.push_back(BytesToHex(ours));
-    }
-
-    ~Reference() {
-        const auto answers = AskAll(requests_);
-        EXPECT_EQ(answers.size(), ours_.size())
-            << "no answer to: " << (answers.size() < ours_.size() ? requests_[answers.size()] : "");
-        EXPECT_FALSE(answers.empty());
-        for (std::size_t i = 0; i < std::min(answers.size(), ours_.size()); ++i) EXPECT_EQ(ours_[i], answers[i]) << requests_[i];
+        const std::string line = Line(request, arguments...);
+        EXPECT_EQ(BytesToHex(ours), Answer(line)) << line;
     }
 
     // The answer itself, for what has more than one right form.
     template <class... Arguments> static Bytes Ask(const std::string& request, const Arguments&... arguments) {
-        const auto answers = AskAll({Line(request, arguments...)});
-        const std::string hex = answers.empty() ? "" : answers[0];
+        const std::string hex = Answer(Line(request, arguments...));
         Bytes answer(hex.size() / 2);
         DecodeHex(hex, answer);
         return answer;
@@ -47,31 +37,35 @@ private:
         return request;
     }
 
-    // In hex, one for each request up to the first that fails.
-    static std::vector<std::string> AskAll(const std::vector<std::string>& requests) {
-        const auto script = std::filesystem::path(__FILE__).parent_path() / "reference.py";
-        const auto file = std::filesystem::temp_directory_path() / ("crypto_reference_" + std::to_string(getpid()));
-        {
-            std::ofstream lines(file);
-            for (const auto& request : requests) lines << request << '\n';
+    // In hex, or what went wrong.
+    static std::string Answer(const std::string& request) {
+        static FILE* const process = Start();
+        dprintf(fileno(process), "%s\n", request.c_str());
+        std::string answer;
+        for (int character; (character = std::fgetc(process)) != '\n';) {
+            if (character == EOF) return "reference.py has ended";
+            answer += static_cast<char>(character);
         }
-        FILE* output = popen(("python3 '" + script.string() + "' < '" + file.string() + "'").c_str(), "r");
-        std::vector<std::string> answers;
-        char* line = nullptr;
-        std::size_t capacity = 0;
-        for (ssize_t size; (size = getline(&line, &capacity, output)) > 0;)
-            answers.emplace_back(line, static_cast<std::size_t>(size) - 1);
-        free(line);
-        pclose(output);
-        std::filesystem::remove(file);
-        return answers;
+        return answer;
+    }
+
+    static FILE* Start() {
+        const auto script = std::filesystem::path(__FILE__).parent_path() / "reference.py";
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) std::abort();
+        if (fork() == 0) {
+            dup2(ends[1], 0);
+            dup2(ends[1], 1);
+            execlp("python3", "python3", script.c_str(), nullptr);
+            _exit(127);
+        }
+        close(ends[1]);
+        return fdopen(ends[0], "r");
     }
 
     static std::string Write(const char* text) { return std::string("s:") + text; }
     static std::string Write(std::size_t number) { return "n:" + std::to_string(number); }
     static std::string Write(std::span<const std::byte> bytes) { return "x:" + BytesToHex(bytes); }
-
-    std::vector<std::string> requests_, ours_;
 };
 
 // The same bytes in every run.

@@ -244,4 +244,8 @@ def argument(text):
 
 for line in sys.stdin:
     request, *arguments = line.split()
-    print(globals()["answer_" + request](*map(argument, arguments)).hex())
+    try:
+        answer = globals()["answer_" + request](*map(argument, arguments)).hex()
+    except Exception as error:
+        answer = repr(error)
+    print(answer, flush=True)
