@@ -16,11 +16,6 @@ namespace {
 constexpr std::uint16_t tls13Code = 0x0304;
 constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 and 511 bytes
 
-// The random of a server that wants another hello: SHA-256 of "HelloRetryRequest".
-constexpr std::string_view retryRandom =
-    "\xCF\x21\xAD\x74\xE5\x9A\x61\x11\xBE\x1D\x8C\x02\x1E\x65\xB8\x91"
-    "\xC2\xA2\x11\x16\x7A\xBB\x8C\x5E\x07\x9E\x09\xE2\xC8\xA8\x33\x9C";
-
 [[noreturn]] void RaiseUnsupportedExtension(TTLSExtensionType type) {
     throw EQsAlertError(adUnsupportedExtension, seUnsupportedExtension, "Unsupported extension: " + ExtensionName(type));
 }
@@ -106,6 +101,7 @@ void TClientHandshakeLayer::PrepareExtensions() {
         if (const auto* cookie = received_.Find(etCookie)) set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
         set(etPskKeyExchangeModes, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
     }
+    if (options_.UseSecureSessionResumption && Offers(spTls12)) set(etSessionTicket);
     if (resumed_ && !resumed_->Tickets.empty()) OfferTicket();
 }
 
@@ -123,8 +119,10 @@ void TClientHandshakeLayer::OfferTicket() {
         AppendVector(body, 2, ticket.Ticket);
         body.AppendBE<std::uint32_t>(age * 1000 + ticket.AgeAdd);
     }
-    const TlsVector binders(body, 2);
-    AppendVector(body, 1, Bytes(CipherFactory::GetHashSize(resumed_->Suite->PrfHash())));
+    {
+        const TlsVector binders(body, 2);
+        AppendVector(body, 1, Bytes(CipherFactory::GetHashSize(resumed_->Suite->PrfHash())));
+    }
     sent_.Set(etPreSharedKey, body);
 }
 
@@ -248,7 +246,8 @@ void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
         case htEncryptedExtensions: {
             const auto extensions = TTLSHelloExtensions::Decode(body);
             CheckOffered(extensions);
-            return ApplyFragmentLimits(extensions);
+            if (extensions.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(extensions.Read(etRecordSizeLimit));
+            return;
         }
         case htCertificate:
             return ReadCertificates(body);
@@ -300,7 +299,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     const std::uint16_t legacyVersion = body.ReadUInt16();
     if (legacyVersion < 0x0300) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
     std::ranges::copy(body.Take(32), ServerRandom().begin());
-    const bool wantsRetry = AsText(ServerRandom()) == retryRandom;
+    const bool wantsRetry = AsText(ServerRandom()) == HelloRetryRandom;
     if (wantsRetry && isRetried_) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
     const Bytes sessionId = Copy(body.ReadVector8());
     if (sessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
@@ -321,7 +320,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     isHelloSent_ = false;
     handshaking_ = true;
     AcceptVersion(version, suite);
-    ApplyFragmentLimits(received_);
+    if (received_.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(received_.Read(etRecordSizeLimit));
     if (version == spTls13) {
         if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
         abbreviated_ = received_.Has(etPreSharedKey);
@@ -391,14 +390,6 @@ void TClientHandshakeLayer::CheckRenegotiationInfo() {
     if (!std::ranges::equal(info.ReadVector8(), expected) || !info.AtEnd())
         throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
     isSecureRenegotiation_ = true;
-}
-
-void TClientHandshakeLayer::ApplyFragmentLimits(const TTLSHelloExtensions& received) {
-    if (!received.Has(etRecordSizeLimit)) return;
-    auto body = received.Read(etRecordSizeLimit);
-    const std::size_t limit = body.ReadUInt16();
-    if (limit < 64 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
-    records_.SetWriteLimit(std::min(limit, TRecordLayer::MaxFragment));
 }
 
 // The server names the group that it wants a share of.
@@ -516,8 +507,7 @@ void TClientHandshakeLayer::SendClientKeyExchange() {
     } else {
         secret = keyExchange_->Agree(serverPublicValue_);
         const bool usesCurves = session_.Suite->UsesCurves();
-        if (!usesCurves)
-            secret.erase(secret.begin(), std::ranges::find_if(secret, [](std::byte b) { return b != std::byte{0}; }));
+        if (!usesCurves) StripZeros(secret);
         SendMessage(htClientKeyExchange,
                     [&](ByteBuffer& body) { AppendVector(body, usesCurves ? 1 : 2, keyExchange_->PublicValue()); });
         keyExchange_.reset();
@@ -531,7 +521,10 @@ void TClientHandshakeLayer::FinishTls13() {
     if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
     SendFinished();
     session_.MasterSecret = schedule_->Derive("res master", transcript_.Hash());
-    InstallApplicationKeys();
+    ownTrafficSecret_ = std::move(ownApplicationSecret_);
+    peerTrafficSecret_ = std::move(peerApplicationSecret_);
+    InstallWriteKeys();
+    InstallReadKeys();
     keyExchange_.reset();
     EndHandshake();
 }

@@ -13,6 +13,7 @@ public:
 
     void StartHandshake() override;
     void Renegotiate() override;
+    bool IsHelloSent() const override { return isHelloSent_; }
 
 private:
     void ProcessMessage(TQsHandshakeType type, TlsReader body) override;
@@ -36,7 +37,6 @@ private:
     void CheckRenegotiationInfo();
     void CheckDowngrade() const;
     void CheckOffered(const TTLSHelloExtensions& received) const;
-    void ApplyFragmentLimits(const TTLSHelloExtensions& received);
     void Retry();
     void ReadKeyShare();
     void ReadServerKeyExchange(TlsReader body);
@@ -54,7 +54,7 @@ private:
     std::optional<TQsKExNamedGroupType> keyShareGroup_;
     std::optional<TKeyExchange> keyExchange_;
     Bytes serverPublicValue_;
-    bool isHelloSent_ = false;     // and not answered
+    bool isHelloSent_ = false;
     bool isRetried_ = false;       // the server wanted another hello
     bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
     bool isSecureRenegotiation_ = false;

@@ -148,6 +148,13 @@ void THandshakeLayer::SetMasterSecret(std::span<const std::byte> preMasterSecret
             : DeriveMasterSecret(session_.Protocol, *session_.Suite, preMasterSecret, randoms_);
 }
 
+void THandshakeLayer::ApplyRecordSizeLimit(TlsReader body) {
+    std::size_t limit = body.ReadUInt16();
+    if (limit < 64 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+    if (IsTls13()) --limit;  // the real type of the record counts
+    records_.SetWriteLimit(std::min(limit, TRecordLayer::MaxFragment));
+}
+
 void THandshakeLayer::EndHandshake() {
     handshaking_ = false;
     pendingKeys_.reset();
@@ -273,13 +280,6 @@ void THandshakeLayer::DeriveApplicationSecrets() {
     const Bytes hash = transcript_.Hash();
     ownApplicationSecret_ = schedule_->Derive(IsServer() ? "s ap traffic" : "c ap traffic", hash);
     peerApplicationSecret_ = schedule_->Derive(IsServer() ? "c ap traffic" : "s ap traffic", hash);
-}
-
-void THandshakeLayer::InstallApplicationKeys() {
-    ownTrafficSecret_ = std::move(ownApplicationSecret_);
-    peerTrafficSecret_ = std::move(peerApplicationSecret_);
-    InstallWriteKeys();
-    InstallReadKeys();
 }
 
 void THandshakeLayer::InstallWriteKeys() {

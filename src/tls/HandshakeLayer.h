@@ -23,6 +23,7 @@ public:
     void ProcessRecord(const TRecordContent& content);
 
     bool IsHandshaking() const { return handshaking_; }
+    virtual bool IsHelloSent() const { return false; }  // a client's, and not answered
     bool IsClosedByPeer() const { return closedByPeer_; }
     const TQsSSLSessionInfo& GetSessionInfo() const { return session_; }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return peerCertificates_; }
@@ -64,13 +65,13 @@ protected:
     // TLS 1.3.
     void ChooseHandshakeKeys(std::span<const std::byte> sharedSecret);
     void DeriveApplicationSecrets();  // they wait there until the handshake is done with its own
-    void InstallApplicationKeys();
     void InstallWriteKeys();
     void InstallReadKeys();
     void SendKeyUpdate(bool request);
     void ReadKeyUpdate(TlsReader body);
 
-    void EndHandshake();  // forgets what only the handshake needed
+    void ApplyRecordSizeLimit(TlsReader body);  // what the peer takes in one record
+    void EndHandshake();                        // forgets what only the handshake needed
 
     const TQsSecurityOptions& options_;
     TRecordLayer& records_;

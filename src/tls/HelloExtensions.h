@@ -65,6 +65,11 @@ private:
 // "TTLSKeyShareExtension"; the number of a type that nobody here knows.
 std::string ExtensionName(TTLSExtensionType type);
 
+// The random of a server that wants another hello: SHA-256 of "HelloRetryRequest".
+constexpr std::string_view HelloRetryRandom =
+    "\xCF\x21\xAD\x74\xE5\x9A\x61\x11\xBE\x1D\x8C\x02\x1E\x65\xB8\x91"
+    "\xC2\xA2\x11\x16\x7A\xBB\x8C\x5E\x07\x9E\x09\xE2\xC8\xA8\x33\x9C";
+
 // A value without meaning, which keeps servers used to ignoring what they do not know (RFC 8701).
 std::uint16_t DrawGrease();
 

@@ -39,3 +39,7 @@ SecretBytes TKeyExchange::Agree(std::span<const std::byte> peerValue) const {
         throw EQsAlertError(TQsAlertDescription::adIllegalParameter, TQsErrorCode::seIllegalKeyShareParameters);
     }
 }
+
+void StripZeros(SecretBytes& secret) {
+    secret.erase(secret.begin(), std::ranges::find_if(secret, [](std::byte b) { return b != std::byte{0}; }));
+}

@@ -22,3 +22,6 @@ private:
     SecretBytes privateValue_;
     Bytes publicValue_;
 };
+
+// Before TLS 1.3 the secret of a finite field loses the zeros in front.
+void StripZeros(SecretBytes& secret);

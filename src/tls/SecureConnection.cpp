@@ -88,13 +88,33 @@ void TSecureConnection::Handshake() {
 
 void TSecureConnection::Renegotiate() {
     RaiseFailure();
-    controller_.Renegotiate();
-    Remember([this] { Flush(); });
+    const Deadline deadline(ToMilliseconds(stream_.GetReceiveTimeout()));
+    Remember([this] {
+        controller_.Renegotiate();
+        Flush();
+    });
+    while (controller_.IsRenegotiating()) {
+        if (controller_.HasData()) {
+            const std::size_t size = early_.size();
+            early_.resize(size + TRecordLayer::MaxFragment);
+            early_.resize(size + controller_.Take(std::span(early_).subspan(size)));
+        } else if (!Advance()) {
+            if (controller_.IsRenegotiating()) ReadStream(deadline);
+        } else if (controller_.IsClosedByPeer()) {
+            return;
+        }
+    }
 }
 
 std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
     const Deadline deadline(ToMilliseconds(stream_.GetReceiveTimeout()));
     RaiseFailure();
+    if (!early_.empty()) {
+        const std::size_t count = std::min(to.size(), early_.size());
+        std::copy_n(early_.begin(), count, to.begin());
+        early_.erase(early_.begin(), early_.begin() + static_cast<std::ptrdiff_t>(count));
+        return count;
+    }
     while (!controller_.HasData() && !Advance()) ReadStream(deadline);
     return controller_.Take(to);
 }
@@ -108,7 +128,7 @@ bool TSecureConnection::WaitForData(int milliseconds) {
     const Deadline deadline(milliseconds);
     const Deadline noLimit(-1);
     try {
-        while (!hasFailed_ && !controller_.HasData() && !Advance()) {
+        while (!hasFailed_ && early_.empty() && !controller_.HasData() && !Advance()) {
             if (!stream_.WaitForData(deadline.Left())) return false;
             ReadStream(noLimit);
         }

@@ -13,7 +13,7 @@ public:
                       std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
 
     void Handshake();
-    void Renegotiate();  // asks for it; the following reads carry it out
+    void Renegotiate();
     const TQsSSLSessionInfo& GetSessionInfo() const { return controller_.GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return controller_.GetPeerCertificates(); }
 
@@ -33,6 +33,7 @@ private:
 
     TVkVio& stream_;
     TSecureController controller_;
+    Bytes early_;  // what was read while a new handshake ran
     std::atomic<bool> hasFailed_ = false;
     std::mutex failureLock_;
     std::exception_ptr failure_;

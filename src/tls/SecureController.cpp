@@ -1,6 +1,7 @@
 #include "tls/SecureController.h"
 
 #include "tls/ClientHandshakeLayer.h"
+#include "tls/ServerHandshakeLayer.h"
 
 using enum TQsAlertDescription;
 using enum TQsErrorCode;
@@ -15,6 +16,7 @@ std::unique_ptr<THandshakeLayer> MakeHandshake(const TQsSecurityOptions& options
                                                std::shared_ptr<const TQsSSLSessionInfo> resumed) {
     if (options.Protocols.IsEmpty()) throw EQsError(seNormalConnectionIsNotSupported);
     if (options.CipherSuites.empty()) throw EQsError(seInvalidCipherAlgorithm);
+    if (options.ConnectionEnd == TQsSSLConnectionEnd::ceServer) return std::make_unique<TServerHandshakeLayer>(options, records);
     return std::make_unique<TClientHandshakeLayer>(options, records, std::move(resumed));
 }
 

@@ -35,7 +35,9 @@ public:
     // Everything in one piece for small data, a piece for many records at a time for large ones.
     void Write(std::span<const std::byte> data, Sink sink);
     void Flush(Sink sink);
+    // In TLS 1.3 only new keys. Before it a client's hello: until IsRenegotiating ends, nothing may be written.
     void Renegotiate();
+    bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }
     void Shutdown(Sink sink);  // tells the peer that nothing more will come, unless another thread is writing
 
 private:

@@ -36,6 +36,15 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     std::size_t MinDHEKeyLength = 1024;  // bits
     std::uint16_t RecordSizeLimit = 0;   // of what the peer puts into one record; 0: as much as it likes
+    // A client asks for tickets, with which later connections go on. TLS 1.3 gives them without being asked.
+    bool UseSecureSessionResumption = false;
     // No empty record after a handshake that ends with a CBC cipher. It protects old versions, and confuses old servers.
     bool DisableInsertEmptyFragment = false;
+
+    // Of servers alone.
+    bool RequestClientCertificate = false;
+    bool AllowRenegotiation = false;
+    bool RequireExtendedMasterSecret = false;
+    int SessionTicketCount = 0;
+    std::uint32_t NewSessionTicketLifetime = 600;  // seconds
 };

@@ -59,8 +59,8 @@ class TlsTest(unittest.TestCase):
         cls.folder = cls.enter(tempfile.TemporaryDirectory())
         port = free_port()
         certificates.create(cls.folder, "http://localhost:%d" % port)
-        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1", "--directory", cls.folder],
-                                 stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1",
+                                  "--directory", cls.folder], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         cls.addClassCleanup(lists.wait)
         cls.addClassCleanup(lists.terminate)
         cls.server = cls.enter(server.Server())
@@ -196,6 +196,18 @@ class TlsTest(unittest.TestCase):
         cursor.executemany("INSERT INTO large VALUES (:n, :b) RETURNING b", [(n, block[:8 << 20]) for n in range(6)])
         cursor.executemany("INSERT INTO large VALUES (:n, :b)", [(n, b"x") for n in range(100000)])
         self.assertEqual(cursor.execute("SELECT count(*), sum(length(b)) FROM large").fetchone(), (100006, 100000 + (48 << 20)))
+
+    def test_servers_that_do_not_speak_tls(self):
+        for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
+                                (["send:53"], "closed"), (["send:53", "sleep:9"], "timed out"),
+                                (["send:53", "recv:200", "send:15030300020246"], "could not agree on the protocol version")):
+            with self.subTest(actions), subprocess.Popen(
+                    [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions], stdout=subprocess.PIPE) as peer:
+                port = int(peer.stdout.readline())
+                try:
+                    self.assert_refused(reason, Port=port, ConnectTimeout=2)
+                finally:
+                    peer.terminate()
 
 
 class Encrypted:

@@ -1,0 +1,498 @@
+#include "tls/ServerHandshakeLayer.h"
+
+#include "crypto/CipherFactory.h"
+#include "crypto/Random.h"
+#include "crypto/math/DHGroupPrimes.h"
+#include "tls/SessionTicket.h"
+
+using enum TQsAlertDescription;
+using enum TQsErrorCode;
+using enum TQsHandshakeType;
+using enum TQsSSLProtocol;
+using enum TTLSExtensionType;
+
+namespace {
+
+// Stands among the suites of a first hello instead of an empty extension (RFC 5746).
+constexpr auto renegotiationSignal = static_cast<TQsSSLCipherAlgorithm>(0x00FF);
+
+Bytes Copy(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
+
+template <class... Writers> void Set(TTLSHelloExtensions& extensions, TTLSExtensionType type, Writers... write) {
+    ByteBuffer body;
+    (write(body), ...);
+    extensions.Set(type, body);
+}
+
+}  // namespace
+
+TServerHandshakeLayer::TServerHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records)
+    : THandshakeLayer(options, records) {
+    if (!options.OwnCertificate) throw EQsError(seServerCertificateNotSpecified);
+    if (!options.OwnCertificate->Key.GetIsPrivate()) throw EQsError(seCertificateMustBePrivate);
+}
+
+void TServerHandshakeLayer::Renegotiate() {
+    if (handshaking_) return;
+    if (IsTls13()) return SendKeyUpdate(true);
+    WriteMessage(htHelloRequest, [](ByteBuffer&) {});
+    records_.Write(TQsContentType::ctHandshake, message_.Data());
+}
+
+// ---- the order of messages ----
+
+bool TServerHandshakeLayer::IsExpected(TQsHandshakeType type) const {
+    const auto last = lastMessage_;
+    const bool wantsCertificate = options_.RequestClientCertificate && !abbreviated_;
+    const bool hasCertificate = wantsCertificate && !peerCertificates_.empty();
+    if (type == htClientHello)
+        return last == htNothing || (IsTls13() ? last == htClientHello && !finishedSent_ : last == htFinished);
+    switch (type) {
+        case htCertificate:
+            return last == htClientHello && wantsCertificate;
+        case htClientKeyExchange:
+            return !IsTls13() && !abbreviated_ && last == (wantsCertificate ? htCertificate : htClientHello);
+        case htCertificateVerify:
+            return last == (IsTls13() ? htCertificate : htClientKeyExchange) && hasCertificate;
+        case htFinished:
+            if (!IsTls13()) return last == htChangeCipherSpec;
+            return last == (hasCertificate     ? htCertificateVerify
+                            : wantsCertificate ? htCertificate
+                                               : htClientHello) &&
+                   finishedSent_;
+        case htKeyUpdate:
+            return IsTls13() && !handshaking_;
+        default:
+            return false;
+    }
+}
+
+bool TServerHandshakeLayer::IsChangeCipherSpecExpected() const {
+    if (IsTls13() || abbreviated_) return handshaking_ && lastMessage_ == htClientHello;
+    const bool hasCertificate = options_.RequestClientCertificate && !peerCertificates_.empty();
+    return lastMessage_ == (hasCertificate ? htCertificateVerify : htClientKeyExchange);
+}
+
+void TServerHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body) {
+    if (!IsExpected(type)) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
+    switch (type) {
+        case htClientHello:
+            isIgnored_ = lastMessage_ == htFinished && !options_.AllowRenegotiation;
+            if (!isIgnored_) ReadClientHello(body);
+            return;
+        case htCertificate:
+            return ReadCertificates(body);
+        case htClientKeyExchange:
+            return ReadClientKeyExchange(body);
+        case htCertificateVerify:
+            return ReadCertificateVerify(body);
+        case htFinished:
+            return ReadFinished(body);
+        default:
+            return ReadKeyUpdate(body);
+    }
+}
+
+void TServerHandshakeLayer::AfterMessage(TQsHandshakeType type) {
+    switch (type) {
+        case htClientHello:
+            if (isIgnored_) {
+                lastMessage_ = htFinished;
+                transcript_.Clear();
+                return;
+            }
+            return IsTls13() ? SendTls13Flight() : SendFlight();
+        case htClientKeyExchange:
+            SetMasterSecret(preMasterSecret_);
+            preMasterSecret_.clear();
+            return;
+        case htFinished:
+            return Finish();
+        case htKeyUpdate:
+            if (std::exchange(keyUpdateWanted_, false)) SendKeyUpdate(false);
+            return;
+        default:
+            return;
+    }
+}
+
+// ---- the client's hello ----
+
+void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
+    const bool isRenegotiation = lastMessage_ == htFinished;
+    const TQsSSLSessionInfo before = session_;
+    handshaking_ = true;
+    finishedSent_ = abbreviated_ = false;
+    hello_ = {};
+    hello_.LegacyVersion = body.ReadUInt16();
+    if (hello_.LegacyVersion < 0x0300) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
+    std::ranges::copy(body.Take(32), ClientRandom().begin());
+    hello_.SessionId = Copy(body.ReadVector8());
+    if (hello_.SessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
+    for (TlsReader codes(body.ReadVector16()); !codes.AtEnd();)
+        hello_.Suites.push_back(static_cast<TQsSSLCipherAlgorithm>(codes.ReadUInt16()));
+    if (hello_.Suites.empty()) throw EQsAlertError(adDecodeError, seInvalidMessage);
+    const auto compressions = body.ReadVector8();
+    if (std::ranges::find(compressions, std::byte{0}) == compressions.end())
+        throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
+    hello_.Extensions = TTLSHelloExtensions::Decode(body);
+    if (hello_.Extensions.Has(etSupportedGroups)) {
+        auto groups = hello_.Extensions.Read(etSupportedGroups);
+        hello_.Groups = ReadGroups(groups);
+    }
+    if (hello_.Extensions.Has(etSignatureAlgorithms)) {
+        auto schemes = hello_.Extensions.Read(etSignatureAlgorithms);
+        hello_.Schemes = ReadSignatureSchemes(schemes);
+    }
+
+    ChooseVersion();
+    ChooseSuite();
+    if (isRenegotiation && (session_.Protocol != before.Protocol || session_.Suite != before.Suite))
+        throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);
+    if (hello_.Extensions.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(hello_.Extensions.Read(etRecordSizeLimit));
+    if (IsTls13()) return ChooseKeyShare();
+
+    CheckRenegotiationInfo();
+    session_.ExtendedMasterSecret = hello_.Extensions.Has(etExtendedMasterSecret) && session_.Protocol != spSsl3;
+    if (options_.RequireExtendedMasterSecret && !session_.ExtendedMasterSecret && session_.Protocol != spSsl3)
+        throw EQsAlertError(adHandshakeFailure, seExtendedMasterSecretModeRequired);
+    if (!isRenegotiation) TryResume();
+}
+
+void TServerHandshakeLayer::ChooseVersion() {
+    auto version = TQsSSLVersionHelper::VersionFromWire(hello_.LegacyVersion);
+    if (hello_.Extensions.Has(etSupportedVersions)) {
+        TQsSSLProtocols common;
+        auto body = hello_.Extensions.Read(etSupportedVersions);
+        for (TlsReader codes(body.ReadVector8()); !codes.AtEnd();) {
+            const auto code = codes.ReadUInt16();
+            const auto offered = static_cast<TQsSSLProtocol>(code - 0x0300);
+            if (code > 0x0300 && code <= 0x0304 && options_.Protocols.Contains(offered)) common.Insert(offered);
+        }
+        if (common.IsEmpty()) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
+        version = common.Max();
+    }
+    try {
+        session_.Protocol = TQsSSLVersionHelper::GetCompatibleVersion(options_.Protocols, version);
+    } catch (const EQsError&) {
+        throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
+    }
+    records_.SetWriteVersion(session_.Protocol);
+}
+
+bool TServerHandshakeLayer::CanUse(const TCipherSuiteInfo& suite) const {
+    using enum TQsSuiteKeyExchange;
+    if (!suite.IsAllowedIn(session_.Protocol)) return false;
+    const bool hasRsaKey = options_.OwnCertificate->Key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA;
+    switch (suite.KeyExchange) {
+        case RSA:
+        case DHE_RSA:
+        case ECDHE_RSA:
+            return hasRsaKey;
+        case ECDHE_ECDSA:
+            return !hasRsaKey;
+        default:
+            return true;
+    }
+}
+
+void TServerHandshakeLayer::ChooseSuite() {
+    for (const auto offered : hello_.Suites) {
+        const auto* suite = TCipherSuites::Find(offered);
+        if (!suite || !CanUse(*suite)) continue;
+        if (std::ranges::find(options_.CipherSuites, offered) == options_.CipherSuites.end()) continue;
+        if (!isRetryAsked_) transcript_.Choose(session_.Protocol, suite->PrfHash());
+        session_.Suite = suite;
+        return;
+    }
+    throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);
+}
+
+void TServerHandshakeLayer::CheckRenegotiationInfo() {
+    const bool isRenegotiation = lastMessage_ == htFinished;
+    if (!hello_.Extensions.Has(etRenegotiationIndication)) {
+        if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
+        isSecureRenegotiation_ = std::ranges::find(hello_.Suites, renegotiationSignal) != hello_.Suites.end();
+        return;
+    }
+    auto info = hello_.Extensions.Read(etRenegotiationIndication);
+    if (!std::ranges::equal(info.ReadVector8(), clientVerifyData_) || !info.AtEnd())
+        throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
+    isSecureRenegotiation_ = true;
+}
+
+bool TServerHandshakeLayer::Accepts(TQsKExNamedGroupType group) const {
+    return options_.NamedGroups.empty() || std::ranges::find(options_.NamedGroups, group) != options_.NamedGroups.end();
+}
+
+// The first share that we like, or else the first group: then the client has to come again.
+void TServerHandshakeLayer::ChooseKeyShare() {
+    if (!hello_.Extensions.Has(etKeyShare) || hello_.Groups.empty() || hello_.Schemes.empty())
+        throw EQsAlertError(adMissingExtension, seMissingExtension);
+    auto body = hello_.Extensions.Read(etKeyShare);
+    clientShare_.clear();
+    for (TlsReader shares(body.ReadVector16()); !shares.AtEnd();) {
+        const auto group = static_cast<TQsKExNamedGroupType>(shares.ReadUInt16());
+        const auto value = shares.ReadVector16();
+        if (!clientShare_.empty() || !Accepts(group) || std::ranges::find(hello_.Groups, group) == hello_.Groups.end()) continue;
+        if (isRetryAsked_ && group != group_) break;
+        group_ = group;
+        clientShare_ = Copy(value);
+    }
+    if (!clientShare_.empty()) return;
+    const auto wanted = std::ranges::find_if(hello_.Groups, [this](auto group) { return Accepts(group); });
+    if (isRetryAsked_ || wanted == hello_.Groups.end()) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
+    group_ = *wanted;
+}
+
+void TServerHandshakeLayer::TryResume() {
+    const auto* extension = hello_.Extensions.Find(etSessionTicket);
+    // A ticket says nothing about the client's certificate.
+    if (!extension || !session_.ExtendedMasterSecret || options_.RequestClientCertificate) return;
+    const auto opened = DecryptSessionTicket(extension->Body, options_.NewSessionTicketLifetime);
+    if (!opened || opened->Session.Protocol != session_.Protocol) return;
+    const auto* suite = opened->Session.Suite;
+    if (!suite || std::ranges::find(hello_.Suites, suite->Suite) == hello_.Suites.end()) return;
+    abbreviated_ = true;
+    session_.Suite = suite;
+    session_.MasterSecret = opened->Session.MasterSecret;
+    transcript_.Choose(session_.Protocol, suite->PrfHash());
+}
+
+// Goes on with the session of a ticket when the client proves that it knows the secret.
+std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<const std::byte> hello) {
+    const auto* extension = hello_.Extensions.Find(etPreSharedKey);
+    if (!extension || isRetryAsked_ || options_.RequestClientCertificate) return std::nullopt;
+    if (extension != &*std::prev(hello_.Extensions.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
+    const auto* modes = hello_.Extensions.Find(etPskKeyExchangeModes);
+    if (!modes || std::ranges::find(modes->Body, std::byte{1}) == modes->Body.end()) return std::nullopt;
+
+    TlsReader body(extension->Body);
+    TlsReader identities(body.ReadVector16());
+    const std::size_t bindersSize = body.Rest().size();
+    TlsReader binders(body.ReadVector16());
+    const auto hash = session_.Suite->PrfHash();
+    for (std::uint16_t index = 0; !identities.AtEnd(); ++index) {
+        const auto ticket = identities.ReadVector16();
+        identities.ReadUInt32();  // the age: the ticket knows its own
+        const auto binder = binders.ReadVector8();
+        const auto opened = DecryptSessionTicket(ticket, options_.NewSessionTicketLifetime);
+        if (!opened || opened->Session.Protocol != spTls13 || !opened->Session.Suite || opened->Session.Suite->PrfHash() != hash)
+            continue;
+        const std::size_t size = CipherFactory::GetHashSize(hash);
+        const Tls13KeySchedule keys(hash, ExpandLabel(hash, opened->Session.MasterSecret, "resumption", opened->Nonce, size));
+        const auto covered = CipherFactory::CreateHash(hash)->ComputeHash(hello.first(hello.size() - bindersSize));
+        if (ConstantTimeCompare(ComputeFinishedMac(hash, keys.DeriveEmpty("res binder"), covered), binder) != 0)
+            throw EQsAlertError(adDecryptError, seHashVerificationNotCorrespond);
+        schedule_ = keys;
+        return index;
+    }
+    return std::nullopt;
+}
+
+// ---- our answer ----
+
+void TServerHandshakeLayer::SendServerHello(const TTLSHelloExtensions& extensions, bool asksForRetry) {
+    const auto random = ServerRandom();
+    if (asksForRetry) {
+        std::ranges::copy(AsBytes(HelloRetryRandom), random.begin());
+    } else {
+        DrawRandom(random);
+        // Tells a client that was made to choose less.
+        const auto highest = options_.Protocols.Max();
+        if (highest >= spTls12 && session_.Protocol < highest) {
+            std::ranges::copy(AsBytes("DOWNGRD"), random.end() - 8);
+            random.back() = std::byte{session_.Protocol == spTls12};
+        }
+    }
+    SendMessage(htServerHello, [&](ByteBuffer& body) {
+        body.AppendBE<std::uint16_t>(TQsSSLVersionHelper::VersionToWire(session_.Protocol));
+        body.Append(random);
+        AppendVector(body, 1, IsTls13() || abbreviated_ ? hello_.SessionId : Bytes());
+        body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(session_.Suite->Suite));
+        body.AppendBE<std::uint8_t>(0);
+        extensions.Encode(body);
+    });
+}
+
+void TServerHandshakeLayer::SendFlight() {
+    TTLSHelloExtensions extensions;
+    if (isSecureRenegotiation_) {
+        Set(extensions, etRenegotiationIndication, [&](ByteBuffer& body) {
+            const TlsVector both(body, 1);
+            body.Append(clientVerifyData_);
+            body.Append(serverVerifyData_);
+        });
+    }
+    if (session_.ExtendedMasterSecret) Set(extensions, etExtendedMasterSecret);
+    const bool givesTicket =
+        options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket);
+    if (givesTicket) Set(extensions, etSessionTicket);
+    AddRecordSizeLimit(extensions);
+    SendServerHello(extensions, false);
+    if (abbreviated_) {
+        if (givesTicket) SendTickets();
+        SendChangeCipherSpec();
+        return SendFinished();
+    }
+    if (session_.Suite->KeyExchange != TQsSuiteKeyExchange::Anonymous) SendCertificate(&*options_.OwnCertificate);
+    if (session_.Suite->KeyExchange != TQsSuiteKeyExchange::RSA) SendServerKeyExchange();
+    if (options_.RequestClientCertificate) SendCertificateRequest();
+    SendMessage(htServerHelloDone, [](ByteBuffer&) {});
+}
+
+void TServerHandshakeLayer::SendTls13Flight() {
+    const bool asksForRetry = clientShare_.empty();
+    TTLSHelloExtensions extensions;
+    Set(extensions, etSupportedVersions, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0304); });
+    if (asksForRetry) {
+        Set(extensions, etKeyShare, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_)); });
+        transcript_.ReplaceByItsHash();
+        SendServerHello(extensions, true);
+        isRetryAsked_ = true;
+        return SendChangeCipherSpec();
+    }
+    keyExchange_.emplace(group_);
+    const auto sharedSecret = keyExchange_->Agree(clientShare_);
+    Set(extensions, etKeyShare, [&](ByteBuffer& body) {
+        body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_));
+        AppendVector(body, 2, keyExchange_->PublicValue());
+    });
+    const auto preSharedKey = isRetryAsked_ ? std::nullopt : FindPreSharedKey(transcript_.Messages());
+    abbreviated_ = preSharedKey.has_value();
+    if (abbreviated_) {
+        Set(extensions, etPreSharedKey, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(*preSharedKey); });
+    } else {
+        schedule_.emplace(session_.Suite->PrfHash());
+    }
+    SendServerHello(extensions, false);
+    if (!isRetryAsked_) SendChangeCipherSpec();
+    ChooseHandshakeKeys(sharedSecret);
+
+    SendMessage(htEncryptedExtensions, [&](ByteBuffer& body) {
+        TTLSHelloExtensions encrypted;
+        AddRecordSizeLimit(encrypted);
+        encrypted.Encode(body);
+        if (encrypted.begin() == encrypted.end()) body.AppendBE<std::uint16_t>(0);  // here an empty block is written
+    });
+    if (!abbreviated_) {
+        if (options_.RequestClientCertificate) SendCertificateRequest();
+        SendCertificate(&*options_.OwnCertificate);
+        SendCertificateVerify(*options_.OwnCertificate, hello_.Schemes);
+    }
+    SendFinished();
+    DeriveApplicationSecrets();
+    ownTrafficSecret_ = std::move(ownApplicationSecret_);
+    InstallWriteKeys();
+}
+
+void TServerHandshakeLayer::AddRecordSizeLimit(TTLSHelloExtensions& extensions) const {
+    if (options_.RecordSizeLimit != 0 && hello_.Extensions.Has(etRecordSizeLimit))
+        Set(extensions, etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+}
+
+void TServerHandshakeLayer::SendServerKeyExchange() {
+    const bool usesCurves = session_.Suite->UsesCurves();
+    const auto wanted = std::ranges::find_if(
+        hello_.Groups, [&](auto group) { return Accepts(group) && TCipherSuites::IsKnownCurve(group) == usesCurves; });
+    ByteBuffer parameters;
+    if (usesCurves) {
+        const auto group = wanted == hello_.Groups.end() ? TQsKExNamedGroupType::kex_x25519 : *wanted;
+        keyExchange_.emplace(group);
+        parameters.AppendBE<std::uint8_t>(3);  // a named curve
+        parameters.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group));
+        AppendVector(parameters, 1, keyExchange_->PublicValue());
+    } else {
+        const auto prime = ModpPrime(wanted == hello_.Groups.end() ? 2048 : TCipherSuites::FiniteFieldBits(*wanted));
+        keyExchange_.emplace(prime, 2);
+        AppendVector(parameters, 2, prime.GetBytes());
+        AppendVector(parameters, 2, TBigInteger(2).GetBytes());
+        AppendVector(parameters, 2, keyExchange_->PublicValue());
+    }
+    SendMessage(htServerKeyExchange, [&](ByteBuffer& body) {
+        body.Append(parameters.Data());
+        if (session_.Suite->KeyExchange == TQsSuiteKeyExchange::Anonymous) return;
+        std::optional<TQsSSLSignatureScheme> scheme;
+        const auto& own = *options_.OwnCertificate;
+        if (session_.Protocol >= spTls12) {
+            const auto schemes =
+                hello_.Schemes.empty() ? DefaultSignatureSchemes() : std::span<const TQsSSLSignatureScheme>(hello_.Schemes);
+            scheme = ChooseSignatureScheme(*own.Chain.front(), schemes, session_.Protocol);
+            if (!scheme) throw EQsAlertError(adHandshakeFailure, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
+        }
+        AppendSignature(body, SignedKeyExchange(parameters.Data()), own.Key, scheme);
+    });
+}
+
+void TServerHandshakeLayer::SendCertificateRequest() {
+    SendMessage(htCertificateRequest, [&](ByteBuffer& body) {
+        if (IsTls13()) {
+            body.AppendBE<std::uint8_t>(0);  // no context
+            TTLSHelloExtensions extensions;
+            Set(extensions, etSignatureAlgorithms,
+                [](ByteBuffer& schemes) { AppendSignatureSchemes(schemes, DefaultSignatureSchemes()); });
+            return extensions.Encode(body);
+        }
+        constexpr std::byte kinds[] = {std::byte{1}, std::byte{64}};  // RSA, ECDSA
+        AppendVector(body, 1, kinds);
+        if (session_.Protocol >= spTls12) AppendSignatureSchemes(body, DefaultSignatureSchemes());
+        body.AppendBE<std::uint16_t>(0);  // any authority
+    });
+}
+
+void TServerHandshakeLayer::ReadClientKeyExchange(TlsReader body) {
+    if (session_.Suite->KeyExchange != TQsSuiteKeyExchange::RSA) {
+        const bool usesCurves = session_.Suite->UsesCurves();
+        preMasterSecret_ = keyExchange_->Agree(usesCurves ? body.ReadVector8() : body.ReadVector16());
+        if (!usesCurves) StripZeros(preMasterSecret_);
+        keyExchange_.reset();
+        return body.Finish();
+    }
+    const auto encrypted = session_.Protocol == spSsl3 ? body.Take(body.Rest().size()) : body.ReadVector16();
+    body.Finish();
+    // A client that guesses must not learn what was wrong with its guess, so a random secret takes the place of a bad one.
+    SecretBytes random(48);
+    DefaultRandom().Random(random);
+    preMasterSecret_ = options_.OwnCertificate->Key.DecryptOr(encrypted, random);
+    const auto isRight =
+        static_cast<std::byte>(MaskIfEqual(LoadBE<std::uint16_t>(preMasterSecret_.data()), hello_.LegacyVersion));
+    for (std::size_t i = 0; i < random.size(); ++i)
+        preMasterSecret_[i] = (preMasterSecret_[i] & isRight) | (random[i] & ~isRight);
+}
+
+void TServerHandshakeLayer::SendTickets() {
+    // Before TLS 1.3 there is one.
+    for (int i = IsTls13() ? options_.SessionTicketCount : 1; i > 0; --i) {
+        const auto ticket = CreateSessionTicket(session_, options_.NewSessionTicketLifetime, ticketNumber_++);
+        WriteMessage(htNewSessionTicket, [&](ByteBuffer& body) {
+            body.AppendBE<std::uint32_t>(ticket.Lifetime);
+            if (IsTls13()) {
+                body.AppendBE<std::uint32_t>(ticket.AgeAdd);
+                AppendVector(body, 1, ticket.Nonce);
+            }
+            AppendVector(body, 2, ticket.Ticket);
+            if (IsTls13()) body.AppendBE<std::uint16_t>(0);  // no extensions
+        });
+        if (IsTls13()) {
+            records_.Write(TQsContentType::ctHandshake, message_.Data());
+        } else {
+            SendMessage();
+        }
+    }
+}
+
+void TServerHandshakeLayer::Finish() {
+    if (IsTls13()) {
+        session_.MasterSecret = schedule_->Derive("res master", transcript_.Hash());
+        peerTrafficSecret_ = std::move(peerApplicationSecret_);
+        InstallReadKeys();
+        SendTickets();
+    } else if (!finishedSent_) {
+        if (options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket))
+            SendTickets();
+        SendChangeCipherSpec();
+        SendFinished();
+    }
+    keyExchange_.reset();
+    EndHandshake();
+}

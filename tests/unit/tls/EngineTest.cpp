@@ -1,0 +1,248 @@
+#include <random>
+
+#include "unit/tls/Engines.h"
+
+namespace {
+
+constexpr TQsSSLCipherAlgorithm allSuites[] = {
+    caAnon_RC4_128_MD5,
+    caAnon_3DES_168_CBC_SHA,
+    caAnon_AES_128_CBC_SHA,
+    caAnon_AES_256_CBC_SHA256,
+    caRSA_RC4_128_SHA,
+    caRSA_DES_56_CBC_SHA,
+    caRSA_3DES_168_CBC_SHA,
+    caRSA_AES_128_CBC_SHA,
+    caRSA_AES_256_CBC_SHA256,
+    caRSA_AES_256_GCM_SHA384,
+    caDHE_RSA_DES_56_CBC_SHA,
+    caDHE_RSA_AES_128_CBC_SHA,
+    caDHE_RSA_AES_256_GCM_SHA384,
+    caDHE_RSA_CHACHA20_POLY1305_SHA256,
+    caECDHE_RSA_RC4_128_SHA,
+    caECDHE_RSA_AES_256_CBC_SHA384,
+    caECDHE_RSA_AES_128_GCM_SHA256,
+    caECDHE_RSA_CHACHA20_POLY1305_SHA256,
+    caECDHE_ECDSA_AES_128_CBC_SHA,
+    caECDHE_ECDSA_AES_256_GCM_SHA384,
+    caAES_128_GCM_SHA256,
+    caAES_256_GCM_SHA384,
+    caCHACHA20_POLY1305_SHA256,
+};
+
+}  // namespace
+
+TEST_F(EngineTest, EverySuiteInEveryVersion) {
+    for (const auto version : {spTls1, spTls11, spTls12, spTls13}) {
+        for (const auto suite : allSuites) {
+            const auto* info = TCipherSuites::Find(suite);
+            if (!info->IsAllowedIn(version)) continue;
+            SCOPED_TRACE(std::string(info->Name) + " in version " + std::to_string(static_cast<int>(version)));
+            const auto options = Options({version}, {suite});
+            Ends ends(options, ServerOptions(options, info->KeyExchange == TQsSuiteKeyExchange::ECDHE_ECDSA));
+            ends.Handshake();
+            EXPECT_TRUE(ends.IsReady() && ends.Exchange());
+            EXPECT_EQ(ends.Client.GetSessionInfo().Suite, info);
+        }
+    }
+}
+
+TEST_F(EngineTest, TheBestCommonVersion) {
+    const std::vector suites{caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_CBC_SHA};
+    struct Row {
+        TQsSSLProtocols Client, Server;
+        std::optional<TQsSSLProtocol> Agreed;
+    };
+    const Row rows[] = {{{spTls1, spTls11, spTls12}, {spTls12, spTls13}, spTls12},
+                        {{spTls12, spTls13}, {spTls12, spTls13}, spTls13},
+                        {{spTls1, spTls11, spTls12}, {spTls1}, spTls1},
+                        {{spTls1, spTls12}, {spTls13}, std::nullopt},
+                        {{spTls12, spTls13}, {spTls1, spTls11}, std::nullopt}};
+    for (const auto& row : rows) {
+        Ends ends(Options(row.Client, suites), ServerOptions(Options(row.Server, suites)));
+        if (row.Agreed) {
+            ends.Handshake();
+            EXPECT_EQ(ends.Client.GetSessionInfo().Protocol, row.Agreed);
+            EXPECT_TRUE(ends.Exchange());
+        } else {
+            EXPECT_THROW(ends.Handshake(), EQsError);
+        }
+    }
+}
+
+TEST_F(EngineTest, AnotherGroupThanTheFirst) {
+    auto client = Options({spTls13}, {caAES_128_GCM_SHA256});
+    auto server = ServerOptions(client);
+    for (const auto group : {TQsKExNamedGroupType::kex_secp256r1, TQsKExNamedGroupType::kex_ffDHE2048}) {
+        server.NamedGroups = {group};
+        Ends ends(client, server);
+        ends.Handshake();
+        EXPECT_TRUE(ends.IsReady() && ends.Exchange());
+    }
+    client.NamedGroups = {TQsKExNamedGroupType::kex_x25519};
+    Ends ends(client, server);
+    EXPECT_THROW(ends.Handshake(), EQsAlertError);
+}
+
+TEST_F(EngineTest, SessionsGoOn) {
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        options.UseSecureSessionResumption = true;
+        auto server = ServerOptions(options);
+        server.SessionTicketCount = 2;
+        Ends ends(options, server);
+        ends.Handshake();
+        const auto session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+        ASSERT_FALSE(session->Tickets.empty());
+
+        Ends again(options, server, session);
+        again.Handshake();
+        EXPECT_TRUE(again.IsReady() && again.Exchange());
+        EXPECT_TRUE(again.Client.GetPeerCertificates().empty());  // none came
+
+        // A ticket that is not the server's costs nothing but the advantage.
+        auto changed = std::make_shared<TQsSSLSessionInfo>(*session);
+        changed->Tickets[0].Ticket[100] ^= std::byte{1};
+        Ends refused(options, server, changed);
+        refused.Handshake();
+        EXPECT_TRUE(refused.IsReady() && refused.Exchange());
+        EXPECT_FALSE(refused.Client.GetPeerCertificates().empty());
+    }
+}
+
+TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
+    for (const auto version : {spTls1, spTls12, spTls13}) {
+        auto client = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
+        auto server = ServerOptions(client);
+        server.RequestClientCertificate = server.AllowRenegotiation = true;
+        for (const auto& own : {std::optional<TQsOwnCertificate>(), std::optional(own_[0]), std::optional(own_[1])}) {
+            client.OwnCertificate = own;
+            Ends ends(client, server);
+            ends.Handshake();
+            ASSERT_TRUE(ends.IsReady() && ends.Exchange());
+            EXPECT_EQ(ends.Server.GetPeerCertificates().size(), own ? 1 : 0);
+            for (auto* end : {&ends.Client, &ends.Server}) {
+                end->Renegotiate();
+                ends.Run();
+                EXPECT_TRUE(ends.IsReady() && ends.Exchange());
+            }
+        }
+    }
+}
+
+// Whatever is changed on the way, nobody may end up with a connection that carries something else than was sent.
+TEST_F(EngineTest, SomebodyChangesTheHandshake) {
+    std::mt19937 random(1);
+    for (const auto version : {spTls11, spTls12, spTls13}) {
+        const auto options =
+            Options({version}, {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_CBC_SHA});
+        const auto server = ServerOptions(options);
+        for (int round = 0; round < 700; ++round) {
+            int untouched = static_cast<int>(random() % 5);
+            const auto change = [&](Bytes& data, bool) {
+                if (untouched-- != 0) return;
+                const std::size_t place = random() % data.size();
+                switch (random() % 4) {
+                    case 0:
+                        data[place] ^= static_cast<std::byte>(1 << random() % 8);
+                        break;
+                    case 1:
+                        data[place] = static_cast<std::byte>(random());
+                        break;
+                    case 2:
+                        data.erase(data.begin() + static_cast<std::ptrdiff_t>(place));
+                        break;
+                    case 3:
+                        data.insert(data.begin() + static_cast<std::ptrdiff_t>(place), data.begin(), data.begin() + 9);
+                        break;
+                }
+            };
+            Ends ends(options, server);
+            try {
+                ends.Handshake(change);
+                EXPECT_TRUE(!ends.IsReady() || ends.Exchange());
+            } catch (const Exception&) {
+            }
+        }
+    }
+}
+
+TEST_F(EngineTest, SomebodyChangesTheData) {
+    enum { Flip, Repeat, Drop, Swap, Cut };
+    for (const auto version : {spTls1, spTls12, spTls13}) {
+        for (const auto suite : {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_CBC_SHA,
+                                 caECDHE_ECDSA_CHACHA20_POLY1305_SHA256}) {
+            if (!TCipherSuites::Find(suite)->IsAllowedIn(version)) continue;
+            for (const int action : {Flip, Repeat, Drop, Swap, Cut}) {
+                const auto options = Options({version}, {suite});
+                Ends ends(options, ServerOptions(options));
+                ends.Handshake();
+                Bytes records[3];  // the same data in each: a wrong order cannot be seen from it
+                for (auto& record : records)
+                    ends.Server.Write(AsBytes("0123456789"), [&](auto data) { record.assign(data.begin(), data.end()); });
+                if (action == Flip) records[1][records[1].size() / 2] ^= std::byte{1};
+                if (action == Repeat) records[1] = records[0];
+                if (action == Drop) records[1] = records[2];
+                if (action == Swap) std::swap(records[1], records[2]);
+                if (action == Cut) records[1].erase(records[1].begin() + 20);
+                const auto receive = [&] {
+                    for (const auto& record : records) {
+                        std::ranges::copy(record, ends.Client.InputRoom().begin());
+                        ends.Client.AddInput(record.size());
+                        std::byte data[100];
+                        while (ends.Client.Process()) ends.ReadByClient.resize(ends.ReadByClient.size() + ends.Client.Take(data));
+                    }
+                };
+                EXPECT_THROW(receive(), EQsAlertError);
+                EXPECT_EQ(ends.ReadByClient.size(), 10);
+            }
+        }
+    }
+}
+
+// The first message of that kind in the clear.
+static std::size_t FindMessage(const Bytes& data, TQsHandshakeType type) {
+    for (std::size_t at = 0; at + 5 < data.size(); at += 5 + LoadBE<std::uint16_t>(&data[at + 3]))
+        if (data[at] == static_cast<std::byte>(TQsContentType::ctHandshake) && data[at + 5] == static_cast<std::byte>(type))
+            return at;
+    return data.size();
+}
+
+TEST_F(EngineTest, AServerThatKeepsItsKeyToItself) {
+    const auto options = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+    Ends ends(options, ServerOptions(options));
+    const auto omit = [](Bytes& data, bool fromServer) {
+        const std::size_t at = FindMessage(data, TQsHandshakeType::htServerKeyExchange);
+        if (fromServer && at != data.size()) {
+            const auto begin = data.begin() + static_cast<std::ptrdiff_t>(at);
+            data.erase(begin, begin + 5 + LoadBE<std::uint16_t>(&data[at + 3]));
+        }
+    };
+    EXPECT_THROW(ends.Handshake(omit), EQsAlertError);
+}
+
+// Without a signature anybody can choose the numbers: prime, generator and the server's share, each behind its length.
+TEST_F(EngineTest, WeakDiffieHellmanNumbers) {
+    constexpr std::size_t prime = 5 + 4 + 2, generator = prime + 256 + 2, share = generator + 1 + 2;
+    const std::function<void(std::span<std::byte>)> changes[] = {
+        [](auto message) { message[prime + 255] &= std::byte{0xFE}; },                       // an even prime
+        [](auto message) { std::ranges::fill(message.subspan(prime, 256), std::byte{0}); },  // none at all
+        [](auto message) { std::ranges::fill(message.subspan(prime, 130), std::byte{0}); },  // a short one
+        [](auto message) { message[generator] = std::byte{1}; },
+        [](auto message) { std::ranges::fill(message.subspan(share, 256), std::byte{0}); },
+        [](auto message) {
+            std::ranges::fill(message.subspan(share, 256), std::byte{0});
+            message[share + 255] = std::byte{1};
+        },
+        [](auto message) { std::ranges::copy(message.subspan(prime, 256), message.subspan(share).begin()); },
+    };
+    const auto options = Options({spTls12}, {caAnon_AES_128_CBC_SHA});
+    for (const auto& change : changes) {
+        Ends ends(options, ServerOptions(options));
+        EXPECT_THROW(ends.Handshake([&](Bytes& data, bool fromServer) {
+            const std::size_t at = FindMessage(data, TQsHandshakeType::htServerKeyExchange);
+            if (fromServer && at != data.size()) change(std::span(data).subspan(at));
+        }),
+                     EQsAlertError);
+    }
+}

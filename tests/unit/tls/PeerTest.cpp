@@ -1,0 +1,115 @@
+#include "tls/SecureConnection.h"
+#include "unit/net/Peer.h"
+#include "unit/tls/Engines.h"
+
+namespace {
+
+const std::vector suites{
+    caAES_128_GCM_SHA256,        caAES_256_GCM_SHA384,   caCHACHA20_POLY1305_SHA256, caECDHE_RSA_AES_256_GCM_SHA384,
+    caECDHE_RSA_AES_128_CBC_SHA, caRSA_3DES_168_CBC_SHA, caRSA_RC4_128_SHA};
+
+std::string ReadText(TSecureConnection& connection, std::size_t size) {
+    std::string text;
+    std::byte data[1000];
+    while (text.size() < size) {
+        const std::size_t count = connection.Receive(data);
+        if (count == 0) break;
+        text += AsText(std::span(data).first(count));
+    }
+    return text;
+}
+
+// Without a connection to try it out: openssl takes a rest after each.
+void ConnectWhenListening(TVkVioTcp& tcp) {
+    for (int tries = 0;; ++tries) {
+        try {
+            return tcp.Connect();
+        } catch (const SocketException&) {
+            if (tries == 1000) throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+}
+
+}  // namespace
+
+class PeerTest : public EngineTest {};
+
+// Servers that others have written.
+TEST_F(PeerTest, Servers) {
+    const std::string openssl =
+        "exec openssl s_server -quiet -rev -client_renegotiation -cert rsa.crt -key rsa.key -cipher ALL:@SECLEVEL=0 -accept ";
+    const std::string gnutls =
+        "exec gnutls-serv --quiet --echo --x509certfile rsa.crt --x509keyfile rsa.key --priority "
+        "NORMAL:+RSA:+3DES-CBC:+ARCFOUR-128:+SHA1:+VERS-ALL:%COMPAT --port ";
+    struct Row {
+        std::string Server, Arguments;
+        TQsSSLProtocols Protocols;
+        TQsSSLProtocol Agreed;
+        TQsSSLCipherAlgorithm OnlySuite = caNone;
+    };
+    const Row rows[] = {
+        {openssl, "", {spTls1, spTls11, spTls12}, spTls12},
+        {openssl, "", {spTls12, spTls13}, spTls13},
+        {openssl, " -groups P-256", {spTls13}, spTls13},  // wants another hello
+        {openssl, " -groups P-521 -ciphersuites TLS_AES_256_GCM_SHA384", {spTls12, spTls13}, spTls13},
+        {openssl, " -ciphersuites TLS_CHACHA20_POLY1305_SHA256", {spTls13}, spTls13},
+        {openssl, " -tls1_1", {spTls1, spTls11, spTls12}, spTls11},
+        {openssl, " -tls1", {spTls1, spTls11, spTls12}, spTls1},
+        {gnutls, "", {spTls12, spTls13}, spTls13},
+        {gnutls, "", {spTls1}, spTls1, caRSA_RC4_128_SHA},
+        {gnutls, "", {spTls11, spTls12}, spTls12, caRSA_3DES_168_CBC_SHA},
+        {gnutls, " --recordsize 600", {spTls13}, spTls13},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.Server.substr(5, 8) + row.Arguments);
+        const int port = FreePort();
+        const Process server(
+            {"sh", "-c",
+             "cd '" + folder_.string() + "' && " + row.Server + std::to_string(port) + row.Arguments + " 2>/dev/null"});
+        auto options = Options(row.Protocols, row.OnlySuite == caNone ? suites : std::vector{row.OnlySuite});
+        options.RecordSizeLimit = 1000;
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+        connection.Handshake();
+        EXPECT_EQ(connection.GetSessionInfo().Protocol, row.Agreed);
+        const std::string text(5000, 'x');
+        connection.Send(AsBytes(text + "\n"));
+        EXPECT_EQ(ReadText(connection, text.size() + 1), text + "\n");
+        if (row.Arguments.empty()) {  // openssl takes a second for it
+            connection.Renegotiate();
+            connection.Send(AsBytes("again\n"));
+            EXPECT_EQ(ReadText(connection, 6).size(), 6);
+        }
+        connection.Shutdown();
+    }
+}
+
+// Our own server, with a client that others have written.
+TEST_F(PeerTest, Clients) {
+    for (const std::string arguments :
+         {"-tls1_2", "-tls1_3", "-tls1_3 -groups P-384:P-256", "-tls1_2 -cipher AES256-SHA256", "-tls1_1 -cipher ALL:@SECLEVEL=0",
+          "-tls1_3 -cert ec.crt -key ec.key", "-tls1_2 -cert rsa.crt -key rsa.key"}) {
+        SCOPED_TRACE(arguments);
+        auto options = ServerOptions(Options({spTls1, spTls11, spTls12, spTls13}, suites), false);
+        options.CipherSuites.push_back(caRSA_AES_256_CBC_SHA256);
+        options.SessionTicketCount = 1;
+        options.RequestClientCertificate = arguments.find("-cert") != std::string::npos;
+        TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+        listener.SetBindAddress("127.0.0.1");
+        listener.Bind();
+        listener.Listen(1);
+        Process client({"sh", "-c",
+                        "cd '" + folder_.string() + "' && echo question | openssl s_client -quiet -ign_eof -connect 127.0.0.1:" +
+                            std::to_string(listener.GetLocalPort()) + " " + arguments + " 2>/dev/null"});
+        const auto tcp = listener.Accept();
+        TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
+        connection.Handshake();
+        EXPECT_EQ(connection.GetPeerCertificates().size(), options.RequestClientCertificate ? 1 : 0);
+        EXPECT_EQ(ReadText(connection, 9), "question\n");
+        connection.Send(AsBytes("answer\n"));
+        EXPECT_EQ(client.ReadLine(), "answer");
+        connection.Shutdown();
+    }
+}
