@@ -5,6 +5,7 @@
 #include <future>
 #include <sstream>
 
+#include "tunnel/Transports.h"
 #include "unit/net/Peer.h"
 
 using namespace std::chrono_literals;
@@ -14,16 +15,25 @@ using enum TQsWebSocketCloseStatus;
 
 namespace {
 
-class Server : public Process {
+class Server {
 public:
-    Server() : Process({"/usr/bin/python3", std::filesystem::path(__FILE__).parent_path() / "server.py"}) {
-        std::istringstream(ReadLine()) >> goodPort_ >> badPort_;
-    }
+    Server() { std::istringstream(process_.ReadLine()) >> goodPort_ >> securePort_ >> badPort_; }
+    ~Server() { std::filesystem::remove_all(folder_); }
+
     std::string Good(const std::string& path) const { return "ws://127.0.0.1:" + std::to_string(goodPort_) + path; }
+    std::string Secure(const std::string& path) const { return "wss://localhost:" + std::to_string(securePort_) + path; }
     std::string Bad(const std::string& options) const { return "ws://127.0.0.1:" + std::to_string(badPort_) + "/?" + options; }
+    std::string Certificate() const { return folder_ / "server.crt"; }
 
 private:
-    int goodPort_ = 0, badPort_ = 0;
+    static std::filesystem::path MakeFolder() {
+        std::string name = std::filesystem::temp_directory_path() / "websocket_XXXXXX";
+        return mkdtemp(name.data());
+    }
+
+    const std::filesystem::path folder_ = MakeFolder();
+    Process process_{{"/usr/bin/python3", std::filesystem::path(__FILE__).parent_path() / "server.py", Certificate()}};
+    int goodPort_ = 0, securePort_ = 0, badPort_ = 0;
 };
 
 class WebSocketClient : public testing::Test {
@@ -86,6 +96,23 @@ TEST_F(WebSocketClient, ExchangesMessagesOfEverySize) {
     client.Connect();
     client.SendText("again");
     EXPECT_EQ(TextOf(client.ReceiveBytes()), "again");
+}
+
+TEST_F(WebSocketClient, SpeaksTls) {
+    TQsWebSocketClientOptions options{.RequestUri = server_->Secure("/echo"), .Handlers = AllTransports()};
+    EXPECT_NE(ErrorOf([&] { TQsWebSocketClient(options).Connect(); }), "");  // nobody vouches for the server
+    options.SSLOptions.CA = server_->Certificate();
+    TQsWebSocketClient client(options);
+    client.Connect();
+    EXPECT_TRUE(client.GetIsSecure());
+    std::thread writer([&] {
+        for (int i = 0; i < 200; ++i) client.Send(Bytes(20'000, static_cast<std::byte>(i)));
+    });
+    for (int i = 0; i < 200; ++i) EXPECT_TRUE(client.ReceiveBytes().Data == Bytes(20'000, static_cast<std::byte>(i)));
+    writer.join();
+    client.Ping();
+    client.Close();
+    EXPECT_EQ(client.GetState(), sClosed);
 }
 
 TEST_F(WebSocketClient, SendsFramesAsAsked) {

@@ -1,7 +1,10 @@
-"""A WebSocket server of the websockets package, and one that breaks the rules. Prints the ports of both."""
+"""A WebSocket server of the websockets package, in the clear and over TLS, and one that breaks the rules. Prints their ports.
+The argument is where the certificate of the server, for "localhost", is to be written."""
 
 import asyncio
 import logging
+import ssl
+import subprocess
 import sys
 from urllib.parse import parse_qs, unquote, urlsplit
 
@@ -53,10 +56,20 @@ async def misbehave(reader, writer):
     writer.close()
 
 
+def make_tls(certificate):
+    subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-keyout", certificate + ".key", "-out", certificate,
+                    "-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost"], check=True, stderr=subprocess.DEVNULL)
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    context.load_cert_chain(certificate, certificate + ".key")
+    return context
+
+
 async def main():
-    good = await websockets.serve(serve, "127.0.0.1", 0, subprotocols=["chat"], compression=None, max_size=None)
-    bad = await asyncio.start_server(misbehave, "127.0.0.1", 0)
-    print(good.sockets[0].getsockname()[1], bad.sockets[0].getsockname()[1], flush=True)
+    options = {"subprotocols": ["chat"], "compression": None, "max_size": None}
+    servers = [await websockets.serve(serve, "127.0.0.1", 0, **options),
+               await websockets.serve(serve, "127.0.0.1", 0, ssl=make_tls(sys.argv[1]), **options),
+               await asyncio.start_server(misbehave, "127.0.0.1", 0)]
+    print(*(server.sockets[0].getsockname()[1] for server in servers), flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
 
 
