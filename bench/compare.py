@@ -4,8 +4,13 @@ The number in brackets is the time divided by that of the first driver. Only fig
 """
 import asyncio
 import os
+import socket
+import subprocess
 import sys
 import time
+
+sys.path.append(os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "tests", "support"))
+from ssh_server import SshServer  # noqa: E402
 
 ROUNDS = 5
 HOST, PORT, DATABASE, USER, PASSWORD = (
@@ -23,9 +28,10 @@ BATCH = [(number, "v%d" % number) for number in range(20000)]
 
 
 class Postgresql:
-    def __init__(self):
+    def __init__(self, **settings):
         import postgresql
-        self.open = lambda: postgresql.connect(Server=HOST, Port=PORT, Database=DATABASE, UserId=USER, Password=PASSWORD)
+        self.open = lambda: postgresql.connect(Server=HOST, Port=PORT, Database=DATABASE, UserId=USER, Password=PASSWORD,
+                                               **settings)
         self.cursor = self.open().cursor()
 
     def fetch(self, statement):
@@ -46,9 +52,9 @@ class Postgresql:
 
 
 class Psycopg2:
-    def __init__(self):
+    def __init__(self, port=PORT):
         import psycopg2
-        self.open = lambda: psycopg2.connect(host=HOST, port=PORT, dbname=DATABASE, user=USER, password=PASSWORD)
+        self.open = lambda: psycopg2.connect(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD)
         connection = self.open()
         connection.autocommit = True
         self.cursor = connection.cursor()
@@ -104,6 +110,29 @@ class Asyncpg:
         self.run(work())
 
 
+class Psycopg2BehindSsh(Psycopg2):
+    """Through a port that the ssh program forwards. Connecting starts that program, too."""
+
+    def __init__(self, gateway):
+        self.command = ["ssh", "-F", "none", "-p", str(gateway.port), "-i", gateway.client_key, "-o", "LogLevel=ERROR",
+                        "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null", "-S", gateway.path("control")]
+        self.target = "%s@127.0.0.1" % gateway.user
+        super().__init__(self.forward())
+
+    def forward(self):
+        with socket.socket() as probe:
+            probe.bind(("127.0.0.1", 0))
+            port = probe.getsockname()[1]
+        subprocess.run(self.command + ["-fNM", "-L", "%d:%s:%s" % (port, HOST, PORT), self.target], check=True,
+                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        return port
+
+    def connect(self, count):
+        for _ in range(count):
+            subprocess.run(self.command + ["-O", "exit", self.target], stderr=subprocess.DEVNULL)
+            Psycopg2(self.forward()).cursor.connection.close()
+
+
 DRIVERS = {"postgresql": Postgresql, "psycopg2": Psycopg2, "asyncpg": Asyncpg}
 
 WORK = {
@@ -115,6 +144,12 @@ WORK = {
     "connect_50": lambda driver: driver.connect(50),
     "numeric_200k": lambda driver: driver.fetch(NUMERIC),
     "point_200k": lambda driver: driver.fetch(POINT),
+}
+
+SSH_WORK = {
+    "ssh_rows_100mb": lambda driver: driver.fetch("SELECT repeat('x', 1000) FROM generate_series(1, 100000)"),
+    "ssh_small_1000": lambda driver: driver.small_queries(1000),
+    "ssh_connect_5": lambda driver: driver.connect(5),
 }
 
 
@@ -129,14 +164,22 @@ def measure(work, drivers):
     return best
 
 
-def main():
-    names = sys.argv[1:] or list(DRIVERS)
-    drivers = [DRIVERS[name]() for name in names]
+def compare(names, drivers, works):
     print("%-16s" % "ms" + "".join("%20s" % name for name in names))
-    for name, work in WORK.items():
+    for name, work in works.items():
         best = measure(work, drivers)
         print("%-16s" % name + "".join(
             "%20s" % ("%.1f (%.2f)" % (1000 * value, value / best[0])) for value in best), flush=True)
+
+
+def main():
+    names = sys.argv[1:] or list(DRIVERS)
+    compare(names, [DRIVERS[name]() for name in names], WORK)
+    if {"postgresql", "psycopg2"} <= set(names):
+        with SshServer() as gateway:
+            behind = Postgresql(UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
+                                SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)
+            compare(["postgresql", "psycopg2 + ssh -L"], [behind, Psycopg2BehindSsh(gateway)], SSH_WORK)
 
 
 if __name__ == "__main__":
