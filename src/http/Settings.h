@@ -20,7 +20,6 @@ enum class TQsWebAuthenticationType { watBasic, watDigest, watBearerToken, watOt
 // Basic and bearer credentials go out with every request to the host they are for; a digest answers a challenge.
 struct TQsNetworkCredential {
     TQsWebAuthenticationType AuthenticationType = TQsWebAuthenticationType::watBasic;
-    std::string Domain;
     std::string UserName;
     std::string Password;
     std::string Token;

@@ -164,6 +164,21 @@ TEST_F(HttpRequest, GroupsShareLiveConnections) {
     EXPECT_NE(FirstLine(Ask(pooled)), first);
 }
 
+TEST_F(HttpRequest, PoolsCloseWhatNobodyNeeds) {
+    const HttpUrl url = TQsHttpParser::ParseURL(Url("/"));
+    TQsSecureConnectionParameters key;
+    key.Plan.Host = url.Host;
+    key.Plan.Port = url.Port();
+    TQsConnectionPoolManager pools(20ms);
+    auto lease = pools.FindPool(std::make_shared<const TQsSecureConnectionParameters>(key))->Take();
+    lease.Connection = std::make_shared<TQsSecureConnection>(key.Plan, false);
+    const std::weak_ptr<TQsSecureConnection> connection = lease.Connection;
+    EXPECT_TRUE(lease.GiveBack());
+    EXPECT_FALSE(connection.expired());
+    for (int i = 0; i < 500 && !connection.expired(); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(connection.expired());
+}
+
 TEST_F(HttpRequest, RepeatsOnlyWhatIsSafe) {
     HttpRequestOptions options{.RequestUri = Url("/status/503/1?Retry-After=1")};
     EXPECT_NE(Ask(options).find("GET /status"), std::string::npos);
