@@ -1,7 +1,6 @@
 #include "http/WebHandler.h"
 
 #include <algorithm>
-#include <ostream>
 #include <utility>
 
 #include "runtime/Error.h"
@@ -49,11 +48,6 @@ void TVkWebHandler::WriteLine(std::string_view text) {
     Write(AsBytes(line));
 }
 
-void TVkWebHandler::ResetReadBuffer() {
-    readBuffer_ = {};
-    readPos_ = readEnd_ = 0;
-}
-
 std::size_t TVkWebHandler::ReadMore(std::size_t room) {
     if (readPos_ == readEnd_) readPos_ = readEnd_ = 0;
     if (readBuffer_.size() < readEnd_ + room) {
@@ -65,12 +59,6 @@ std::size_t TVkWebHandler::ReadMore(std::size_t room) {
     std::size_t count = InternalReadNoWait(std::span(readBuffer_).subspan(readEnd_));
     readEnd_ += count;
     return count;
-}
-
-std::size_t TVkWebHandler::EnsureData(std::size_t count, int milliseconds) {
-    std::size_t size = Buffered().size();
-    if (size < count && (milliseconds < 0 || WaitForData(milliseconds))) ReadMore(count - size);
-    return Buffered().size();
 }
 
 std::size_t TVkWebHandler::ReadNoWait(std::span<std::byte> to) {
@@ -88,26 +76,8 @@ std::size_t TVkWebHandler::TakeBuffered(std::span<std::byte> to) {
     return found.size();
 }
 
-std::size_t TVkWebHandler::ReadNoWaitToStream(std::ostream& stream, std::size_t count) {
-    return ReadPiece(count, [&](std::span<const std::byte> piece) {
-        stream.write(AsText(piece).data(), static_cast<std::streamsize>(piece.size()));
-    });
-}
-
-std::size_t TVkWebHandler::Skip(std::size_t count) {
-    return ReadPiece(count, [](std::span<const std::byte>) {});
-}
-
-template <class Taker> std::size_t TVkWebHandler::ReadPiece(std::size_t count, Taker take) {
-    if (count > 0 && Buffered().empty()) ReadMore(readBufferSize);
-    std::span<const std::byte> piece = Buffered().first(std::min(count, Buffered().size()));
-    take(piece);
-    readPos_ += piece.size();
-    return piece.size();
-}
-
-std::string TVkWebHandler::ReadLine(const std::function<void()>& afterRead) {
-    if (!GetConnected()) return {};
+std::string TVkWebHandler::ReadLine() {
+    if (!GetConnected()) RaiseConnectionClosed();
     std::size_t searched = 0;
     for (;;) {
         std::string_view text = AsText(Buffered());
@@ -119,6 +89,5 @@ std::string TVkWebHandler::ReadLine(const std::function<void()>& afterRead) {
         if (text.size() >= maxLineSize) throw Exception("Read string is too large to process");
         searched = text.empty() ? 0 : text.size() - 1;  // its last byte may be the CR
         if (ReadMore(1) == 0) RaiseConnectionClosed();
-        if (afterRead) afterRead();
     }
 }

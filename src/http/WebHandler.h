@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
-#include <iosfwd>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,13 +27,8 @@ public:
 
     // Up to that many bytes: what is buffered, or else those of one raw read. 0 when that gave nothing.
     std::size_t ReadNoWait(std::span<std::byte> to);
-    std::size_t ReadNoWaitToStream(std::ostream& stream, std::size_t count);
-    std::size_t Skip(std::size_t count);
-    // The next line without its CR LF; empty when not connected. `afterRead` runs after each raw read and may raise to cancel.
-    std::string ReadLine(const std::function<void()>& afterRead = {});
-    // One raw read when fewer than `count` bytes are buffered and some arrive in time. Returns what is buffered then.
-    std::size_t EnsureData(std::size_t count, int milliseconds);
-    void ResetReadBuffer();
+    // The next line without its CR LF.
+    std::string ReadLine();
 
 protected:
     virtual std::size_t InternalWrite(std::span<const std::byte> from) = 0;
@@ -48,7 +41,6 @@ private:
     void FlushWriteBuffer();
     std::size_t ReadMore(std::size_t room);  // one raw read behind the buffered bytes
     std::size_t TakeBuffered(std::span<std::byte> to);
-    template <class Taker> std::size_t ReadPiece(std::size_t count, Taker take);
 
     ByteBuffer writeBuffer_;
     bool gathering_ = false;

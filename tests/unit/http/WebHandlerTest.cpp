@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <sstream>
 
 #include "runtime/Error.h"
 
@@ -46,19 +45,14 @@ TEST(WebHandler, ReadsLinesAndBlocksInAnyOrder) {
     EXPECT_EQ(handler.ReadLine(), "abc");
     EXPECT_EQ(handler.ReadLine(), "de\rf");
     EXPECT_EQ(handler.ReadLine(), "");
-    EXPECT_EQ(handler.EnsureData(4, 0), 8u);
-    EXPECT_EQ(handler.Skip(2), 2u);
-    std::ostringstream stream;
-    EXPECT_EQ(handler.ReadNoWaitToStream(stream, 3), 3u);
-    EXPECT_EQ(stream.str(), "345");
-    std::string all(3 + block.size(), '\0');
+    std::string all(8 + block.size(), '\0');
     auto rest = std::as_writable_bytes(std::span(all));
     while (!rest.empty()) {
         std::size_t count = handler.ReadNoWait(rest.first(std::min<std::size_t>(rest.size(), rest.size() % 3 ? 1000 : 20000)));
         ASSERT_GT(count, 0u);
         rest = rest.subspan(count);
     }
-    EXPECT_EQ(all, "678" + block);
+    EXPECT_EQ(all, "12345678" + block);
     EXPECT_EQ(handler.ReadLine(), "tail");
     EXPECT_THROW(handler.ReadLine(), SocketException);
     EXPECT_THROW(Pieces(std::deque<std::string>(101, std::string(32768, 'x'))).ReadLine(), Exception);
