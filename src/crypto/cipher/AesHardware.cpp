@@ -3,6 +3,8 @@
 #include "runtime/Bytes.h"
 
 #if defined(__x86_64__)
+#include <cpuid.h>
+
 #include "crypto/cipher/AesInstructionsX86.h"
 #elif defined(__aarch64__)
 #include "crypto/cipher/AesInstructionsArm.h"
@@ -110,8 +112,12 @@ template <int Count> AES_INLINE Block AbsorbAt(const GHashPowers& powers, Block 
 constexpr std::size_t WideStep = 2 * Lanes;
 
 bool HasWideInstructions() {
-    static const bool has =
-        __builtin_cpu_supports("avx2") && __builtin_cpu_supports("vaes") && __builtin_cpu_supports("vpclmulqdq");
+    // Not every compiler knows these two in __builtin_cpu_supports.
+    static const bool has = [] {
+        constexpr unsigned Needed = bit_VAES | bit_VPCLMULQDQ;
+        unsigned a, b, c = 0, d;
+        return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (c & Needed) == Needed && __builtin_cpu_supports("avx2");
+    }();
     return has;
 }
 

@@ -5,6 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <type_traits>
+
+// GCC does not find the carry flag by itself.
+#if defined(__x86_64__) && !defined(__clang__)
+#define HAS_CARRY_INTRINSICS
+#include <x86gprintrin.h>
+#endif
 
 // The loops under all modular arithmetic. Numbers are rows of 64-bit limbs, the lowest first, `count` limbs each.
 // None of them branches on a value or takes one as an index, so all are fit for secrets.
@@ -15,28 +22,47 @@ using WideLimb = unsigned __int128;
 
 #define LIMB_LOOP [[gnu::always_inline]] constexpr inline
 
+// One step of a long sum or difference: a + b + carry, a - b - carry. The carry is 1 or 0.
+using Carry = unsigned char;
+LIMB_LOOP Limb AddWithCarry(Limb a, Limb b, Carry& carry) {
+#if defined(HAS_CARRY_INTRINSICS)
+    if (!std::is_constant_evaluated()) {
+        unsigned long long sum;
+        carry = _addcarry_u64(carry, a, b, &sum);
+        return sum;
+    }
+#endif
+    const WideLimb sum = WideLimb{a} + b + carry;
+    carry = static_cast<Carry>(sum >> 64);
+    return static_cast<Limb>(sum);
+}
+LIMB_LOOP Limb SubtractWithCarry(Limb a, Limb b, Carry& carry) {
+#if defined(HAS_CARRY_INTRINSICS)
+    if (!std::is_constant_evaluated()) {
+        unsigned long long difference;
+        carry = _subborrow_u64(carry, a, b, &difference);
+        return difference;
+    }
+#endif
+    const WideLimb difference = WideLimb{a} - b - carry;
+    carry = static_cast<Carry>(difference >> 64 & 1);
+    return static_cast<Limb>(difference);
+}
+
 // result = a + b. Returns what is carried out.
 LIMB_LOOP Limb AddLimbs(Limb* result, const Limb* a, const Limb* b, std::size_t count) {
-    Limb carry = 0;
+    Carry carry = 0;
 #pragma GCC unroll 9
-    for (std::size_t i = 0; i < count; ++i) {
-        const WideLimb sum = WideLimb{a[i]} + b[i] + carry;
-        result[i] = static_cast<Limb>(sum);
-        carry = static_cast<Limb>(sum >> 64);
-    }
+    for (std::size_t i = 0; i < count; ++i) result[i] = AddWithCarry(a[i], b[i], carry);
     return carry;
 }
 
 // result = a - b. Returns 1 when b is the greater one.
 LIMB_LOOP Limb SubtractLimbs(Limb* result, const Limb* a, const Limb* b, std::size_t count) {
-    Limb borrow = 0;
+    Carry carry = 0;
 #pragma GCC unroll 9
-    for (std::size_t i = 0; i < count; ++i) {
-        const WideLimb difference = WideLimb{a[i]} - b[i] - borrow;
-        result[i] = static_cast<Limb>(difference);
-        borrow = static_cast<Limb>(difference >> 64) & 1;
-    }
-    return borrow;
+    for (std::size_t i = 0; i < count; ++i) result[i] = SubtractWithCarry(a[i], b[i], carry);
+    return carry;
 }
 
 // result = takeA ? a : b, where takeA is 1 or 0.
@@ -56,13 +82,9 @@ LIMB_LOOP void AddModulo(Limb* result, const Limb* a, const Limb* b, const Limb*
 // result = a - b modulo m, for a and b below m.
 LIMB_LOOP void SubtractModulo(Limb* result, const Limb* a, const Limb* b, const Limb* m, std::size_t count) {
     const Limb mask = -SubtractLimbs(result, a, b, count);
-    Limb carry = 0;
+    Carry carry = 0;
 #pragma GCC unroll 9
-    for (std::size_t i = 0; i < count; ++i) {
-        const WideLimb sum = WideLimb{result[i]} + (m[i] & mask) + carry;
-        result[i] = static_cast<Limb>(sum);
-        carry = static_cast<Limb>(sum >> 64);
-    }
+    for (std::size_t i = 0; i < count; ++i) result[i] = AddWithCarry(result[i], m[i] & mask, carry);
 }
 
 // -1 / m modulo 2^64, for an odd m.
