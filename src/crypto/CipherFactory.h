@@ -11,7 +11,8 @@
 // Ciphers, hashes and MACs by their enumeration. What is unknown raises EQsError.
 namespace CipherFactory {
 
-// With key and IV, ready to use. saChacha20Poly1305 gives the form of SSH, half of its key material for each of two ciphers.
+// With key and IV, ready to use. saChacha20Poly1305 gives the form of SSH, which needs two of them,
+// each with half of the key material.
 std::unique_ptr<TSymmetricAlgorithm> CreateCipher(TQsSymmetricAlgorithm algorithm, std::span<const std::byte> key,
                                                   std::span<const std::byte> iv);
 // Without a key.

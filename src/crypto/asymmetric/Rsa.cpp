@@ -268,7 +268,7 @@ Bytes RsaEncrypt(const TRsaPublicKey& key, std::span<const std::byte> data, IQsR
 
 SecretBytes RsaDecrypt(const TRsaPrivateKey& key, std::span<const std::byte> data) {
     Check(key.Public);
-    if (data.size() != SizeOf(key.Public)) throw EQsError(seIPCorruptData);
+    if (data.size() != SizeOf(key.Public) || TBigInteger(data) >= key.Public.Modulus) throw EQsError(seIPCorruptData);
     const SecretBytes block = PrivatePower(key, data);
     // Every byte is looked at, so that the time tells only what the result does: whether there is one, and its length.
     std::uint64_t isRight = MaskIfByte(block[0], 0) & MaskIfByte(block[1], 2), isFound = 0, end = 0;

@@ -86,11 +86,13 @@ template <int Shift> void CryptBlock(const RoundTables& tables, const AesKeys::R
 
 // Four elements of the field at once, one in each byte, without branches and tables: what the expansion of a key looks up would
 // tell others on the same machine what the key is.
+std::uint32_t DoubleWord(std::uint32_t a) { return (a & 0x7f7f7f7f) << 1 ^ (a >> 7 & 0x01010101) * 0x1b; }
 std::uint32_t MultiplyWords(std::uint32_t a, std::uint32_t b) {
     std::uint32_t product = 0;
+#pragma GCC unroll 8
     for (int bit = 0; bit < 8; ++bit) {
         product ^= a & (b >> bit & 0x01010101) * 255;
-        a = (a & 0x7f7f7f7f) << 1 ^ (a >> 7 & 0x01010101) * 0x1b;
+        a = DoubleWord(a);
     }
     return product;
 }
@@ -110,14 +112,12 @@ std::uint32_t SubstituteWord(std::uint32_t word) {
     return result;
 }
 
-// The inverse of the column mixing.
+// The inverse of the column mixing: 14, 9, 13 and 11 times the column, each turned one byte further.
 std::uint32_t UnmixColumn(std::uint32_t column) {
-    std::uint32_t result = 0;
-    for (const int factor : {14, 9, 13, 11}) {
-        result ^= MultiplyWords(column, 0x01010101 * static_cast<std::uint32_t>(factor));
-        column = std::rotl(column, 8);
-    }
-    return result;
+    const std::uint32_t twice = DoubleWord(column), fourTimes = DoubleWord(twice), eightTimes = DoubleWord(fourTimes);
+    const std::uint32_t nineTimes = eightTimes ^ column;
+    return (eightTimes ^ fourTimes ^ twice) ^ std::rotl(nineTimes, 8) ^ std::rotl(nineTimes ^ fourTimes, 16) ^
+           std::rotl(nineTimes ^ twice, 24);
 }
 
 void ExpandKey(std::span<const std::byte> key, AesKeys& keys) {

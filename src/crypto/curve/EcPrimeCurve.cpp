@@ -124,7 +124,8 @@ private:
         }
     }
 
-    // The multiple of the base point.
+    // The multiple of the base point. Here, too, two equal points never meet: what is added has bits of the scalar that the sum
+    // does not have yet.
     Secret<Point> SumOfCombs(std::span<const Limb> scalar) const {
         Secret<Point> sum = Point{{}, one_, {}};
         Secret<PlainPoint> multiple;
