@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <ostream>
 
 #include "crypto/Base64.h"
@@ -15,7 +16,8 @@ using enum TQsWebSocketFrameType;
 
 namespace {
 
-constexpr std::size_t MaxUnread = 64 * 1024 * 1024;  // bytes; with more, nothing is taken from the server
+// Bytes that wait for the user; with more, nothing is taken from the server. Who asks for a whole message may have more.
+constexpr std::size_t MaxUnread = 64 * 1024 * 1024, MaxMessage = 256 * 1024 * 1024;
 constexpr std::size_t MaxControlPayload = 125;
 constexpr std::uint16_t NoCode = 1005, AbnormalClosure = 1006;
 
@@ -71,7 +73,8 @@ TQsWebSocketClient::~TQsWebSocketClient() {
 }
 
 int TQsWebSocketClient::Timeout() const {
-    return options_.ReadWriteTimeout > 0 ? std::min(options_.ReadWriteTimeout, 2'000'000) * 1000 : -1;
+    constexpr int most = std::numeric_limits<int>::max() / 1000;
+    return options_.ReadWriteTimeout > 0 ? std::min(options_.ReadWriteTimeout, most) * 1000 : -1;
 }
 
 // There is no main thread to hand an event to, so a synchronous one runs at once.
@@ -91,6 +94,7 @@ void TQsWebSocketClient::Report(std::exception_ptr error) {
 void TQsWebSocketClient::Connect(std::stop_token stop) {
     if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
     Connection old;
+    bool wasConnected;  // its end is known, but nobody has dealt with it yet
     std::stop_source connecting;
     {
         const Lock lock(mutex_);
@@ -98,6 +102,7 @@ void TQsWebSocketClient::Connect(std::stop_token stop) {
         state_ = sConnecting;
         connecting_ = connecting;
         old = std::move(connection_);
+        wasConnected = std::exchange(isConnected_, false);
         if (!keeper_ && (options_.HeartBeat.Enabled || options_.WatchDog.Enabled)) {
             keeper_.emplace([this](std::stop_token end) { KeepAlive(end); });
         }
@@ -107,9 +112,9 @@ void TQsWebSocketClient::Connect(std::stop_token stop) {
         const Lock lock(mutex_);
         closeCode_ = 0;
         closeDescription_.clear();
-        parts_.clear();
-        unread_ = wholeMessages_ = 0;
+        while (!parts_.empty()) DropFirstPart();
     }
+    if (wasConnected) Deliver(options_.AfterDisconnect);
 
     const std::stop_callback cancel(stop, [&] { connecting.request_stop(); });
     try {
@@ -268,10 +273,9 @@ void TQsWebSocketClient::SendFrame(TQsWebSocketFrameType type, std::span<const s
     WriteFrames(type, data, endOfMessage);
 }
 
-bool TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data) {
+void TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data) {
     const std::unique_lock sending(sendMutex_, std::try_to_lock);
     if (sending) WriteFrames(type, data, true);
-    return sending.owns_lock();
 }
 
 void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {
@@ -288,7 +292,12 @@ void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const
         DefaultRandom().Random(mask);
         sendBuffer_.Clear();
         AppendFrame(sendBuffer_, frameType, isFinal, payload, mask);
-        connection->Write(sendBuffer_.Data());
+        try {
+            connection->Write(sendBuffer_.Data());
+        } catch (...) {
+            connection->Shutdown();  // the server may have half a frame
+            throw;
+        }
     };
     if (IsControlFrame(type)) {
         if (data.size() > MaxControlPayload) throw WebSocketException("Invalid input argument: Data");
@@ -317,7 +326,8 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
     {
         Lock lock(mutex_);
         receiver_ = std::this_thread::get_id();
-        changed_.wait(lock, [&] { return unread_ < MaxUnread || state_ != sOpen || !isPresent(); });
+        changed_.wait(lock,
+                      [&] { return unread_ < (wantsMessage_ ? MaxMessage : MaxUnread) || state_ != sOpen || !isPresent(); });
         if (!isPresent()) return false;
         connection = connection_;
     }
@@ -364,7 +374,10 @@ void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame fr
     }
     const bool isPing = frame.Type == ftPing;
     if (isPing) {
-        SendPong(frame.Payload);
+        try {
+            SendPong(frame.Payload);
+        } catch (const WebSocketException&) {  // the close frame was the last one
+        }
     } else {
         const Lock lock(mutex_);
         ++pongs_;
@@ -386,6 +399,7 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
     bool answers;
     {
         const Lock lock(mutex_);
+        if (connection_ != connection || !isConnected_) return;
         answers = state_ == sOpen;
         state_ = answers ? sCloseReceived : sClosed;
         closeCode_ = code;
@@ -401,10 +415,19 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
 }
 
 void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {
+    Lock lock(mutex_);
     if (options_.OnMessage) {
-        return Deliver([this, data = std::move(data), type, endOfMessage] { options_.OnMessage(data, type, endOfMessage); });
+        unread_ += data.size();
+        lock.unlock();
+        return Deliver([this, data = std::move(data), type, endOfMessage] {
+            {
+                const Lock counting(mutex_);
+                unread_ -= data.size();
+                changed_.notify_all();
+            }
+            options_.OnMessage(data, type, endOfMessage);
+        });
     }
-    const Lock lock(mutex_);
     // What the server did not finish before it closed will never be complete.
     while (type == mtClose && !parts_.empty() && !parts_.back().EndOfMessage) {
         unread_ -= parts_.back().Data.size();
@@ -456,8 +479,12 @@ TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to
 
 TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
     Lock lock = BeginReceive();
-    WaitUntil(changed_, lock, Deadline(milliseconds), [&] { return wholeMessages_ > 0 || !isConnected_; });
-    if (wholeMessages_ == 0) throw WebSocketException(NotEnoughData);
+    wantsMessage_ = true;
+    changed_.notify_all();
+    WaitUntil(changed_, lock, Deadline(milliseconds),
+              [&] { return wholeMessages_ > 0 || !isConnected_ || unread_ >= MaxMessage; });
+    wantsMessage_ = false;
+    if (wholeMessages_ == 0) throw WebSocketException(unread_ < MaxMessage ? NotEnoughData : "The message is too large");
     Message message{{}, parts_.front().Type};
     for (bool isEnd = false; !isEnd;) {
         const Part& part = parts_.front();

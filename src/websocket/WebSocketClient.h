@@ -145,7 +145,7 @@ private:
     void Disconnect(const Connection& connection, bool isLost);
 
     void SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage = true);
-    bool TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // false while another one goes out
+    void TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // not while another one goes out
     void WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage);
 
     bool Arrived(TQsSecureConnection& from, WebSocketFrameReader& reader);
@@ -182,10 +182,12 @@ private:
     std::string subProtocol_, extensions_;
     NameValues responseHeaders_;
     std::deque<Part> parts_;
-    std::size_t unread_ = 0;         // bytes in them
+    std::size_t unread_ = 0;         // bytes in them, or on their way to OnMessage
     std::size_t wholeMessages_ = 0;  // that end in them
-    TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;
+    bool wantsMessage_ = false;      // somebody waits for the end of one
     std::uint64_t pongs_ = 0;
+
+    TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;  // only for the thread of the connection
 
     std::optional<WorkerThread> keeper_;
     EventQueue events_;

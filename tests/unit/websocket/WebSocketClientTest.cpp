@@ -214,6 +214,18 @@ TEST_F(WebSocketClient, RefusesBadFrames) {
     }
 }
 
+TEST_F(WebSocketClient, ClosesInOrderWhileTheServerStillSpeaks) {
+    std::atomic<bool> failed = false;
+    TQsWebSocketClient client(
+        {.RequestUri = server_->Bad("answer=8900810161880203e8"), .OnAsyncError = [&](std::exception_ptr) { failed = true; }});
+    client.Connect();
+    client.Close();
+    EXPECT_EQ(client.GetState(), sClosed);
+    EXPECT_EQ(client.GetCloseStatus(), csNormalClosure);
+    EXPECT_EQ(TextOf(client.ReceiveBytes()), "a");
+    EXPECT_FALSE(failed);
+}
+
 TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
     TQsWebSocketClient client({.RequestUri = server_->Bad(""), .ReadWriteTimeout = 1});
     client.Connect();
@@ -241,20 +253,24 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
     EXPECT_EQ(connects, before);  // the user has ended it
 }
 
-TEST_F(WebSocketClient, WatchDogGivesUp) {
+TEST_F(WebSocketClient, WatchDogConnectsAgainUntilItGivesUp) {
     auto server = std::make_unique<Server>();
-    std::atomic<int> errors = 0;
+    std::atomic<int> connects = 0, errors = 0;
     std::promise<void> gaveUp;
-    TQsWebSocketClient client({.RequestUri = server->Good("/echo"),
+    TQsWebSocketClient client({.RequestUri = server->Good("/drop"),
                                .WatchDog = {.Enabled = true, .Attempts = 3, .Interval = 0},
+                               .AfterConnect = [&] { ++connects; },
                                .OnConnectFail = [&] { gaveUp.set_value(); },
                                .OnAsyncError = [&](std::exception_ptr) { ++errors; }});
     client.Connect();
     client.Close();
     client.Connect();  // nothing was lost so far
+    client.SendText("go");
+    EXPECT_TRUE(Eventually([&] { return connects == 3; }));
+    errors = 0;  // of the lost connection
     server.reset();
     ASSERT_EQ(gaveUp.get_future().wait_for(10s), std::future_status::ready);
-    EXPECT_EQ(errors, 3);
+    EXPECT_GE(errors, 3);
 }
 
 TEST_F(WebSocketClient, EndsWhileThreadsUseIt) {

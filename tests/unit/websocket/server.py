@@ -6,7 +6,7 @@ import logging
 import ssl
 import subprocess
 import sys
-from urllib.parse import parse_qs, unquote, urlsplit
+from urllib.parse import parse_qs, urlsplit
 
 import websockets
 from websockets.frames import Opcode
@@ -15,16 +15,12 @@ from websockets.legacy.handshake import build_response
 
 
 async def serve(socket, path):
-    action, _, argument = unquote(path)[1:].partition("/")
+    action = path[1:]
     if action == "echo":
         async for message in socket:
             await socket.send(message)
     elif action == "headers":
         await socket.send(["%s: %s\n" % header for header in socket.request_headers.raw_items()])
-    elif action == "sizes":
-        for size in argument.split(","):
-            await socket.send(bytes(int(size)))
-        await socket.wait_closed()
     elif action == "pings":  # before, between and behind the fragments of a message
         async def pieces():
             for piece in ("one ", "two ", "three"):
@@ -38,8 +34,8 @@ async def serve(socket, path):
 
 
 async def misbehave(reader, writer):
-    """Answers the handshake with what the address says, then sends the bytes of `then` and no answer to anything.
-    With `report`, each frame that comes is described to the client."""
+    """Answers the handshake with what the address says, then sends the bytes of `then`, those of `answer` to the first frame,
+    and no answer to anything else. With `report`, each frame that comes is described to the client."""
     head = (await reader.readuntil(b"\r\n\r\n")).decode().split("\r\n")
     options = {name: values[0] for name, values in parse_qs(urlsplit(head[0].split()[1]).query).items()}
     headers = {name.lower(): value for name, value in (line.split(": ", 1) for line in head[1:] if line)}
@@ -49,6 +45,9 @@ async def misbehave(reader, writer):
     text = "HTTP/1.1 %s\r\n" % options.get("status", "101 Switching Protocols")
     text += "".join("%s: %s\r\n" % header for header in answer.items() if header[1] != "none")
     writer.write(text.encode() + b"\r\n" + bytes.fromhex(options.get("then", "")))
+    if "answer" in options:
+        await Frame.read(reader.readexactly, mask=True)
+        writer.write(bytes.fromhex(options["answer"]))
     while "report" in options:
         frame = await Frame.read(reader.readexactly, mask=True)
         Frame(True, Opcode.TEXT, b"%d %d %d" % (frame.opcode, frame.fin, len(frame.data))).write(writer.write, mask=False)
