@@ -69,6 +69,12 @@ struct Edwards {
         const Element sum = f.Add(xx, yy), difference = f.Subtract(xx, yy);
         return Join(f.Subtract(sum, f.Square(f.Add(p.X, p.Y))), f.Add(f.Add(zz, zz), difference), difference, sum);
     }
+    static Point NegateIf(Limb condition, Point p) {
+        Element x = Field.Subtract(Zero, p.X), t = Field.Subtract(Zero, p.T);
+        SwapIf(condition, p.X, x);
+        SwapIf(condition, p.T, t);
+        return p;
+    }
     static constexpr Point Join(const Element& e, const Element& f, const Element& g, const Element& h) {
         return {Field.Multiply(e, f), Field.Multiply(g, h), Field.Multiply(f, g), Field.Multiply(e, h)};
     }

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <span>
 
-#include "crypto/Random.h"
 #include "crypto/Algorithms.h"
+#include "crypto/Random.h"
 #include "runtime/Bytes.h"
 
 struct TQsECKeyPair {

@@ -7,8 +7,8 @@ namespace {
 
 // y^2 = x^3 + ax + b over a prime of N limbs, for the curves with a = -3 or a = 0, which all named ones are.
 // Points are (X : Y : Z) with x = X/Z^2 and y = Y/Z^3; Z is 0 at infinity.
-template <std::size_t N> class TQsECCryptographyFp final : public TQsECCryptographyBI {
-    using Element = typename PrimeField<N>::Element;
+template <std::size_t N, class Field = PrimeField<N>> class TQsECCryptographyFp final : public TQsECCryptographyBI {
+    using Element = typename Field::Element;
     struct Point {
         Element X, Y, Z;
     };
@@ -20,7 +20,7 @@ template <std::size_t N> class TQsECCryptographyFp final : public TQsECCryptogra
 public:
     TQsECCryptographyFp(const TQsECParameters& parameters, std::size_t byteSize)
         : TQsECCryptographyBI(parameters, byteSize),
-          field_(Read(parameters.P)),
+          field_(MakeField(parameters)),
           b_(field_.FromNumber(Read(parameters.B))),
           isAMinusThree_(parameters.A != "0"),
           columns_((64 * Order().size() + Teeth * Combs - 1) / (Teeth * Combs)) {
@@ -44,8 +44,9 @@ public:
         return {x, f.Subtract(f.Multiply(slope, f.Subtract(s, x)), Twice(f.Square(twoYY))), f.Multiply(Twice(p.Y), p.Z)};
     }
 
-    // The formula fails for two equal points. They never meet while a point is multiplied: one of them is less than 16 times
-    // the point, the other at least 16 times and, before the last step, not yet the whole order. So that branch tells no secret.
+    // The formula fails for two equal points. They never meet while a point is multiplied: one of them is at most 16 times the
+    // point, the other at least 32 times and, but for a handful of scalars that nobody draws, not so close to the whole order.
+    // So that branch tells no secret.
     Point Add(const Point& p, const Point& q) const {
         const auto& f = field_;
         const Element pzz = f.Square(p.Z), qzz = f.Square(q.Z);
@@ -59,6 +60,12 @@ public:
         const Element y = f.Subtract(f.Multiply(dy, f.Subtract(v, x)), f.Multiply(py, dxxx));
         const Point sum{x, y, f.Multiply(f.Multiply(p.Z, q.Z), dx)};
         return Choose(isPInfinite, q, Choose(isQInfinite, p, sum));
+    }
+
+    Point NegateIf(Limb condition, const Point& p) const {
+        Point result = p;
+        SelectLimbs(result.Y.data(), condition, field_.Subtract({}, p.Y).data(), p.Y.data(), N);
+        return result;
     }
 
     // The same for a point with Z = 1, which is cheaper.
@@ -144,6 +151,14 @@ private:
         return sum;
     }
 
+    static Field MakeField(const TQsECParameters& parameters) {
+        if constexpr (std::is_empty_v<Field>) {
+            return Field();
+        } else {
+            return Field(Read(parameters.P));
+        }
+    }
+
     static Element Read(std::string_view hex) { return Read(TBigInteger(hex, 16).GetLimbs()); }
     static Element Read(std::span<const Limb> limbs) {
         Element number{};
@@ -190,7 +205,7 @@ private:
         return EncodePoint(x, field_.ToNumber(plain.Y));
     }
 
-    PrimeField<N> field_;
+    Field field_;
     Element one_ = field_.FromNumber(1);
     Element b_;
     bool isAMinusThree_;
@@ -203,6 +218,11 @@ private:
 std::unique_ptr<const TQsECCryptographyBI> MakePrimeCurve(TQsECName name) {
     const TQsECParameters& parameters = GetECParameters(name);
     const std::size_t byteSize = ECNameToByteSize(name);
+    if (name == TQsECName::secp256r1) {
+        // What every TLS session begins with.
+        using Prime = KnownPrime<std::array<Limb, 4>{0xFFFFFFFFFFFFFFFF, 0xFFFFFFFF, 0, 0xFFFFFFFF00000001}>;
+        return std::make_unique<TQsECCryptographyFp<4, PrimeField<4, Prime>>>(parameters, byteSize);
+    }
     switch ((byteSize + 7) / 8) {
         case 3:
             return std::make_unique<TQsECCryptographyFp<3>>(parameters, byteSize);

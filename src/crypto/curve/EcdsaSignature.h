@@ -1,7 +1,7 @@
 #pragma once
 
-#include "crypto/math/BigInteger.h"
 #include "crypto/curve/EcCryptography.h"
+#include "crypto/math/BigInteger.h"
 
 struct TEcdsaSignature {
     TBigInteger R, S;

@@ -8,11 +8,11 @@
 #include "crypto/ByteUtils.h"
 #include "crypto/math/Limbs.h"
 
-// Multiplying points of a curve, four bits of the scalar at a time, for curves whose addition holds for all points.
-// Point is a struct of limbs. Group has Add(p, q) and Double(p). No branch or index depends on a scalar.
+// Multiplying points of a curve, five bits of the scalar at a time, for curves whose addition holds for all points.
+// Point is a struct of limbs. Group has Add(p, q), Double(p) and NegateIf(1 or 0, p). No branch or index depends on a scalar.
 
-// 0 to 15 times a point.
-template <class Point> using PointMultiples = std::array<Point, 16>;
+// 0 to 16 times a point.
+template <class Point> using PointMultiples = std::array<Point, 17>;
 
 template <class Group, class Point>
 constexpr PointMultiples<Point> MakeMultiples(const Group& group, const Point& neutral, const Point& point) {
@@ -34,6 +34,25 @@ template <class Point, std::size_t Count> Point SelectMultiple(const std::array<
     return std::bit_cast<Point>(sum);
 }
 
+// A scalar in digits from -16 to 16, so that half of the multiples are enough: digit `index` counts 32^index.
+struct SignedDigit {
+    static constexpr std::size_t Bits = 5;
+
+    SignedDigit(std::span<const Limb> scalar, std::size_t index) {
+        // Its five bits, less 32 when the highest of them is set, which the digit above makes up for.
+        const std::size_t first = Bits * index, limb = first / 64, shift = first % 64;
+        Limb bits = limb < scalar.size() ? scalar[limb] >> shift : 0;
+        if (shift > 64 - Bits && limb + 1 < scalar.size()) bits |= scalar[limb + 1] << (64 - shift);
+        const Limb below = first == 0 ? 0 : scalar[(first - 1) / 64] >> (first - 1) % 64 & 1;
+        const Limb value = (bits & 31) + below;
+        IsNegative = bits >> 4 & 1;
+        Magnitude = (value ^ -IsNegative) + (33 & -IsNegative);
+    }
+    static std::size_t Count(std::span<const Limb> scalar) { return 64 * scalar.size() / Bits + 1; }
+
+    Limb Magnitude, IsNegative;
+};
+
 template <class Point> struct PointTerm {
     const PointMultiples<Point>& Multiples;
     std::span<const Limb> Scalar;  // of equal length in all terms
@@ -43,10 +62,11 @@ template <class Point> struct PointTerm {
 template <class Point, class Group>
 Secret<Point> SumOfMultiples(const Group& group, std::initializer_list<PointTerm<Point>> terms) {
     Secret<Point> sum = terms.begin()->Multiples[0], multiple;
-    for (std::size_t nibble = 16 * terms.begin()->Scalar.size(); nibble-- > 0;) {
-        for (int i = 0; i < 4; ++i) sum = group.Double(sum);
+    for (std::size_t index = SignedDigit::Count(terms.begin()->Scalar); index-- > 0;) {
+        for (std::size_t i = 0; i < SignedDigit::Bits; ++i) sum = group.Double(sum);
         for (const auto& [multiples, scalar] : terms) {
-            multiple = SelectMultiple(multiples, scalar[nibble / 16] >> nibble % 16 * 4 & 15);
+            const SignedDigit digit(scalar, index);
+            multiple = group.NegateIf(digit.IsNegative, SelectMultiple(multiples, digit.Magnitude));
             sum = group.Add(sum, multiple);
         }
     }

@@ -4,37 +4,56 @@
 
 #include "crypto/math/Limbs.h"
 
-// The numbers modulo a prime of N limbs, whose top limb is not zero. Elements are in Montgomery's form.
-// Time and memory access do not depend on them. A constexpr field has its constants worked out by the compiler.
-template <std::size_t N> class PrimeField {
+// A prime of N limbs, whose top limb is not zero, and what its arithmetic needs.
+template <std::size_t N> struct PrimeOfSize {
+    using Element = std::array<Limb, N>;
+
+    constexpr explicit PrimeOfSize(const Element& prime) : Prime(prime), Inverse(NegativeInverse(prime[0])) {
+        std::array<Limb, N + 1> scratch{};
+        SquareOfRadix(Square.data(), Prime.data(), Inverse, N, scratch.data());
+    }
+
+    Element Prime;
+    Limb Inverse;
+    Element Square{};  // of the radix
+};
+
+// The same for one that the compiler knows, which is faster.
+template <std::array Value> struct KnownPrime {
+    using Element = std::remove_const_t<decltype(Value)>;
+    static constexpr Element Prime = Value;
+    static constexpr Limb Inverse = NegativeInverse(Value[0]);
+    static constexpr Element Square = PrimeOfSize<Value.size()>(Value).Square;
+};
+
+// The numbers modulo a prime. Elements are in Montgomery's form. Time and memory access do not depend on them.
+template <std::size_t N, class Modulus = PrimeOfSize<N>> class PrimeField {
 public:
     using Element = std::array<Limb, N>;
 
-    constexpr explicit PrimeField(const Element& prime) : prime_(prime), inverse_(NegativeInverse(prime[0])) {
-        std::array<Limb, N + 1> scratch{};
-        SquareOfRadix(square_.data(), prime_.data(), inverse_, N, scratch.data());
-    }
+    constexpr PrimeField() = default;
+    constexpr explicit PrimeField(const Element& prime) : modulus_(prime) {}
 
     // Numbers that do not lie below the prime are reduced.
-    constexpr Element FromNumber(const Element& number) const { return Multiply(number, square_); }
+    constexpr Element FromNumber(const Element& number) const { return Multiply(number, modulus_.Square); }
     constexpr Element FromNumber(Limb number) const { return FromNumber(Element{number}); }
     constexpr Element ToNumber(const Element& a) const { return Multiply(a, Element{1}); }
-    constexpr const Element& Prime() const { return prime_; }
+    constexpr const Element& Prime() const { return modulus_.Prime; }
 
     [[gnu::always_inline]] constexpr Element Add(const Element& a, const Element& b) const {
         Element result, scratch;
-        AddModulo(result.data(), a.data(), b.data(), prime_.data(), N, scratch.data());
+        AddModulo(result.data(), a.data(), b.data(), modulus_.Prime.data(), N, scratch.data());
         return result;
     }
     [[gnu::always_inline]] constexpr Element Subtract(const Element& a, const Element& b) const {
         Element result;
-        SubtractModulo(result.data(), a.data(), b.data(), prime_.data(), N);
+        SubtractModulo(result.data(), a.data(), b.data(), modulus_.Prime.data(), N);
         return result;
     }
     constexpr Element Multiply(const Element& a, const Element& b) const {
         Element result;
         std::array<Limb, N + 1> scratch;
-        MultiplyMontgomery(result.data(), a.data(), b.data(), prime_.data(), inverse_, N, scratch.data());
+        MultiplyMontgomery(result.data(), a.data(), b.data(), modulus_.Prime.data(), modulus_.Inverse, N, scratch.data());
         return result;
     }
     constexpr Element Square(const Element& a) const { return Multiply(a, a); }
@@ -59,12 +78,10 @@ public:
     constexpr Element Inverse(const Element& a) const {
         constexpr Element Two{2};
         Element exponent;
-        SubtractLimbs(exponent.data(), prime_.data(), Two.data(), N);
+        SubtractLimbs(exponent.data(), modulus_.Prime.data(), Two.data(), N);
         return Power(a, exponent);
     }
 
 private:
-    Element prime_;
-    Limb inverse_;
-    Element square_{};  // of the radix
+    [[no_unique_address]] Modulus modulus_;
 };
