@@ -13,26 +13,28 @@ void TQsSSHCustomChannel::Connect() {
     channel_->WaitForOpen(Deadline(timeout_));
     if (OnAsyncReceive) {
         announcer_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { Announce(stop); });
-        channel_->SetOnDataReceived([this] { arrived_.Set(); });
     }
     Prepare(*channel_);
 }
 
 void TQsSSHCustomChannel::Disconnect() {
     if (!channel_) return;
-    channel_->SetOnDataReceived(nullptr);
-    announcer_.reset();
+    if (announcer_) announcer_->RequestStop();
     try {
         channel_->CloseChannel();
     } catch (const SocketException&) {
         // The connection is lost, and with it the channel.
     }
+    announcer_.reset();
 }
 
 // Data that arrive while the handler runs are told once more.
 void TQsSSHCustomChannel::Announce(std::stop_token stop) {
-    while (arrived_.Wait(-1, stop) && !stop.stop_requested()) {
-        arrived_.Reset();
+    std::uint64_t seen = 0;
+    for (bool hasEnded = false; !hasEnded;) {
+        channel_->WaitForNews(seen);
+        hasEnded = channel_->WaitForData(SIZE_MAX, 0);
+        if (stop.stop_requested()) return;
         try {
             OnAsyncReceive();
         } catch (const std::exception& error) {

@@ -43,7 +43,6 @@ private:
 
     TQsSSHClient& client_;
     int timeout_;  // milliseconds
-    Event arrived_;
     std::unique_ptr<WorkerThread> announcer_;
 };
 

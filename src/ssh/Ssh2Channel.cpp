@@ -25,7 +25,12 @@ constexpr std::uint32_t maxPiece = 131072;
 
 TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelType type, std::uint32_t localId,
                            std::uint32_t windowSize)
-    : transport_(std::move(transport)), type_(type), localId_(localId), windowSize_(windowSize), localWindow_(windowSize) {}
+    : transport_(std::move(transport)),
+      type_(type),
+      localId_(localId),
+      windowSize_(windowSize),
+      turns_(transport_->Turns),
+      localWindow_(windowSize) {}
 
 TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
                            std::uint32_t windowSize)
@@ -45,12 +50,8 @@ TSsh2Channel::~TSsh2Channel() {
 }
 
 void TSsh2Channel::WaitForOpen(const Deadline& deadline, std::stop_token stop) {
-    const std::stop_callback wake(stop, [this] {
-        const std::lock_guard lock(lock_);
-        changed_.notify_all();
-    });
-    std::unique_lock lock(lock_);
-    if (!WaitUntil(changed_, lock, deadline, [&] { return open_ || closed_ || stop.stop_requested(); }))
+    std::unique_lock lock(turns_.Lock);
+    if (!turns_.WaitFor(lock, deadline, [&] { return open_ || closed_ || stop.stop_requested(); }))
         throw EQsError(seConnectionTimeout);
     if (open_) return;
     if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
@@ -60,9 +61,9 @@ void TSsh2Channel::WaitForOpen(const Deadline& deadline, std::stop_token stop) {
 // Reading.
 
 bool TSsh2Channel::WaitForData(std::size_t count, int milliseconds) {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(turns_.Lock);
     const auto isThere = [&] { return ended_ || received_.GetDataLength() >= count; };
-    return isThere() || (milliseconds != 0 && WaitForServer(lock, Deadline(milliseconds), isThere));
+    return isThere() || WaitForServer(lock, Deadline(milliseconds), isThere);
 }
 
 template <class Predicate>
@@ -77,21 +78,21 @@ bool TSsh2Channel::WaitForServer(std::unique_lock<std::mutex>& lock, const Deadl
         SendGrant(grant);
         lock.lock();
     }
-    return WaitUntil(changed_, lock, deadline, isDone);
+    return turns_.WaitFor(lock, deadline, isDone);
 }
 
 std::size_t TSsh2Channel::GetDataLength() const {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(turns_.Lock);
     return received_.GetDataLength();
 }
 
 bool TSsh2Channel::IsAtEnd() const {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(turns_.Lock);
     return ended_ && received_.GetDataLength() == 0;
 }
 
 std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(turns_.Lock);
     const std::size_t count = received_.Read(to);
     if (count == 0 && ended_ && open_ && !failure_.empty()) throw SocketException(failure_, ECONNRESET);
     const auto grant = TakeGrant();
@@ -118,9 +119,9 @@ void TSsh2Channel::SendGrant(std::uint32_t size) {
 
 std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
     std::size_t sent = 0;
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(turns_.Lock);
     while (sent < data.size()) {
-        const auto canSend = [this] { return remoteWindow_ > 0 || closed_; };
+        const auto canSend = [this] { return (remoteWindow_ > 0 && !transport_->IsExchangingKeys()) || closed_; };
         if (!canSend() && !WaitForServer(lock, Deadline(timeout_), canSend)) throw EQsError(seTimeoutSession);
         if (closed_) break;
         const auto piece =
@@ -131,34 +132,39 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
         std::byte head[9]{std::byte{SSH_MSG_CHANNEL_DATA}};
         StoreBE<std::uint32_t>(head + 1, remoteId_);
         StoreBE<std::uint32_t>(head + 5, static_cast<std::uint32_t>(piece.size()));
-        if (!transport_->SendData(head, piece, Deadline(timeout_))) return sent;
-        sent += piece.size();
+        const bool isSent = transport_->SendData(head, piece);
         lock.lock();
+        if (isSent) {
+            sent += piece.size();
+        } else {  // a key exchange has come first, or the end
+            remoteWindow_ += static_cast<std::int64_t>(piece.size());
+            closed_ = closed_ || transport_->IsClosed();
+        }
     }
     return sent;
 }
 
 void TSsh2Channel::SendEOF() {
     {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         if (!open_ || closed_) return;
     }
-    transport_->SendData(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_).Data(), {}, Deadline(timeout_));
+    transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_).Data());
 }
 
 void TSsh2Channel::CloseChannel() {
     {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         const bool tells = open_ && !closed_;
         closed_ = ended_ = true;
-        changed_.notify_all();
+        turns_.Notify();
         if (!tells) return;
     }
     transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
 }
 
 bool TSsh2Channel::GetClosed() const {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(turns_.Lock);
     return closed_;
 }
 
@@ -195,43 +201,36 @@ void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
 }
 
 std::uint32_t TSsh2Channel::GetExitStatus() const {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(turns_.Lock);
     return exitStatus_;
 }
 
 void TSsh2Channel::WaitForClose(const Deadline& deadline) {
-    std::unique_lock lock(lock_);
-    if (!WaitUntil(changed_, lock, deadline, [this] { return closed_; })) throw EQsError(seTimeoutSession);
+    std::unique_lock lock(turns_.Lock);
+    if (!turns_.WaitFor(lock, deadline, [this] { return closed_; })) throw EQsError(seTimeoutSession);
+}
+
+void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
+    std::unique_lock lock(turns_.Lock);
+    turns_.WaitFor(lock, Deadline(-1), [&] { return news_ > seen || ended_; });
+    seen = news_;
 }
 
 // What the server sends.
 
-void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
-    {
-        const std::lock_guard lock(notifyLock_);
-        onDataReceived_ = std::move(handler);
-    }
-    if (WaitForData(1, 0)) NotifyData();
-}
-
-void TSsh2Channel::NotifyData() {
-    const std::lock_guard lock(notifyLock_);
-    if (onDataReceived_) onDataReceived_();
-}
-
 void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader) {
     bool isOpen;
     {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         isOpen = open_;
     }
     if (!isOpen) return TakeOpenReply(messageNumber, reader);
 
     switch (messageNumber) {
         case SSH_MSG_CHANNEL_WINDOW_ADJUST: {
-            const std::lock_guard lock(lock_);
+            const std::lock_guard lock(turns_.Lock);
             remoteWindow_ += reader.ReadUInt32();
-            changed_.notify_all();
+            turns_.Notify();
             break;
         }
         case SSH_MSG_CHANNEL_DATA:
@@ -263,7 +262,7 @@ void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader read
 }
 
 void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader) {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(turns_.Lock);
     if (messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION) {
         remoteId_ = reader.ReadUInt32();
         remoteWindow_ = reader.ReadUInt32();
@@ -283,7 +282,7 @@ void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader read
         failure_ = fmt::sprintf("Opening channel failed; packet type = %d", messageNumber);
     }
     if (!open_) closed_ = ended_ = true;
-    changed_.notify_all();
+    turns_.Notify();
     const bool isUnwanted = messageNumber == SSH_MSG_CHANNEL_OPEN_CONFIRMATION && !open_;
     lock.unlock();
     if (isUnwanted) transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
@@ -292,23 +291,25 @@ void TSsh2Channel::TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader read
 void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
     std::uint32_t grant;
     {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         localWindow_ -= static_cast<std::int64_t>(data.size());
         // Some servers overstep the window a little; one that ignores it would fill the memory.
         if (localWindow_ < -std::int64_t{windowSize_}) throw EQsError(seInvalidMessageLength);
-        if (isWanted && !ended_) received_.Write(data);
+        if (isWanted && !ended_) {
+            received_.Write(data);
+            news_ += data.size();
+        }
         grant = TakeGrant();
     }
-    changed_.notify_all();
+    turns_.Notify();
     SendGrant(grant);
-    if (isWanted) NotifyData();
 }
 
 void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     const std::string name = LowerAscii(reader.ReadText());
     const bool wantReply = reader.ReadBoolean();
     if (name == "exit-status") {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         exitStatus_ = reader.ReadUInt32();
     }
     if (!wantReply) return;
@@ -317,17 +318,14 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
 }
 
 void TSsh2Channel::EndData() {
-    {
-        const std::lock_guard lock(lock_);
-        ended_ = true;
-        changed_.notify_all();
-    }
-    NotifyData();
+    const std::lock_guard lock(turns_.Lock);
+    ended_ = true;
+    turns_.Notify();
 }
 
 void TSsh2Channel::ConnectionLost(const std::string& reason) {
     {
-        const std::lock_guard lock(lock_);
+        const std::lock_guard lock(turns_.Lock);
         if (!ended_) failure_ = reason;
         closed_ = true;
     }

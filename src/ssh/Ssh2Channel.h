@@ -6,8 +6,8 @@
 
 class TSSHDataReader;
 
-// One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes;
-// the connection's receiving thread brings what the server sends.
+// One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes.
+// Those that wait for the server take in what it sends to this channel and to others.
 class TSsh2Channel {
 public:
     // Opened by whoever creates it; a channel that the server opens is given what it has said.
@@ -50,9 +50,8 @@ public:
 
     void WaitForClose(const Deadline& deadline);  // by the server, which has then told everything
 
-    // Called by the receiving thread when data have arrived, or the end; at once when they have already. It must not wait. Once
-    // another function or none has taken its place it is not running any more.
-    void SetOnDataReceived(std::function<void()> handler);
+    // Waits until more has arrived than the caller has seen, or the end. `seen` begins with 0.
+    void WaitForNews(std::uint64_t& seen);
 
     // For the connection, on the receiving thread.
     void HandleMessage(std::uint8_t messageNumber, TSSHDataReader reader);
@@ -67,7 +66,6 @@ private:
     void TakeData(std::span<const std::byte> data, bool isWanted);
     void TakeRequest(TSSHDataReader reader);
     void EndData();
-    void NotifyData();
 
     const std::shared_ptr<SshTransport> transport_;
     const TQsChannelType type_;
@@ -75,8 +73,7 @@ private:
     const std::uint32_t windowSize_;  // of what we take
     std::atomic<int> timeout_ = 30000;
 
-    mutable std::mutex lock_;  // the members below; never held while sending
-    std::condition_variable changed_;
+    ReceiveTurns& turns_;  // its lock guards the members below, and is never held while sending
     bool open_ = false;
     bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
     bool ended_ = false;   // no more data will come
@@ -86,10 +83,8 @@ private:
     std::uint32_t remoteMaxPacket_ = 0;
     TReceiveBuffer received_;
     std::int64_t localWindow_;
+    std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::uint32_t exitStatus_ = 0;
-
-    std::mutex notifyLock_;
-    std::function<void()> onDataReceived_;
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

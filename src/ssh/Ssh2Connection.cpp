@@ -21,11 +21,11 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     AuthenticateUser(parameters_, *transport_, sessionId_);
     Wipe(parameters_.Password);
 
-    transport_->SetDeadline(Deadline(-1));
     rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
-    receiver_ = std::make_unique<AsyncReceiver>(transport_->Vio(), [this] { return ReceiveMessages(); });
+    transport_->Turns.Start([this](const Deadline& end) { ReceiveMessages(end); });
+    minder_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { transport_->Turns.Mind(stop); });
     if (parameters_.ServerAliveInterval > 0) StartKeepAlive();
 }
 
@@ -54,8 +54,11 @@ void TSsh2Connection::Disconnect(const std::string& message) {
 
 void TSsh2Connection::End() {
     keepAlive_.reset();
-    if (transport_) transport_->Close();
-    receiver_.reset();
+    if (transport_) {
+        transport_->Close();
+        transport_->Turns.Stop();
+    }
+    minder_.reset();
     CloseAll({});
 }
 
@@ -77,17 +80,16 @@ void TSsh2Connection::CloseAll(const std::string& reason) {
     if (wasOpen && parameters_.OnDisconnected) parameters_.OnDisconnected();
 }
 
-// The receiving thread.
+// Receiving.
 
-bool TSsh2Connection::ReceiveMessages() {
+void TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
     try {
-        transport_->ReadMore();
-        DispatchReceived();
-        return true;
+        if (transport_->ReadMore(deadline)) DispatchReceived();
+    } catch (const OperationCanceledException&) {
+        throw;  // the thread has been told to stop waiting; others may go on
     } catch (const std::exception& error) {
         if (!IsClosed() && parameters_.OnError) parameters_.OnError(error);
         CloseAll(error.what());
-        return false;
     }
 }
 
@@ -126,6 +128,8 @@ void TSsh2Connection::ProcessKeyExchange(std::span<const std::byte> message) {
     if (!exchanger_->ProcessMessage(message)) return;
     exchanger_.reset();
     rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
+    const std::lock_guard lock(transport_->Turns.Lock);
+    transport_->Turns.Notify();  // data may be sent again
 }
 
 void TSsh2Connection::ProcessChannelMessage(std::uint8_t number, TSSHDataReader reader) {

@@ -3,15 +3,14 @@
 #include <deque>
 #include <map>
 
-#include "net/AsyncReceiver.h"
 #include "ssh/KeyExchanger.h"
 #include "ssh/Ssh2Channel.h"
 
 // The client end of an SSH-2 connection (RFC 4253, 4254): one session with a server, and any number of channels through it.
 //
-// Connect works on the calling thread. Afterwards a thread of the connection takes in what the server sends, and calls the
-// handlers of the parameters: they must neither wait for the server nor destroy the connection. Everything else may be called
-// from any thread.
+// Threads that wait for the server, through whatever channel, take in what it sends; a thread of the connection does so while
+// nobody waits. On either the handlers of the parameters are called: they must neither wait for the server nor end the
+// connection.
 class TSsh2Connection {
 public:
     explicit TSsh2Connection(TSshConnectionParameters parameters);
@@ -59,8 +58,8 @@ private:
     void StartKeepAlive();
     void CheckServerAlive();
 
-    // On the receiving thread.
-    bool ReceiveMessages();
+    // On the thread that receives.
+    void ReceiveMessages(const Deadline& deadline);
     void DispatchReceived();
     void ProcessMessage(std::span<const std::byte> message);
     void ProcessKeyExchange(std::span<const std::byte> message);
@@ -80,7 +79,7 @@ private:
     Bytes sessionId_;
     std::atomic<bool> closed_ = true;
 
-    std::unique_ptr<TKeyExchanger> exchanger_;  // of the receiving thread, as rekeyAt_
+    std::unique_ptr<TKeyExchanger> exchanger_;  // of the thread that receives, as rekeyAt_
     std::uint64_t rekeyAt_ = 0;
 
     std::mutex channelLock_;  // the members below; never held while sending
@@ -93,5 +92,5 @@ private:
     int keepAliveMisses_ = 0;
 
     std::unique_ptr<WorkerThread> keepAlive_;
-    std::unique_ptr<AsyncReceiver> receiver_;  // ends first
+    std::unique_ptr<WorkerThread> minder_;  // receives while nobody waits
 };

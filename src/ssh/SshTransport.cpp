@@ -6,6 +6,7 @@
 
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
+#include "net/Socket.h"
 #include "runtime/Text.h"
 #include "ssh/SshMessages.h"
 
@@ -17,29 +18,34 @@ SshTransport::~SshTransport() = default;
 void SshTransport::Close() {
     closed_ = true;
     vio_->Shutdown();
-    // Whoever holds the lock is waiting to write, which ends now.
-    const std::lock_guard lock(sendLock_);
-    newKeys_.notify_all();
 }
 
-void SshTransport::ReadMore() {
+bool SshTransport::ReadMore(const Deadline& deadline) {
     constexpr std::size_t usualRoom = 64 * 1024;
-    const int left = deadline_.Left();
-    if (left == 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
-    vio_->SetReceiveTimeout(left < 0 ? 0 : (left + 999) / 1000);
+    constexpr int second = 1000;
+    const int left = deadline.Left();
+    // The stream counts in seconds.
+    if (left >= 0 && left < second && !vio_->WaitForData(left)) return false;
+    vio_->SetReceiveTimeout(left < 0 ? 0 : (left + second - 1) / second);
     const auto count = vio_->ReadNoWait(received_.Room(std::max(usualRoom, incoming_.Missing())));
     if (count == 0) {
+        if (vio_->IsTimeout()) return false;
         if (vio_->LastErrorCode() != 0) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
         throw EQsError(TQsErrorCode::seSocketClosed);
     }
     received_.Received(count);
+    return true;
+}
+
+void SshTransport::MustReadMore() {
+    if (!ReadMore(deadline_)) RaiseSocketError("Error on data reading from the connection", EAGAIN);
 }
 
 std::span<const std::byte> SshTransport::Receive() {
     for (;;) {
         const auto message = NextMessage();
         if (!message) {
-            ReadMore();
+            MustReadMore();
             continue;
         }
         TSSHDataReader reader(*message);
@@ -108,11 +114,9 @@ void SshTransport::SendAtOnce(std::span<const std::byte> message) {
     if (!closed_) WritePacket(message, {});
 }
 
-bool SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data, const Deadline& deadline) {
-    std::unique_lock lock(sendLock_);
-    if (!WaitUntil(newKeys_, lock, deadline, [this] { return !exchanging_ || closed_; }))
-        throw EQsError(TQsErrorCode::seTimeoutSession);
-    if (closed_) return false;
+bool SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data) {
+    const std::lock_guard lock(sendLock_);
+    if (closed_ || exchanging_) return false;
     WritePacket(head, data);
     return true;
 }
@@ -133,7 +137,6 @@ void SshTransport::SendNewKeys(std::unique_ptr<PacketProtection> outgoing) {
     exchanging_ = false;
     encrypted_ = true;
     for (const Bytes& message : std::exchange(held_, {})) WritePacket(message, {});
-    newKeys_.notify_all();
 }
 
 // Identification.
@@ -170,7 +173,7 @@ std::string SshTransport::ExchangeIdentification(const std::string& ownLine) {
         std::size_t end;
         while ((end = AsText(received_.Data()).find('\n')) == std::string_view::npos) {
             if (received_.Data().size() > maxLength) break;
-            ReadMore();
+            MustReadMore();
         }
         if (end > maxLength) break;
         std::string line(AsText(received_.Data()).substr(0, end));

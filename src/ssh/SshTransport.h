@@ -1,14 +1,13 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <mutex>
 
 #include "net/Vio.h"
-#include "runtime/Sync.h"
+#include "ssh/ReceiveTurns.h"
 #include "ssh/SshPacket.h"
 
-// The messages of one SSH connection over a byte stream. Any thread sends, one receives.
+// The messages of one SSH connection over a byte stream. Any thread sends, one at a time receives.
 //
 // Between our KEXINIT and our NEWKEYS nothing but the key exchange may be sent: data wait for the new keys, and other messages
 // are kept until then, so that the receiving thread never waits for itself. A failure to send or receive closes the transport.
@@ -24,8 +23,9 @@ public:
     // These do nothing on a closed transport.
     void Send(std::span<const std::byte> message);
     void SendAtOnce(std::span<const std::byte> message);  // also during a key exchange
-    // False when the transport is closed. Raises seTimeoutSession when a key exchange lasts longer than the deadline.
-    bool SendData(std::span<const std::byte> head, std::span<const std::byte> data, const Deadline& deadline);
+    // False when it was not sent: the transport is closed, or a key exchange has begun.
+    bool SendData(std::span<const std::byte> head, std::span<const std::byte> data);
+    bool IsExchangingKeys() const { return exchanging_; }
     std::uint64_t BytesSent() const { return bytesSent_; }
 
     void StartKeyExchange(std::span<const std::byte> kexInit);
@@ -34,18 +34,20 @@ public:
 
     // For the receiving thread. A message is valid until the next call.
     std::optional<std::span<const std::byte>> NextMessage() { return incoming_.TryDecode(received_); }  // of what has arrived
-    void ReadMore();  // waits; raises SocketException, or seSocketClosed at the end of the stream
+    // Waits for bytes; false when time is over. Raises SocketException, or seSocketClosed at the end of the stream.
+    bool ReadMore(const Deadline& deadline);
     // Waits for the next message that says something. A DISCONNECT raises seConnectionClosedWithMessage.
     std::span<const std::byte> Receive();
-    // The end of all waits in the methods above, until the next call.
-    void SetDeadline(const Deadline& deadline) { deadline_ = deadline; }
+    void SetDeadline(const Deadline& deadline) { deadline_ = deadline; }  // of the identification and of Receive
 
-    TVkVio& Vio() { return *vio_; }
+    ReceiveTurns Turns;  // once the session is open
+
     bool IsClosed() const { return closed_; }
     void Close();                            // from any thread; wakes all who wait
     void CloseInherited() { vio_.reset(); }  // the only thing to do in a forked child
 
 private:
+    void MustReadMore();
     void WritePacket(std::span<const std::byte> head, std::span<const std::byte> body);
 
     std::unique_ptr<TVkVio> vio_;
@@ -54,10 +56,9 @@ private:
     std::atomic<std::uint64_t> bytesSent_ = 0;
 
     std::mutex sendLock_;  // the members below
-    std::condition_variable newKeys_;
     TSsh2Packet outgoing_;
     ByteBuffer wire_;
-    bool exchanging_ = false;
+    std::atomic<bool> exchanging_ = false;
     bool encrypted_ = false;
     std::vector<Bytes> held_;
 

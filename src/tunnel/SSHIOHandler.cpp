@@ -141,10 +141,8 @@ std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, cons
     const Deadline deadline = AfterSeconds(plan.Timeout);
     auto connection = std::make_unique<TSsh2Connection>(parameters);
     auto vio = plan.ToGateway().Open(false, stop);
-    {
-        const std::stop_callback abort(stop, [gateway = vio.get()] { gateway->Close(); });
-        connection->Connect(std::move(vio), deadline);
-    }
+    const std::stop_callback abort(stop, [gateway = vio.get()] { gateway->Close(); });
+    connection->Connect(std::move(vio), deadline);
     auto channel = connection->OpenDirectTcpipChannel(plan.Host, plan.Port, "localhost", 4000);
     channel->WaitForOpen(deadline, stop);
     return std::make_unique<Tunnel>(std::move(connection), std::move(channel));

@@ -1,0 +1,49 @@
+#include "ssh/ReceiveTurns.h"
+
+void ReceiveTurns::Start(std::function<void(const Deadline& deadline)> receive) {
+    const std::lock_guard lock(Lock);
+    receive_ = std::move(receive);
+}
+
+void ReceiveTurns::Stop() {
+    std::unique_lock lock(Lock);
+    const Waiting waiting(waiting_);
+    changed_.wait(lock, [this] { return !receiving_; });
+    receive_ = nullptr;
+}
+
+void ReceiveTurns::Mind(std::stop_token stop) {
+    constexpr int restTime = 100, longRestTime = 1000;  // milliseconds
+    Event rest;
+    std::unique_lock lock(Lock);
+    while (!stop.stop_requested()) {
+        const unsigned before = count_;
+        const int time = receiving_ ? longRestTime : restTime;
+        lock.unlock();
+        rest.Wait(time, stop);
+        lock.lock();
+        if (receiving_ || count_ != before || !receive_) continue;
+        Turn turn(*this, lock);
+        while (waiting_ == 0 && receive_ && !stop.stop_requested()) turn.Receive(Deadline(-1));
+    }
+}
+
+ReceiveTurns::Turn::Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock) : turns_(turns), lock_(lock) {
+    turns_.receiving_ = true;
+    ++turns_.count_;
+}
+
+ReceiveTurns::Turn::~Turn() {
+    if (!lock_.owns_lock()) lock_.lock();
+    turns_.receiving_ = false;
+    if (turns_.waiting_ > 0) turns_.changed_.notify_all();
+}
+
+// What another thread has changed meanwhile is noticed when the peer sends something, or else after a while.
+void ReceiveTurns::Turn::Receive(const Deadline& deadline) {
+    constexpr int longest = 5000;
+    const int left = deadline.Left();
+    lock_.unlock();
+    turns_.receive_(Deadline(left < 0 || left > longest ? longest : left));
+    lock_.lock();
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+
+#include "runtime/Sync.h"
+
+// Whoever waits for a peer receives by itself, one thread at a time, so that no answer has to pass from thread to thread. A
+// thread of its own only minds the connection while nobody waits.
+class ReceiveTurns {
+public:
+    // Guards everything that is waited for.
+    std::mutex Lock;
+    void Notify() { changed_.notify_all(); }  // some of it has changed
+
+    // `receive` waits for the peer until the deadline at the longest, and takes in what it sends. It is called without the lock
+    // and raises only what the signals of its thread do.
+    void Start(std::function<void(const Deadline& deadline)> receive);
+    void Stop();  // returns when it is not running any more
+
+    // Waits until isDone, which is asked under the lock. False when time is over first, or receiving has stopped. With a deadline
+    // of 0 it still takes in what has arrived.
+    template <class Predicate> bool WaitFor(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
+        if (isDone()) return true;
+        {
+            const Waiting waiting(waiting_);
+            if (!WaitUntil(changed_, lock, deadline, [&] { return isDone() || !receiving_; })) return false;
+        }
+        if (!isDone() && receive_) {
+            Turn turn(*this, lock);
+            do turn.Receive(deadline);
+            while (!isDone() && receive_ && deadline.Left() != 0);
+        }
+        return isDone();
+    }
+
+    // For the thread that receives while no other does.
+    void Mind(std::stop_token stop);
+
+private:
+    struct Waiting {
+        std::atomic<int>& Count;
+        explicit Waiting(std::atomic<int>& count) : Count(count) { ++Count; }
+        ~Waiting() { --Count; }
+        Waiting(const Waiting&) = delete;
+        Waiting& operator=(const Waiting&) = delete;
+    };
+
+    class Turn {
+    public:
+        Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock);
+        ~Turn();
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+        void Receive(const Deadline& deadline);
+
+    private:
+        ReceiveTurns& turns_;
+        std::unique_lock<std::mutex>& lock_;
+    };
+
+    std::condition_variable changed_;
+    std::function<void(const Deadline& deadline)> receive_;
+    bool receiving_ = false;
+    unsigned count_ = 0;            // of the turns so far
+    std::atomic<int> waiting_ = 0;  // threads that wait while another one receives
+};
