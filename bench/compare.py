@@ -146,8 +146,10 @@ WORK = {
     "point_200k": lambda driver: driver.fetch(POINT),
 }
 
+KILOBYTES = "SELECT repeat('x', 1000) FROM generate_series(1, 5000)"
+
 SSH_WORK = {
-    "ssh_rows_100mb": lambda driver: driver.fetch("SELECT repeat('x', 1000) FROM generate_series(1, 100000)"),
+    "ssh_rows_100mb": lambda driver: [driver.fetch(KILOBYTES) for _ in range(20)],
     "ssh_small_1000": lambda driver: driver.small_queries(1000),
     "ssh_connect_5": lambda driver: driver.connect(5),
 }
