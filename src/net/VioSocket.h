@@ -25,7 +25,6 @@ public:
     std::size_t Write(std::span<const std::byte> from) override;
     bool WaitForData(int milliseconds) override;
     void SetSocketOption(int level, int name, int value);
-    int GetSocketOption(int level, int name);
 
     int GetSocket() const;  // -1: none
 

@@ -57,12 +57,13 @@ constexpr NamedCodePage NamedCodePages[]{
     {"UTF8", 65001},
 };
 
-}  // namespace
-
+// Without regard to case; 0 when unknown.
 int PgEncodingToCodePage(std::string_view name) {
     const auto* found = std::ranges::find_if(NamedCodePages, [&](const auto& row) { return EqualsNoCase(row.Name, name); });
     return found == std::end(NamedCodePages) ? 0 : found->CodePage;
 }
+
+}  // namespace
 
 const Encoding* FindClientEncoding(std::string_view name) {
     // SQL_ASCII means that nobody converts anything.

@@ -32,7 +32,6 @@ public:
     void SetSchema(std::string_view names);  // an empty search path becomes public
     void SetCharset(std::string_view name);
     void SetProtocolVersion(TProtocolVersion version);  // closes a session that speaks another one
-    void SetImmediateNotices(bool immediate) { Settings.ImmediateNotices = protocol_.ImmediateNotices = immediate; }
 
     void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
