@@ -117,25 +117,25 @@ void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
 bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
     TQsSSHShell shell(*this);
     shell.Connect();
-    // Everything the shell says until it has been quiet for a while.
-    const auto listen = [&] {
-        const Deadline deadline(GetTimeout());
+    // Whether the shell says this, before it falls silent.
+    const auto hears = [&](std::string_view expected) {
+        constexpr int silence = 2000;  // milliseconds; checking a password takes a while
         std::string heard;
-        for (;;) {
-            const bool isQuiet = !shell.WaitForData(1, 100);
-            if (isQuiet && !heard.empty()) return heard;
-            if (deadline.Left() == 0 || (!isQuiet && shell.InDataLength() == 0)) throw EQsError(seInvalidMessage);
+        while (heard.find(expected) == std::string::npos) {
+            if (!shell.WaitForData(1, silence) || shell.InDataLength() == 0) return false;
             heard += shell.ReadString();
         }
+        return true;
     };
     const auto say = [&](std::string_view text, std::string_view expected, TQsErrorCode error) {
-        shell.WriteString(std::string(text) + "\r");
-        if (!listen().ends_with(expected)) throw EQsError(error);
+        shell.WriteString(text);
+        shell.WriteString("\r");
+        if (!hears(expected)) throw EQsError(error);
     };
-    listen();
     say("passwd", "Current password: ", sePasswdNotSupported);
     say(AsText(options_.Parameters.Password), "New password: ", seInvalidMessage);
     say(newPassword, "Retype new password: ", seInvalidMessage);
-    shell.WriteString(newPassword + "\r");
-    return listen().find("password updated successfully") != std::string::npos;
+    shell.WriteString(newPassword);
+    shell.WriteString("\r");
+    return hears("password updated successfully");
 }

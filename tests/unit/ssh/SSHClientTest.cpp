@@ -228,6 +228,41 @@ TEST(SSHClient, TellsWhenDataArrive) {
     EXPECT_EQ(unknown.InDataLength(), 0u);
 }
 
+TEST(SSHClient, ChangesPasswords) {
+    const SshServer server;
+    std::ofstream(server.Folder + "/.profile") << R"(
+        passwd() {
+            printf 'Current password: '; read old; sleep 0.3
+            [ "$old" = secret ] || return
+            printf '\nNew password: '; read new
+            printf '\nRetype new password: '; read again
+            [ "$new" = "$again" ] && [ "$new" != weak ] && echo 'passwd: password updated successfully'
+        })";
+    auto options = server.Options();
+    options.Parameters.Password.assign(6, std::byte{'x'});
+    TQsSSHClient client(options);
+    EXPECT_THROW(client.ChangePassword("new"), EQsError);
+    client.Disconnect();
+    std::ranges::copy(AsBytes("secret"), options.Parameters.Password.begin());
+    client.SetOptions(options);
+    EXPECT_FALSE(client.ChangePassword("weak"));
+    EXPECT_TRUE(client.ChangePassword("new"));
+    EXPECT_THROW(client.SetOptions(options), EQsError);  // while it is connected
+}
+
+TEST(SSHClient, ReadsSettings) {
+    const std::pair<const char*, std::uint64_t> limits[] = {
+        {"", 0}, {"100", 102400}, {"1K", 1024}, {" 1.5m ", 1572864}, {"2G", 2147483648}};
+    for (const auto& [text, bytes] : limits) EXPECT_EQ(ParseRekeyLimit(text), bytes) << text;
+    for (const char* text : {"abc", "G", "1T", "-1", "1e30"}) EXPECT_THROW(ParseRekeyLimit(text), EConvertError) << text;
+
+    TQsSSHCiphers ciphers;
+    ciphers.SetAsString(" aes128-ctr ,, AES256-CTR");
+    EXPECT_EQ(ciphers.GetAsString(), "aes128-ctr,aes256-ctr");
+    EXPECT_THROW(ciphers.SetAsString("aes128-ctr,rot13"), EQsError);
+    EXPECT_EQ(ciphers.size(), 2u);
+}
+
 TEST(SSHClient, NoticesServersThatAreGone) {
     const SshServer server;
     auto options = server.Options();
