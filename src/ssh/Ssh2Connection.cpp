@@ -108,9 +108,7 @@ void TSsh2Connection::ProcessMessage(std::span<const std::byte> message) {
     if (number > SSH_MSG_CHANNEL_OPEN && number <= SSH_MSG_CHANNEL_FAILURE) return ProcessChannelMessage(number, reader);
     switch (number) {
         case SSH_MSG_DISCONNECT:
-            reader.ReadUInt32();
-            throw EQsError(seConnectionClosedWithMessage,
-                           "Connection was closed by the other side with message: \r\n" + std::string(reader.ReadText()));
+            RaiseDisconnected(reader);
         case SSH_MSG_GLOBAL_REQUEST:
             return ProcessGlobalRequest(reader);
         case SSH_MSG_REQUEST_SUCCESS:

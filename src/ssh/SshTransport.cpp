@@ -10,6 +10,12 @@
 #include "runtime/Text.h"
 #include "ssh/SshMessages.h"
 
+void RaiseDisconnected(TSSHDataReader message) {
+    message.ReadUInt32();  // a number for the reason
+    const auto code = TQsErrorCode::seConnectionClosedWithMessage;
+    throw EQsError(code, fmt::sprintf(QsErrorMessage(code), std::string(message.ReadText())));
+}
+
 SshTransport::SshTransport(std::unique_ptr<TVkVio> vio, int msgIgnoreRate)
     : vio_(std::move(vio)), msgIgnoreRate_(msgIgnoreRate) {}
 
@@ -26,7 +32,7 @@ bool SshTransport::ReadMore(const Deadline& deadline) {
     const int left = deadline.Left();
     // The stream counts in seconds.
     if (left >= 0 && left < second && !vio_->WaitForData(left)) return false;
-    vio_->SetReceiveTimeout(left < 0 ? 0 : (left + second - 1) / second);
+    vio_->SetReceiveTimeout(left < 0 ? 0 : std::max(1, (left + second - 1) / second));
     const auto count = vio_->ReadNoWait(received_.Room(std::max(usualRoom, incoming_.Missing())));
     if (count == 0) {
         if (vio_->IsTimeout()) return false;
@@ -55,10 +61,7 @@ std::span<const std::byte> SshTransport::Receive() {
             case SSH_MSG_UNIMPLEMENTED:
                 break;
             case SSH_MSG_DISCONNECT:
-                reader.ReadUInt32();
-                throw EQsError(
-                    TQsErrorCode::seConnectionClosedWithMessage,
-                    fmt::sprintf(QsErrorMessage(TQsErrorCode::seConnectionClosedWithMessage), std::string(reader.ReadText())));
+                RaiseDisconnected(reader);
             default:
                 return *message;
         }

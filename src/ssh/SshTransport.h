@@ -7,6 +7,11 @@
 #include "ssh/ReceiveTurns.h"
 #include "ssh/SshPacket.h"
 
+class TSSHDataReader;
+
+// For a DISCONNECT, of which the number has been read: seConnectionClosedWithMessage with the reason of the other side.
+[[noreturn]] void RaiseDisconnected(TSSHDataReader message);
+
 // The messages of one SSH connection over a byte stream. Any thread sends, one at a time receives.
 //
 // Between our KEXINIT and our NEWKEYS nothing but the key exchange may be sent: data wait for the new keys, and other messages
