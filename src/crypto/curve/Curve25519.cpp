@@ -93,11 +93,15 @@ constexpr std::optional<Element> FindX(const Element& y, bool isOdd) {
     return (f.ToNumber(x)[0] & 1) == isOdd ? x : f.Multiply(x, MinusOne);
 }
 
-constexpr auto BaseMultiples = [] {
+constexpr Edwards::Point BasePoint = [] {
     const Element y = Field.Multiply(Element{4}, Field.Inverse(Element{5}));
     const Element x = *FindX(y, false);
-    return MakeMultiples(Edwards(), Edwards::Neutral, Edwards::Point{x, y, One, Field.Multiply(x, y)});
+    return Edwards::Point{x, y, One, Field.Multiply(x, y)};
 }();
+constexpr auto BaseMultiples = MakeMultiples(Edwards(), Edwards::Neutral, BasePoint);
+constexpr auto BaseCombs = MakeCombs(Edwards(), Edwards::Neutral, BasePoint, 256);
+
+Secret<Edwards::Point> MultiplyBase(const Number& scalar) { return SumOfCombs(Edwards(), BaseCombs, Edwards::Neutral, scalar); }
 
 T32Bytes Encode(const Edwards::Point& point) {
     const Element inverse = Field.Inverse(point.Z);
@@ -134,7 +138,7 @@ struct ExpandedSeed {
         Clamp(Scalar);
         std::copy_n(digest.begin() + 32, 32, Prefix.begin());
     }
-    T32Bytes PublicKey() const { return Encode(SumOfMultiples<Edwards::Point>(Edwards(), {{BaseMultiples, Scalar}})); }
+    T32Bytes PublicKey() const { return Encode(MultiplyBase(Scalar)); }
 
     Secret<Number> Scalar;
     Secret<T32Bytes> Prefix;
@@ -188,7 +192,7 @@ std::array<std::byte, 64> Ed25519Sign(std::span<const std::byte> message, T32Byt
     // Never taken from outside: two signatures with different public keys would give the private one away.
     const T32Bytes publicKey = secret.PublicKey();
     const Secret<Number> nonce = HashToScalar({secret.Prefix, message}), nonceNumber = Scalars.ToNumber(nonce);
-    const T32Bytes r = Encode(SumOfMultiples<Edwards::Point>(Edwards(), {{BaseMultiples, nonceNumber}}));
+    const T32Bytes r = Encode(MultiplyBase(nonceNumber));
     const Number challenge = HashToScalar({r, publicKey, message});
     const Number s = Scalars.Add(nonce, Scalars.Multiply(challenge, Scalars.FromNumber(secret.Scalar)));
 
@@ -221,9 +225,13 @@ SecretBytes TQsECCryptography25519::DrawPrivateValue(IQsRandom& random) const {
     return value;
 }
 
+// By way of the other form of the curve, which is prepared for its base point: u = (1 + y) / (1 - y).
 Bytes TQsECCryptographyX25519::ComputePublicPoint(std::span<const std::byte> privateValue) const {
-    constexpr T32Bytes BasePoint{std::byte{9}};
-    return ToBytes(X25519Multiply(CheckPrivate(privateValue), BasePoint));
+    Secret<Number> scalar = Load(CheckPrivate(privateValue));
+    Clamp(scalar);
+    const auto point = MultiplyBase(scalar);
+    const Element u = Field.Multiply(Field.Add(point.Z, point.Y), Field.Inverse(Field.Subtract(point.Z, point.Y)));
+    return ToBytes(Store(Field.ToNumber(u)));
 }
 
 SecretBytes TQsECCryptographyX25519::ComputeSharedSecret(std::span<const std::byte> privateValue,

@@ -23,15 +23,14 @@ public:
           field_(MakeField(parameters)),
           b_(field_.FromNumber(Read(parameters.B))),
           isAMinusThree_(parameters.A != "0"),
-          columns_((64 * Order().size() + Teeth * Combs - 1) / (Teeth * Combs)) {
-        MakeCombs();
-    }
+          combs_(MakePlainCombs()) {}
 
     std::size_t GetBitSize() const override { return TBigInteger(field_.Prime()).BitCount(); }
 
     Bytes MultiplyAndAdd(std::span<const Limb> u, std::span<const Limb> v, std::span<const std::byte> point) const override {
         const auto multiples = Multiples(point);
-        const SecretBytes sum = Encode(Add(SumOfCombs(u), SumOfMultiples<Point>(*this, {{multiples, v}})));
+        const SecretBytes sum =
+            Encode(Add(SumOfCombs(*this, combs_, infinity_, u), SumOfMultiples<Point>(*this, {{multiples, v}})));
         return Bytes(sum.begin(), sum.end());
     }
 
@@ -98,57 +97,30 @@ protected:
         const auto multiples = Multiples(point);
         return Encode(SumOfMultiples<Point>(*this, {{multiples, scalar}}));
     }
-    SecretBytes MultiplyBase(std::span<const Limb> scalar) const override { return Encode(SumOfCombs(scalar)); }
+    SecretBytes MultiplyBase(std::span<const Limb> scalar) const override {
+        return Encode(SumOfCombs(*this, combs_, infinity_, scalar));
+    }
 
 private:
-    // The scalar is cut into Teeth * Combs rows of columns_ bits. Each comb takes one bit of every second row, those that stand
-    // in the same column, and knows the multiple of the base point that they make together. So only the columns are doubled.
-    static constexpr std::size_t Teeth = 5, Combs = 2;
-    using Comb = std::array<PlainPoint, 1 << Teeth>;
-
-    void MakeCombs() {
-        std::array<std::array<Point, 1 << Teeth>, Combs> points{};
-        Point power{field_.FromNumber(Read(X(BasePoint()))), field_.FromNumber(Read(Y(BasePoint()))), one_};
-        for (std::size_t row = 0; row < Teeth * Combs; ++row) {
-            auto& comb = points[row % Combs];
-            const std::size_t tooth = std::size_t{1} << row / Combs;
-            comb[tooth] = power;
-            for (std::size_t i = 1; i < tooth; ++i) comb[tooth + i] = Add(comb[i], power);
-            for (std::size_t i = 0; i < columns_; ++i) power = Double(power);
-        }
-
-        // One inversion for all: each needs the product of the others, those before it and those behind it.
+    // With one inversion for all of them: each needs the product of the others, those before it and those behind it.
+    PointCombs<PlainPoint> MakePlainCombs() const {
+        const Point base{field_.FromNumber(Read(X(BasePoint()))), field_.FromNumber(Read(Y(BasePoint()))), one_};
+        const auto combs = MakeCombs(*this, infinity_, base, 64 * Order().size());
         std::vector<Element> products{one_};
-        for (const auto& comb : points)
+        for (const auto& comb : combs.Combs)
             for (std::size_t i = 1; i < comb.size(); ++i) products.push_back(field_.Multiply(products.back(), comb[i].Z));
         Element inverse = field_.Inverse(products.back());
         products.pop_back();
-        for (std::size_t comb = Combs; comb-- > 0;) {
-            for (std::size_t i = points[comb].size(); i-- > 1; products.pop_back()) {
-                combs_[comb][i] = ToPlain(points[comb][i], field_.Multiply(inverse, products.back()));
-                inverse = field_.Multiply(inverse, points[comb][i].Z);
-            }
-        }
-    }
 
-    // The multiple of the base point. Here, too, two equal points never meet: what is added has bits of the scalar that the sum
-    // does not have yet.
-    Secret<Point> SumOfCombs(std::span<const Limb> scalar) const {
-        Secret<Point> sum = Point{{}, one_, {}};
-        Secret<PlainPoint> multiple;
-        for (std::size_t column = columns_; column-- > 0;) {
-            sum = Double(sum);
-            for (std::size_t comb = 0; comb < Combs; ++comb) {
-                Limb teeth = 0;
-                for (std::size_t tooth = 0; tooth < Teeth; ++tooth) {
-                    const std::size_t bit = (tooth * Combs + comb) * columns_ + column;
-                    if (bit < 64 * scalar.size()) teeth |= (scalar[bit / 64] >> bit % 64 & 1) << tooth;
-                }
-                multiple = SelectMultiple(combs_[comb], teeth);
-                sum = Add(sum, multiple);
+        PointCombs<PlainPoint> result{combs.Columns, {}};
+        for (std::size_t comb = combs.Combs.size(); comb-- > 0;) {
+            for (std::size_t i = combs.Combs[comb].size(); i-- > 1; products.pop_back()) {
+                const Point& point = combs.Combs[comb][i];
+                result.Combs[comb][i] = ToPlain(point, field_.Multiply(inverse, products.back()));
+                inverse = field_.Multiply(inverse, point.Z);
             }
         }
-        return sum;
+        return result;
     }
 
     static Field MakeField(const TQsECParameters& parameters) {
@@ -189,8 +161,7 @@ private:
     }
 
     PointMultiples<Point> Multiples(std::span<const std::byte> point) const {
-        return MakeMultiples(*this, Point{{}, one_, {}},
-                             Point{field_.FromNumber(Read(X(point))), field_.FromNumber(Read(Y(point))), one_});
+        return MakeMultiples(*this, infinity_, Point{field_.FromNumber(Read(X(point))), field_.FromNumber(Read(Y(point))), one_});
     }
 
     PlainPoint ToPlain(const Point& point, const Element& inverseOfZ) const {
@@ -207,10 +178,10 @@ private:
 
     Field field_;
     Element one_ = field_.FromNumber(1);
+    Point infinity_{{}, one_, {}};
     Element b_;
     bool isAMinusThree_;
-    std::size_t columns_;
-    std::array<Comb, Combs> combs_{};
+    PointCombs<PlainPoint> combs_;
 };
 
 }  // namespace

@@ -72,3 +72,53 @@ Secret<Point> SumOfMultiples(const Group& group, std::initializer_list<PointTerm
     }
     return sum;
 }
+
+// For a point that is multiplied again and again. The scalar is cut into rows of `Columns` bits, and each comb takes one bit of
+// every second row, those that stand in the same column. It knows the multiple that they make together, so that only the columns
+// are doubled.
+template <class Entry> struct PointCombs {
+    static constexpr std::size_t Teeth = 5, Count = 2;
+    using Comb = std::array<Entry, 1 << Teeth>;
+
+    static constexpr std::size_t ColumnsFor(std::size_t bits) { return (bits + Teeth * Count - 1) / (Teeth * Count); }
+
+    std::size_t Columns;
+    std::array<Comb, Count> Combs;
+};
+
+template <class Group, class Point>
+constexpr PointCombs<Point> MakeCombs(const Group& group, const Point& neutral, Point point, std::size_t bits) {
+    using Result = PointCombs<Point>;
+    Result result{Result::ColumnsFor(bits), {}};
+    for (auto& comb : result.Combs) comb[0] = neutral;
+    for (std::size_t row = 0; row < Result::Teeth * Result::Count; ++row) {
+        auto& comb = result.Combs[row % Result::Count];
+        const std::size_t tooth = std::size_t{1} << row / Result::Count;
+        comb[tooth] = point;
+        for (std::size_t i = 1; i < tooth; ++i) comb[tooth + i] = group.Add(comb[i], point);
+        for (std::size_t i = 0; i < result.Columns; ++i) point = group.Double(point);
+    }
+    return result;
+}
+
+// The point times the scalar. What is added has bits of the scalar that the sum does not have yet, so two equal points never
+// meet.
+template <class Point, class Entry, class Group>
+Secret<Point> SumOfCombs(const Group& group, const PointCombs<Entry>& combs, const Point& neutral, std::span<const Limb> scalar) {
+    using Combs = PointCombs<Entry>;
+    Secret<Point> sum = neutral;
+    Secret<Entry> multiple;
+    for (std::size_t column = combs.Columns; column-- > 0;) {
+        sum = group.Double(sum);
+        for (std::size_t comb = 0; comb < Combs::Count; ++comb) {
+            Limb teeth = 0;
+            for (std::size_t tooth = 0; tooth < Combs::Teeth; ++tooth) {
+                const std::size_t bit = (tooth * Combs::Count + comb) * combs.Columns + column;
+                if (bit < 64 * scalar.size()) teeth |= (scalar[bit / 64] >> bit % 64 & 1) << tooth;
+            }
+            multiple = SelectMultiple(combs.Combs[comb], teeth);
+            sum = group.Add(sum, multiple);
+        }
+    }
+    return sum;
+}
