@@ -221,7 +221,7 @@ void TVkHttpWebResponse::Drain() {
 }
 
 std::shared_ptr<TQsSecureConnection> TVkHttpWebResponse::TakeConnection() {
-    auto connection = std::move(exchange_->Lease.Connection);
+    auto connection = exchange_->Take();
     exchange_.reset();
     return connection;
 }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <iosfwd>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -19,14 +20,23 @@ struct HttpExchange {
         if (IsReusable) Lease.GiveBack();
     }
 
+    // From any thread.
     void Abort() {
+        std::lock_guard guard(lock_);
         IsAborted = true;
-        Lease.Connection->Shutdown();
+        if (Lease.Connection) Lease.Connection->Shutdown();
+    }
+    std::shared_ptr<TQsSecureConnection> Take() {
+        std::lock_guard guard(lock_);
+        return std::move(Lease.Connection);
     }
 
     TQsConnectionPoolManager::Lease Lease;
     bool IsReusable = false;
     std::atomic<bool> IsAborted = false;
+
+private:
+    std::mutex lock_;
 };
 
 // The answer to a request. The head has been read; the body comes from the connection as it is asked for.
