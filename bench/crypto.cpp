@@ -12,12 +12,12 @@
 #include "crypto/asymmetric/Rsa.h"
 #include "crypto/cipher/Aes.h"
 #include "crypto/cipher/ChaCha20Poly1305.h"
-#include "crypto/curve/Curve25519.h"
-#include "crypto/math/DHGroupPrimes.h"
 #include "crypto/cipher/Des.h"
+#include "crypto/curve/Curve25519.h"
 #include "crypto/hash/Hash.h"
 #include "crypto/hash/Hmac.h"
 #include "crypto/hash/Pbkdf2.h"
+#include "crypto/math/DHGroupPrimes.h"
 
 namespace {
 

@@ -33,16 +33,16 @@ public:
     void Finish() const;  // raises unless everything was read
     bool NextIs(std::uint8_t tag) const { return !rest_.empty() && rest_[0] == std::byte{tag}; }
 
-    std::span<const std::byte> Read(std::uint8_t tag);                               // the content of the next element
+    std::span<const std::byte> Read(std::uint8_t tag);  // the content of the next element
     DerReader Enter(std::uint8_t tag = DerTag::Sequence) { return DerReader(Read(tag)); }
-    std::optional<DerReader> EnterOptional(std::uint8_t tag);                        // when the next one has that tag
-    std::span<const std::byte> ReadElement();                                        // any element, with its tag and length
+    std::optional<DerReader> EnterOptional(std::uint8_t tag);  // when the next one has that tag
+    std::span<const std::byte> ReadElement();                  // any element, with its tag and length
     void Skip() { ReadElement(); }
 
     TBigInteger ReadInteger(std::uint8_t tag = DerTag::Integer);
     int ReadSmallInteger();  // 0 to 2^31 - 1
     bool ReadBoolean();
-    std::string ReadOid();   // "1.2.840.113549"
+    std::string ReadOid();                       // "1.2.840.113549"
     std::span<const std::byte> ReadBitString();  // of whole bytes
     std::uint32_t ReadFlags();                   // a BIT STRING of named bits: bit 0 is 1, bit 1 is 2...
     std::string ReadText();                      // any kind of string, as UTF-8

@@ -1,7 +1,7 @@
 #include "crypto/cipher/Blowfish.h"
 
-#include "crypto/cipher/CipherTables.h"
 #include "crypto/QsError.h"
+#include "crypto/cipher/CipherTables.h"
 
 namespace {
 

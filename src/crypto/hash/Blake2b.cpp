@@ -1,7 +1,7 @@
 #include <bit>
 
-#include "crypto/hash/Hash.h"
 #include "crypto/QsError.h"
+#include "crypto/hash/Hash.h"
 
 namespace {
 
