@@ -113,3 +113,51 @@ TEST_F(PeerTest, Clients) {
         connection.Shutdown();
     }
 }
+
+// What a listener for notifications does: it looks now and then, then waits for as long as it takes.
+TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
+    const int port = FreePort();
+    const Process server({"sh", "-c",
+                          "cd '" + folder_.string() +
+                              "' && (sleep 2.5; echo late; sleep 9) | openssl s_server -quiet -cert rsa.crt -key "
+                              "rsa.key -accept " +
+                              std::to_string(port) + " 2>/dev/null"});
+    TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+    tcp.SetReceiveTimeout(1);
+    ConnectWhenListening(tcp);
+    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
+    connection.Handshake();
+    EXPECT_FALSE(connection.WaitForData(0));
+    EXPECT_FALSE(connection.WaitForData(100));
+    std::byte data[100];
+    try {
+        connection.Receive(data);
+        ADD_FAILURE() << "no time-out";
+    } catch (const SocketException& error) {
+        EXPECT_STREQ(error.what(), "The reading timed out after 1000 milliseconds");
+        EXPECT_EQ(error.ErrorCode, EAGAIN);
+    }
+    EXPECT_TRUE(connection.WaitForData(-1));
+    EXPECT_EQ(ReadText(connection, 5), "late\n");
+}
+
+TEST_F(PeerTest, LargeDataBothWaysAtOnce) {
+    const int port = FreePort();
+    const Process server({"sh", "-c",
+                          "cd '" + folder_.string() +
+                              "' && exec gnutls-serv --quiet --echo --x509certfile rsa.crt "
+                              "--x509keyfile rsa.key --port " +
+                              std::to_string(port) + " 2>/dev/null"});
+    TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+    ConnectWhenListening(tcp);
+    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
+    connection.Handshake();
+    std::string text(9990001, 'x');
+    for (std::size_t i = 0; i < text.size(); i += 999) text[i] = '\n';
+    // Nobody reads at first; what comes back must not keep the rest from being sent.
+    connection.Send(AsBytes(text));
+    EXPECT_TRUE(ReadText(connection, text.size()) == text);
+    // Then another thread does.
+    std::jthread writer([&] { connection.Send(AsBytes(text)); });
+    EXPECT_TRUE(ReadText(connection, text.size()) == text);
+}
