@@ -52,9 +52,9 @@ class Postgresql:
 
 
 class Psycopg2:
-    def __init__(self, port=PORT):
+    def __init__(self, port=PORT, **settings):
         import psycopg2
-        self.open = lambda: psycopg2.connect(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD)
+        self.open = lambda: psycopg2.connect(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD, **settings)
         connection = self.open()
         connection.autocommit = True
         self.cursor = connection.cursor()
@@ -148,6 +148,13 @@ WORK = {
 
 KILOBYTES = "SELECT repeat('x', 1000) FROM generate_series(1, 5000)"
 
+TLS_WORK = {
+    "tls_rows_100mb": lambda driver: [driver.fetch(KILOBYTES) for _ in range(20)],
+    "tls_small_3000": lambda driver: driver.small_queries(3000),
+    "tls_insert_20k": lambda driver: driver.insert(),
+    "tls_connect_50": lambda driver: driver.connect(50),
+}
+
 SSH_WORK = {
     "ssh_rows_100mb": lambda driver: [driver.fetch(KILOBYTES) for _ in range(20)],
     "ssh_small_1000": lambda driver: driver.small_queries(1000),
@@ -178,6 +185,8 @@ def main():
     names = sys.argv[1:] or list(DRIVERS)
     compare(names, [DRIVERS[name]() for name in names], WORK)
     if {"postgresql", "psycopg2"} <= set(names):
+        encrypted = Postgresql(SSLMode="smRequire", SSLTrustServerCertificate=True)
+        compare(["postgresql", "psycopg2"], [encrypted, Psycopg2(sslmode="require")], TLS_WORK)
         with SshServer() as gateway:
             behind = Postgresql(UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
                                 SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)

@@ -228,19 +228,30 @@ void THandshakeLayer::SendCertificateVerify(const TQsOwnCertificate& certificate
         scheme = ChooseSignatureScheme(*certificate.Chain.front(), accepted, session_.Protocol);
         if (!scheme) throw EQsAlertError(adUnsupportedCertificate, seCertificateNotCorrespondToCertificateRequest);
     }
-    SendMessage(htCertificateVerify,
-                [&](ByteBuffer& body) { AppendSignature(body, CertificateVerifyContent(IsServer()), certificate.Key, scheme); });
+    SendMessage(htCertificateVerify, [&](ByteBuffer& body) {
+        if (session_.Protocol == spSsl3) {
+            AppendDigestSignature(body, transcript_.Ssl3Hash(session_.MasterSecret), certificate.Key);
+        } else {
+            AppendSignature(body, CertificateVerifyContent(IsServer()), certificate.Key, scheme);
+        }
+    });
 }
 
 void THandshakeLayer::ReadCertificateVerify(TlsReader body) {
     if (peerCertificates_.empty()) throw EQsAlertError(adUnexpectedMessage, sePeerCertificateNotReceived);
-    CheckSignature(body, CertificateVerifyContent(!IsServer()), peerCertificates_.front()->GetKey(), session_.Protocol);
+    const TQsKey& key = peerCertificates_.front()->GetKey();
+    if (session_.Protocol == spSsl3) {
+        CheckDigestSignature(body, transcript_.Ssl3Hash(session_.MasterSecret), key);
+    } else {
+        CheckSignature(body, CertificateVerifyContent(!IsServer()), key, session_.Protocol);
+    }
     body.Finish();
 }
 
 // ---- the end of a handshake ----
 
 Bytes THandshakeLayer::FinishedData(bool ofServer) const {
+    if (session_.Protocol == spSsl3) return transcript_.Ssl3Hash(session_.MasterSecret, ofServer ? "SRVR" : "CLNT");
     const Bytes hash = transcript_.Hash();
     if (IsTls13())
         return ComputeFinishedMac(session_.Suite->PrfHash(), ofServer == IsServer() ? ownTrafficSecret_ : peerTrafficSecret_,

@@ -5,6 +5,8 @@
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"
 #include "crypto/hash/CbcRecordMac.h"
+#include "crypto/hash/Hmac.h"
+#include "tls/Ssl3Mac.h"
 
 using enum TCipherMode;
 using enum TQsSSLProtocol;
@@ -31,7 +33,12 @@ RecordCipher::RecordCipher(const TCipherSuiteInfo& suite, TQsSSLProtocol version
     if (suite.Mode == cmGCM) {
         DefaultRandom().Random(std::as_writable_bytes(std::span(&firstNonce_, 1)));
     } else {
-        mac_.emplace(*CipherFactory::CreateHash(suite.Hash), keys.MacKey);
+        const auto hash = CipherFactory::CreateHash(suite.Hash);
+        if (version == spSsl3) {
+            mac_ = std::make_unique<Ssl3Mac>(*hash, keys.MacKey);
+        } else {
+            mac_ = std::make_unique<THMAC>(*hash, keys.MacKey);
+        }
         if (suite.Mode == cmCBC) cipher_->SetIV(keys.IV);
     }
 }
@@ -57,7 +64,13 @@ std::array<std::byte, 12> RecordCipher::Nonce(std::span<const std::byte> explici
 
 std::span<const std::byte> RecordCipher::ComputeMac(TQsContentType type, std::span<const std::byte> data) {
     mac_->Initialize();
-    mac_->TransformBlock(MacHeader(type, data.size()));
+    const auto header = MacHeader(type, data.size());
+    if (version_ == spSsl3) {  // without the version
+        mac_->TransformBlock(std::span(header).first(9));
+        mac_->TransformBlock(std::span(header).last(2));
+    } else {
+        mac_->TransformBlock(header);
+    }
     return mac_->TransformFinalBlock(data);
 }
 
@@ -162,6 +175,11 @@ TRecordContent RecordCipher::UnprotectWithMac(std::span<std::byte> record) {
         if (ivSize != 0) cipher_->SetIV(data.first(ivSize));
         data = data.subspan(ivSize);
         cipher_->DecryptInPlace(data);
+        if (version_ == spSsl3) {  // only the last byte of its padding means something
+            const std::size_t padding = std::to_integer<std::size_t>(data.back()) + 1;
+            if (padding + macSize > data.size()) RaiseBadRecord();
+            return CheckMac(type, data.first(data.size() - padding));
+        }
         const auto header = MacHeader(type, 0);
         const auto size = CheckCbcRecord(suite_.Hash, macKey_, std::span(header).first(11), data);
         if (!size) RaiseBadRecord();
@@ -169,7 +187,12 @@ TRecordContent RecordCipher::UnprotectWithMac(std::span<std::byte> record) {
     }
     if (data.size() < macSize) RaiseBadRecord(TQsErrorCode::seInvalidMessageLength);
     cipher_->DecryptInPlace(data);
-    const auto content = data.first(data.size() - macSize);
-    if (ConstantTimeCompare(ComputeMac(type, content), data.last(macSize)) != 0) RaiseBadRecord();
+    return CheckMac(type, data);
+}
+
+// Of a record with its MAC at the end.
+TRecordContent RecordCipher::CheckMac(TQsContentType type, std::span<std::byte> data) {
+    const auto content = data.first(data.size() - mac_->HashSize());
+    if (ConstantTimeCompare(ComputeMac(type, content), data.last(mac_->HashSize())) != 0) RaiseBadRecord();
     return {type, content};
 }

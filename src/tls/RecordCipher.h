@@ -1,8 +1,8 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 
-#include "crypto/hash/Hmac.h"
+#include "crypto/hash/HashAlgorithm.h"
 #include "tls/CipherSuites.h"
 
 // The keys of one direction.
@@ -40,12 +40,13 @@ private:
     void ProtectWithMac(TQsContentType type, std::span<const std::byte> fragment, ByteBuffer& to);
     TRecordContent UnprotectAead(std::span<std::byte> record);
     TRecordContent UnprotectWithMac(std::span<std::byte> record);
+    TRecordContent CheckMac(TQsContentType type, std::span<std::byte> data);
 
     const TCipherSuiteInfo& suite_;
     const TQsSSLProtocol version_;
     const std::unique_ptr<TSymmetricAlgorithm> cipher_;
     const SecretBytes macKey_;
-    std::optional<THMAC> mac_;
+    std::unique_ptr<THashAlgorithm> mac_;
     const SecretBytes iv_;  // the part of the nonce that is not sent
     std::uint64_t firstNonce_ = 0;
     std::uint64_t sequence_ = 0;

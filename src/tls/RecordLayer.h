@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "tls/RecordCipher.h"
 
 // Cuts what is sent into records, and what arrives back into their contents.

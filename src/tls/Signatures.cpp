@@ -11,6 +11,8 @@ using enum TQsSSLSignatureScheme;
 using enum TQsHashAlgorithm;
 using enum TQsAsymmetricAlgorithm;
 using enum TQsPaddingMode;
+using enum TQsErrorCode;
+using enum TQsAlertDescription;
 
 constexpr auto anyCurve = TQsECName::secp256r1;
 
@@ -54,10 +56,9 @@ bool IsAllowedIn13(const SignatureSchemeInfo& info, const TQsKey& key) {
     return !key.GetEC() || key.GetEC()->Curve == info.Curve;
 }
 
-// Before TLS 1.2 RSA signs MD5 and SHA-1 together, everything else SHA-1.
-Bytes OldDigest(std::span<const std::byte> message, const TQsKey& key) {
-    if (key.GetAlgorithm() == aaRSA) return TMD5SHA1CryptoServiceProvider().ComputeHash(message);
-    return THash_SHA1().ComputeHash(message);
+// Before TLS 1.2 RSA signs MD5 and SHA-1 together, everything else SHA-1 alone.
+std::span<const std::byte> SignedPart(std::span<const std::byte> digest, const TQsKey& key) {
+    return key.GetAlgorithm() == aaRSA ? digest : digest.last(20);
 }
 TQsSignatureScheme OldScheme(const TQsKey& key) { return {.Hash = key.GetAlgorithm() == aaRSA ? haNone : haSHA1}; }
 
@@ -93,25 +94,28 @@ std::optional<TQsSSLSignatureScheme> ChooseSignatureScheme(const TQsCertificate&
 
 void AppendSignature(ByteBuffer& to, std::span<const std::byte> message, const TQsKey& key,
                      std::optional<TQsSSLSignatureScheme> scheme) {
-    if (scheme) to.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(*scheme));
-    AppendVector(to, 2,
-                 scheme ? key.Sign(message, FindSignatureScheme(*scheme)->ToScheme())
-                        : key.SignHash(OldDigest(message, key), OldScheme(key)));
+    if (!scheme) return AppendDigestSignature(to, TMD5SHA1CryptoServiceProvider().ComputeHash(message), key);
+    to.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(*scheme));
+    AppendVector(to, 2, key.Sign(message, FindSignatureScheme(*scheme)->ToScheme()));
+}
+
+void AppendDigestSignature(ByteBuffer& to, std::span<const std::byte> digest, const TQsKey& key) {
+    AppendVector(to, 2, key.SignHash(SignedPart(digest, key), OldScheme(key)));
 }
 
 void CheckSignature(TlsReader& from, std::span<const std::byte> message, const TQsKey& key, TQsSSLProtocol version) {
-    using enum TQsErrorCode;
-    using enum TQsAlertDescription;
-    const SignatureSchemeInfo* info = nullptr;
-    if (version >= TQsSSLProtocol::spTls12) {
-        info = FindSignatureScheme(static_cast<TQsSSLSignatureScheme>(from.ReadUInt16()));
-        if (!info) throw EQsAlertError(adDecryptError, seInvalidSignatureSchemeAlgorithm);
-        if (!FitsKey(*info, key)) throw EQsAlertError(adDecryptError, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
-        if (version == TQsSSLProtocol::spTls13 && !IsAllowedIn13(*info, key))
-            throw EQsAlertError(adInsufficientSecurity, seInvalidHashAlgorithm);
-    }
-    const auto signature = from.ReadVector16();
-    const bool isRight = info ? key.VerifySign(message, signature, info->ToScheme())
-                              : key.VerifyHashSign(OldDigest(message, key), signature, OldScheme(key));
-    if (!isRight) throw EQsAlertError(adDecryptError, seHashVerificationNotCorrespond);
+    if (version < TQsSSLProtocol::spTls12)
+        return CheckDigestSignature(from, TMD5SHA1CryptoServiceProvider().ComputeHash(message), key);
+    const auto* info = FindSignatureScheme(static_cast<TQsSSLSignatureScheme>(from.ReadUInt16()));
+    if (!info) throw EQsAlertError(adDecryptError, seInvalidSignatureSchemeAlgorithm);
+    if (!FitsKey(*info, key)) throw EQsAlertError(adDecryptError, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
+    if (version == TQsSSLProtocol::spTls13 && !IsAllowedIn13(*info, key))
+        throw EQsAlertError(adInsufficientSecurity, seInvalidHashAlgorithm);
+    if (!key.VerifySign(message, from.ReadVector16(), info->ToScheme()))
+        throw EQsAlertError(adDecryptError, seHashVerificationNotCorrespond);
+}
+
+void CheckDigestSignature(TlsReader& from, std::span<const std::byte> digest, const TQsKey& key) {
+    if (!key.VerifyHashSign(SignedPart(digest, key), from.ReadVector16(), OldScheme(key)))
+        throw EQsAlertError(adDecryptError, seHashVerificationNotCorrespond);
 }

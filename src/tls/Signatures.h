@@ -39,3 +39,6 @@ void AppendSignature(ByteBuffer& to, std::span<const std::byte> message, const T
                      std::optional<TQsSSLSignatureScheme> scheme);
 // Raises an alert unless such a signature follows and is right.
 void CheckSignature(class TlsReader& from, std::span<const std::byte> message, const TQsKey& key, TQsSSLProtocol version);
+// The same for the digest itself, MD5 and SHA-1 together, which SSL 3.0 makes in its own way.
+void AppendDigestSignature(ByteBuffer& to, std::span<const std::byte> digest, const TQsKey& key);
+void CheckDigestSignature(class TlsReader& from, std::span<const std::byte> digest, const TQsKey& key);

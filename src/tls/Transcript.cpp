@@ -2,6 +2,7 @@
 
 #include "crypto/CipherFactory.h"
 #include "crypto/hash/Hash.h"
+#include "tls/Ssl3Mac.h"
 
 void Transcript::Add(std::span<const std::byte> message) {
     messages_.Append(message);
@@ -18,6 +19,14 @@ Bytes Transcript::Hash() const {
     const auto copy = hash_->Clone();
     const auto digest = copy->TransformFinalBlock();
     return {digest.begin(), digest.end()};
+}
+
+Bytes Transcript::Ssl3Hash(std::span<const std::byte> masterSecret, std::string_view sender) const {
+    const auto& both = dynamic_cast<const TMD5SHA1CryptoServiceProvider&>(*hash_);
+    Bytes hash = Ssl3Mac::Finish(both.MD5(), AsBytes(sender), masterSecret);
+    const Bytes second = Ssl3Mac::Finish(both.SHA1(), AsBytes(sender), masterSecret);
+    hash.insert(hash.end(), second.begin(), second.end());
+    return hash;
 }
 
 void Transcript::ReplaceByItsHash() {

@@ -14,6 +14,8 @@ public:
     // From the moment the version and the cipher suite are known; `hash` counts from TLS 1.2 on.
     void Choose(TQsSSLProtocol version, TQsHashAlgorithm hash);
     Bytes Hash() const;  // of everything so far
+    // SSL 3.0 mixes in the master secret, and in its last messages who says them.
+    Bytes Ssl3Hash(std::span<const std::byte> masterSecret, std::string_view sender = {}) const;
     // The messages themselves: some signatures have a hash of their own.
     std::span<const std::byte> Messages() const { return messages_.Data(); }
     // What TLS 1.3 does with the first hello when the server wants another one.

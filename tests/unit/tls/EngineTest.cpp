@@ -33,7 +33,7 @@ constexpr TQsSSLCipherAlgorithm allSuites[] = {
 }  // namespace
 
 TEST_F(EngineTest, EverySuiteInEveryVersion) {
-    for (const auto version : {spTls1, spTls11, spTls12, spTls13}) {
+    for (const auto version : {spSsl3, spTls1, spTls11, spTls12, spTls13}) {
         for (const auto suite : allSuites) {
             const auto* info = TCipherSuites::Find(suite);
             if (!info->IsAllowedIn(version)) continue;
@@ -111,7 +111,7 @@ TEST_F(EngineTest, SessionsGoOn) {
 }
 
 TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
-    for (const auto version : {spTls1, spTls12, spTls13}) {
+    for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
         auto client = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
         auto server = ServerOptions(client);
         server.RequestClientCertificate = server.AllowRenegotiation = true;
@@ -169,7 +169,7 @@ TEST_F(EngineTest, SomebodyChangesTheHandshake) {
 
 TEST_F(EngineTest, SomebodyChangesTheData) {
     enum { Flip, Repeat, Drop, Swap, Cut };
-    for (const auto version : {spTls1, spTls12, spTls13}) {
+    for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
         for (const auto suite : {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_CBC_SHA,
                                  caECDHE_ECDSA_CHACHA20_POLY1305_SHA256}) {
             if (!TCipherSuites::Find(suite)->IsAllowedIn(version)) continue;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "crypto/hash/Hash.h"
+#include "tls/Ssl3Mac.h"
 #include "tls/Tls13KeySchedule.h"
 
 namespace {
@@ -14,7 +16,7 @@ SecretBytes Hex(std::string_view hex) {
 
 }  // namespace
 
-// The second and third rows are what "openssl kdf ... TLS1-PRF" gives.
+// The second and third rows are what "openssl kdf ... TLS1-PRF" gives; those of SSL 3.0 were computed with hashlib.
 TEST(KeySchedule, PseudoRandomFunctions) {
     struct Row {
         TQsSSLProtocol Version;
@@ -33,6 +35,8 @@ TEST(KeySchedule, PseudoRandomFunctions) {
         {spTls12, haSHA2_384, secret, "0102030405",
          "3659167bedf3623cbcc2559d059b4921e59c384aaa3b1e70ba192d62084f5a23235053f215fbb4d81e5b493ebeb2432d9a6a56ec1a4e3bca4f2073"
          "b4"},
+        {spSsl3, haNone, secret, "0102030405",
+         "e9f6ce4c9f9302fccc90c28c9d0d2f85af0b9164fef7c428b0e61a061f80fa7d441aa88c63de3007"},
     };
     for (const auto& row : rows) {
         const auto result =
@@ -50,4 +54,11 @@ TEST(KeySchedule, Tls13) {
                                               Hex("b67b7d690cc16c4e75e54213cb2d37b4e9c912bcded9105d42befd59d391ad38"));
     EXPECT_EQ(BytesToHex(serverKeys.Key), "3fce516009c21727d0f2e4e86ee403bc");
     EXPECT_EQ(BytesToHex(serverKeys.IV), "5d313eb2671276ee13000b30");
+}
+
+TEST(KeySchedule, Ssl3Macs) {
+    const auto secret = Hex("000102030405060708090a0b0c0d0e0f1011121314");
+    EXPECT_EQ(BytesToHex(Ssl3Mac(THash_SHA1(), secret).ComputeHash(AsBytes("some data"))),
+              "c8b55b7a64aa77c10faf4c6d111e1a4437ae459c");
+    EXPECT_EQ(BytesToHex(Ssl3Mac(THash_MD5(), secret).ComputeHash(AsBytes("some data"))), "008fa202f2f24fd51e5b0285079098fe");
 }
