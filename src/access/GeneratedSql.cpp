@@ -64,6 +64,8 @@ TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& som
         selected.append(selected.empty() ? "" : ", ").append(GetColumnName(*field));
         selected.append(" AS ").append(info_.QuoteIfNeeded(field->Name));
     }
-    for (const auto& field : fields) columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
+    for (const auto& field : fields) {
+        if (!field->ParentField) columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
+    }
     return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
 }

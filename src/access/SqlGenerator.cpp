@@ -115,7 +115,9 @@ TGeneratedSql TSQLGenerator::GenerateRefreshSQL(const Item& record) {
 
 TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     TFieldList all;
-    for (const auto& field : records_.Fields()) all.push_back(field.get());
+    for (const auto& field : records_.Fields()) {
+        if (!field->ParentField) all.push_back(field.get());
+    }
     const auto& keyFields = GetUpdatingTable().QueryKeyFields;
     auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), all);
     sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields.empty() ? all : keyFields, record, &TSubquery::GetColumnName);

@@ -75,6 +75,9 @@ protected:
     // For the next result.
     virtual void InitData() { Renew(storage_); }
 
+    // Called when a value, or null, has been put into a field.
+    virtual void SetChanged(const TFieldDesc&, RecBuf&) const {}
+
     // Whether texts are read with CR LF where they hold LF.
     virtual bool NeedConvertEOL() const { return false; }
 

@@ -253,6 +253,7 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
     } else {
         PutDataFromVariant(field, record, value, noRounding);
     }
+    SetChanged(field, record);
 }
 
 void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {

@@ -12,14 +12,21 @@ TFieldDesc& TFieldDescs::Add(std::unique_ptr<TFieldDesc> field) {
     return *fields_.back();
 }
 
+TFieldDesc& TFieldDescs::Insert(int index, std::unique_ptr<TFieldDesc> field) {
+    auto& inserted = **fields_.insert(fields_.begin() + index, std::move(field));
+    for (; index < Count(); ++index) fields_[static_cast<std::size_t>(index)]->FieldNo = index + 1;
+    return inserted;
+}
+
 TFieldDesc* TFieldDescs::FindField(std::string_view name) const {
     const auto folded = LowerText(name);
-    TFieldDesc* byActualName = nullptr;
+    TFieldDesc* other = nullptr;
     for (const auto& field : fields_) {
-        if (LowerText(field->Name) == folded) return field.get();
-        if (!byActualName && LowerText(field->ActualName) == folded) byActualName = field.get();
+        const bool hasName = LowerText(field->Name) == folded;
+        if (hasName && !field->ParentField) return field.get();
+        if (!other && (hasName || LowerText(field->ActualName) == folded)) other = field.get();
     }
-    return byActualName;
+    return other;
 }
 
 TFieldDesc& TFieldDescs::FieldByName(std::string_view name) const {
@@ -31,6 +38,7 @@ void TFieldDescs::MakeNamesUnique() {
     std::unordered_set<std::string> names;  // folded; nearly always all there is to do
     std::vector<TFieldDesc*> repeated;
     for (const auto& field : fields_) {
+        if (field->ParentField) continue;
         if (field->Name.empty() || !names.insert(LowerText(field->Name)).second) repeated.push_back(field.get());
     }
     std::unordered_map<std::string, int> next;  // where each name's numbers go on

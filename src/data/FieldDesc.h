@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "data/DataTypes.h"
+#include "data/ObjectType.h"
 
 enum class TFieldDescKind : std::uint8_t { fdkData, fdkCached, fdkCalculated, fdkInternalCalc };
 
@@ -36,6 +36,8 @@ public:
     bool ReadOnly = false;
     bool AutoIncrement = false;
     bool IsTableColumn = true;
+    Ref<TObjectType> ObjectType;              // of a structured value. Its members may have fields of their own, behind this one
+    const TFieldDesc* ParentField = nullptr;  // of such a member. Name is its own name, ActualName the path to it: address.city
     std::shared_ptr<const TFieldConstraint> Constraint;  // what values must hold that are put into it; may be empty
 };
 
@@ -43,6 +45,7 @@ public:
 class TFieldDescs {
 public:
     TFieldDesc& Add(std::unique_ptr<TFieldDesc> field);
+    TFieldDesc& Insert(int index, std::unique_ptr<TFieldDesc> field);
     void Clear() { fields_.clear(); }
     int Count() const { return static_cast<int>(fields_.size()); }
     TFieldDesc& operator[](int index) const { return *fields_[index]; }
@@ -53,7 +56,7 @@ public:
     TFieldDesc* FindField(std::string_view name) const;
     TFieldDesc& FieldByName(std::string_view name) const;  // raises "Field %s not found"
 
-    // Equal names become a, a_1, a_2; an empty name "_0".
+    // Equal names become a, a_1, a_2; an empty name "_0". Members keep theirs.
     void MakeNamesUnique();
 
 private:

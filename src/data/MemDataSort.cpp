@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "data/filter/BoolParser.h"
 #include "data/RecordView.h"
+#include "data/filter/BoolParser.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
@@ -21,6 +21,18 @@ const TFieldDesc& FindSortField(const TFieldDescs& fields, std::string_view name
     if (const auto* field = fields.FindField(name)) return *field;
     const bool isQuoted = name.size() > 2 && (name.front() == '\'' || name.front() == '"') && name.back() == name.front();
     return fields.FieldByName(isQuoted ? name.substr(1, name.size() - 2) : name);
+}
+
+// The name may go on with those of members: Address.City.
+std::string ReadMembers(TBoolParser& lexer, std::string_view first) {
+    std::string name(first);
+    std::string_view lexem;
+    while (lexer.GetNext(lexem) == lkSymbol && lexem == ".") {
+        lexer.GetNext(lexem);
+        name.append(".").append(lexem);
+    }
+    lexer.Back();
+    return name;
 }
 
 // Up to the next separator. Each of the two settings may be given once.
@@ -64,7 +76,7 @@ std::vector<TSortColumn> TMemData::ParseIndexFieldNames(std::string_view text) c
         } else if (code != lkString && code != lkNumber && code != lkIdent) {
             RaiseInvalidFormat();
         }
-        columns.push_back({&FindSortField(Fields(), lexem)});
+        columns.push_back({&FindSortField(Fields(), ReadMembers(lexer, lexem))});
         InitSortColumn(columns.back());
         if (ReadModifiers(lexer, columns.back()) == lkEnd) break;
     }

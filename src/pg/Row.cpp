@@ -42,8 +42,8 @@ void AppendQuoted(std::string& out, std::string_view text) {
     out += '"';
 }
 
-// Takes the text up to the comma or the bracket that ends the value, and leaves that in front. Nothing at all is null.
-Variant ReadText(std::string_view& text) {
+// Takes the text up to the comma or the bracket that ends the value, and leaves that in front.
+std::optional<std::string> ReadText(std::string_view& text) {
     std::string value;
     bool isQuoted = false;
     std::size_t i = 0;
@@ -61,11 +61,39 @@ Variant ReadText(std::string_view& text) {
     }
     if (i == text.size()) RaiseInvalidRow();
     text.remove_prefix(i);
-    if (i == 0) return Variant::NullValue();
+    if (i == 0) return std::nullopt;
     return value;
 }
 
 }  // namespace
+
+RowTexts SplitRow(std::string_view text, std::size_t count) {
+    text = Trim(text);
+    if (!text.starts_with('(')) RaiseInvalidRow();
+    text.remove_prefix(1);
+    RowTexts values;
+    for (bool isLast = false; !isLast; text.remove_prefix(1)) {
+        auto value = ReadText(text);
+        isLast = text.front() == ')';
+        if (values.size() == count) {
+            if (!value && isLast && values.empty()) continue;  // a type without attributes
+            RaiseInvalidRow();
+        }
+        values.push_back(std::move(value));
+    }
+    if (!text.empty()) RaiseInvalidRow();
+    values.resize(count);
+    return values;
+}
+
+std::string JoinRow(const RowTexts& values) {
+    std::string text = "(";
+    for (const auto& value : values) {
+        if (&value != values.data()) text += ',';
+        if (value) AppendQuoted(text, *value);
+    }
+    return text += ')';
+}
 
 TPgRow::TPgRow(Ref<TObjectType> type, const CodecSettings& settings) : type_(std::move(type)), settings_(settings) {
     if (!type_) throw Exception("Row type not set");
@@ -105,16 +133,20 @@ void TPgRow::SetAttributeValue(std::string_view path, Variant value) {
 // Texts
 
 std::string TPgRow::GetAsString() const {
-    std::string text = "(";
+    RowTexts texts(values_.size());
     for (std::size_t i = 0; i < values_.size(); ++i) {
-        if (i != 0) text += ',';
-        if (!values_[i].IsNull()) AppendQuoted(text, ValueToText(values_[i], type_->Attributes[i].TypeOID));
+        if (!values_[i].IsNull()) texts[i] = ValueToText(values_[i], type_->Attributes[i].TypeOID);
     }
-    return text += ')';
+    return JoinRow(texts);
 }
 
 void TPgRow::SetAsString(std::string_view text) {
-    values_ = ReadValues(text);
+    std::vector<Variant> values(type_->Attributes.size(), Variant::NullValue());
+    const auto texts = SplitRow(text, values.size());
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        if (texts[i]) values[i] = ReadValue(type_->Attributes[i], *texts[i]);
+    }
+    values_ = std::move(values);
     SetIsNull(false);
 }
 
@@ -145,23 +177,4 @@ Variant TPgRow::ReadValue(const TAttribute& attribute, std::string_view text) co
         default:
             return text;
     }
-}
-
-std::vector<Variant> TPgRow::ReadValues(std::string_view text) const {
-    text = Trim(text);
-    if (!text.starts_with('(')) RaiseInvalidRow();
-    text.remove_prefix(1);
-    std::vector<Variant> values;
-    for (bool isLast = false; !isLast; text.remove_prefix(1)) {
-        Variant value = ReadText(text);
-        isLast = text.front() == ')';
-        if (values.size() == type_->Attributes.size()) {
-            if (value.IsNull() && isLast && values.empty()) continue;  // a type without attributes
-            RaiseInvalidRow();
-        }
-        values.push_back(value.IsNull() ? value : ReadValue(type_->Attributes[values.size()], value.ToText()));
-    }
-    if (!text.empty()) RaiseInvalidRow();
-    values.resize(type_->Attributes.size(), Variant::NullValue());
-    return values;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,12 @@
 #include "data/SharedObject.h"
 #include "pg/values/CodecSettings.h"
 #include "runtime/Variant.h"
+
+// The text of a row, (1,"two words"), and those of its values. Nothing at all is null.
+// SplitRow raises "Invalid ROW string"; values that are missing at the end are null, too.
+using RowTexts = std::vector<std::optional<std::string>>;
+RowTexts SplitRow(std::string_view text, std::size_t count);
+std::string JoinRow(const RowTexts& values);
 
 // A value of a row type: one value for each of its attributes.
 //
@@ -29,7 +36,6 @@ public:
 
 private:
     Variant ReadValue(const TAttribute& attribute, std::string_view text) const;
-    std::vector<Variant> ReadValues(std::string_view text) const;
 
     Ref<TObjectType> type_;
     CodecSettings settings_;

@@ -20,5 +20,4 @@ public:
 
 private:
     static Ref<TPgType> Describe(TPgSQLConnection& connection, const std::string& oid);
-    void DescribeColumns(TPgSQLConnection& connection);
 };

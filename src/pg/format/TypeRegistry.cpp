@@ -32,25 +32,65 @@ std::string CatalogSql(const std::string& oids) {
 bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
     const bool hasSwitches =
         Options.CompositeTypes || Options.DomainTypes || Options.EnablePgGIS || Options.VectorTypes || Options.ArrayTypes;
-    if (!hasSwitches || FindBuiltInType(oid) || userTypes_.contains(oid)) return false;
+    if (!hasSwitches || FindBuiltInType(oid)) return false;
+    if (userTypes_.contains(oid)) return Options.CompositeTypes && IsRow(oid) && !rowTypes_.contains(oid);
     return oid >= FirstUserOid || Options.ArrayTypes || (Options.CompositeTypes && IsCatalogRow(oid));
 }
 
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     std::string list;
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid)) list.append(list.empty() ? "" : ",").append(std::to_string(oid));
+        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) list.append(list.empty() ? "" : ",").append(std::to_string(oid));
     }
-    if (list.empty()) return;
-
-    for (const std::vector<std::string>& row : query(CatalogSql(list))) {
-        const auto oid = TryParseDecimal<std::uint32_t>(row.at(0)), base = TryParseDecimal<std::uint32_t>(row.at(1));
-        if (oid && base) userTypes_[*oid] = {KindOf(row.at(2), row.at(3), row.at(4), row.at(5)), *base};
+    if (!list.empty()) {
+        for (const std::vector<std::string>& row : query(CatalogSql(list))) {
+            const auto oid = TryParseDecimal<std::uint32_t>(row.at(0)), base = TryParseDecimal<std::uint32_t>(row.at(1));
+            if (oid && base) userTypes_[*oid] = {KindOf(row.at(2), row.at(3), row.at(4), row.at(5)), *base};
+        }
     }
-    // Whatever the catalog does not know is not asked for again.
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid)) userTypes_[oid] = {Kind::Other, oid};
+        if (!NeedsLookUp(oid)) continue;
+        // Whatever the catalog does not know is not asked for again.
+        if (!userTypes_.try_emplace(oid, Kind::Other, oid).second) {
+            auto type = New<TObjectType>();
+            DescribeRowType(*type, userTypes_[oid].BaseOid, query);
+            rowTypes_[oid] = std::move(type);
+        }
     }
+}
+
+void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query) {
+    const auto columns = query(
+        "SELECT a.attname, a.atttypid, a.atttypmod, m.typtype FROM pg_catalog.pg_type t"
+        " JOIN pg_catalog.pg_attribute a ON a.attrelid = t.typrelid AND a.attnum > 0 AND NOT a.attisdropped"
+        " JOIN pg_catalog.pg_type m ON m.oid = a.atttypid WHERE t.oid = " +
+        std::to_string(oid) + " ORDER BY a.attnum");
+    std::vector<std::uint32_t> oids;
+    for (const auto& column : columns) oids.push_back(TryParseDecimal<std::uint32_t>(column.at(1)).value_or(0));
+    LookUp(oids, query);
+
+    type.DataType = dtObject;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        const auto modifier = TryParseDecimal<std::int32_t>(columns[i].at(2)).value_or(-1);
+        const PgFieldType field = GetFieldType(oids[i], modifier, {});
+        TAttribute& attribute = type.Attributes.emplace_back();
+        attribute.Name = columns[i].at(0);
+        attribute.TypeOID = oids[i];
+        attribute.DataType = field.DataType;
+        attribute.SubDataType = field.SubDataType;
+        attribute.Length = field.Length;
+        attribute.Scale = field.Scale;
+        attribute.Fixed = field.Fixed;
+        attribute.ObjectType = GetRowType(oids[i]);
+        if (attribute.ObjectType || columns[i].at(3) != "c") continue;
+        attribute.ObjectType = New<TObjectType>();
+        DescribeRowType(*attribute.ObjectType, oids[i], query);
+    }
+}
+
+Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {
+    const auto found = rowTypes_.find(oid);
+    return found == rowTypes_.end() ? nullptr : found->second;
 }
 
 TPgSQLTypes::Kind TPgSQLTypes::KindOf(std::string_view type, std::string_view name, std::string_view send,

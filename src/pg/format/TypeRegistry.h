@@ -8,7 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "data/DataTypes.h"
+#include "data/ObjectType.h"
 #include "pg/format/TypeOptions.h"
 
 // The choices of one command or record set.
@@ -50,7 +50,16 @@ public:
     // Until then such a type is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
-    void ForgetUserTypes() { userTypes_.clear(); }  // another database has others
+    void ForgetUserTypes() {  // another database has others
+        userTypes_.clear();
+        rowTypes_.clear();
+    }
+    void ForgetRowTypes() { rowTypes_.clear(); }  // their members may have changed
+
+    // Reads the members of a row type, with those of the rows inside it.
+    void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);
+    // One that LookUp has read; nullptr for any other type.
+    Ref<TObjectType> GetRowType(std::uint32_t oid) const;
 
     // The type's own code; 0 for a type that is only text to the driver.
     TDataType GetInternalType(std::uint32_t oid) const;
@@ -74,7 +83,10 @@ private:
     void SetNumericType(PgFieldType& field, const PgFieldOptions& options) const;
     void SetOwnLength(PgFieldType& field) const;
 
+    bool IsRow(std::uint32_t oid) const { return GetInternalType(oid) == dtObject; }
+
     std::unordered_map<std::uint32_t, UserType> userTypes_;
+    std::unordered_map<std::uint32_t, Ref<TObjectType>> rowTypes_;
 };
 
 // Length and scale declared by a type modifier, 0 when it declares none.

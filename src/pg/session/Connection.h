@@ -83,5 +83,8 @@ private:
     bool connected_ = false;
 };
 
+// Runs queries on the connection while it is ready for one.
+TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection);
+
 // Learns from the catalog what types of the user's own are. It asks only about those that are new.
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids);

@@ -109,8 +109,8 @@ std::string TPgSQLConnection::GetCurrentSchema() {
     return result.RowCount() == 0 ? std::string() : result.GetValue(0, 0);
 }
 
-void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
-    connection.GetTypes().LookUp(oids, [&](const std::string& sql) {
+TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
+    return [&connection](const std::string& sql) {
         const auto result = QueryText(connection.GetProtocol(), sql);
         std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));
         for (int row = 0; row < result.RowCount(); ++row) {
@@ -119,5 +119,9 @@ void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oi
             }
         }
         return rows;
-    });
+    };
+}
+
+void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
+    connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
 }

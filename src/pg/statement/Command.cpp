@@ -196,7 +196,10 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
-    if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
+    if (result.ChangesMeaning) {
+        connection_.GetKnownStatements().MeaningChanged();
+        connection_.GetTypes().ForgetRowTypes();
+    }
     rowsAffected_ = rowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }

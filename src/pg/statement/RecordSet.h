@@ -45,6 +45,8 @@ public:
     void SetToEnd() override;
     // Values with a class of their own (format/ValueObject.h) as their text.
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
+    Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
@@ -73,6 +75,7 @@ private:
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override;
     bool NeedConvertEOL() const override;
+    void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     std::unique_ptr<RowReader> NewReader();

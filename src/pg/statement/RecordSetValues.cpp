@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "pg/Row.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -18,6 +19,14 @@ Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& 
     if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
     return TVkRecordSet::GetFieldAsVariant(field, record);
+}
+
+Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
+    auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
+    row->SetAsString(cell.Text());
+    return row;
 }
 
 // Values for statements
@@ -101,10 +110,26 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
     }
 }
 
+// A row and its members say the same.
+void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
+    auto& memory = record.Records().Memory;
+    if (field.ParentField) {
+        const auto getText = [&](const TPgSQLFieldDesc& member) {
+            return ValueToText(GetFieldAsParam(member, record), member.TypeOID);
+        };
+        RowMembers::Write(Fields(), field, record.Cells(), memory, getText);
+    }
+    if (field.ObjectType) {
+        auto& connection = command_.GetConnection();
+        RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
+    }
+}
+
 // Whatever can be sent to a column can be put into its field.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!column || field.DataType < dtGuid) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
+    const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject;
+    if (!column || isCommon) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
 
     auto& connection = command_.GetConnection();
     const auto settings = connection.GetCodecSettings();

@@ -1,5 +1,7 @@
 #include "pg/statement/RowReader.h"
 
+#include <algorithm>
+
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -60,6 +62,15 @@ void RowReader::Describe(const TPgSQLItemDescs& columns) {
         storage_->Fields.Add(std::move(field));
     }
     storage_->Fields.MakeNamesUnique();
+    if (newTypeFields_.empty()) DescribeMembers();
+}
+
+void RowReader::DescribeMembers() {
+    members_.reset();
+    const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
+    if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
+    RowMembers::Describe(storage_->Fields);
+    members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
 }
 
 void RowReader::SetType(TPgSQLFieldDesc& field) {
@@ -71,6 +82,7 @@ void RowReader::SetType(TPgSQLFieldDesc& field) {
     field.Size = type.Size;
     field.Fixed = type.Fixed;
     field.DatabaseType = type.DatabaseType;
+    if (field.DataType == dtObject) field.ObjectType = connection_.GetTypes().GetRowType(field.TypeOID);
     // The row identifier of old tables is a number, not a large object.
     if (field.DataType == dtPgLargeObject && field.TableColumn < 0 && EqualsNoCase(field.Name, "oid")) {
         field.DataType = dtUInt32;
@@ -103,6 +115,14 @@ void RowReader::Finish() {
         }
     }
     newTypeFields_.clear();
+
+    DescribeMembers();
+    if (!members_) return;
+    for (auto*& item : storage_->Items) {
+        const auto* columns = item->Cells();
+        item = storage_->NewItem();
+        members_->Read(columns, item->Cells(), storage_->Memory);
+    }
 }
 
 // Rows
@@ -128,11 +148,13 @@ void RowReader::AddRow(std::span<const std::byte> row) {
     WireReader reader(keepsRows_ ? AsBytes(storage.Memory.Copy(AsText(row))) : row);
     if (reader.ReadWord() != decoders_.size()) RaiseUnexpectedResponse();
     const DecodeContext context{settings_, storage.Memory};
-    auto* cell = storage.AppendItem()->Cells();
+    auto* const cells = storage.AppendItem()->Cells();
+    auto* cell = cells;
     for (const auto decode : decoders_) {
         if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
         ++cell;
     }
+    if (members_) members_->Read(cells, cells, storage.Memory);
 }
 
 void RowReader::OnWait() {

@@ -6,11 +6,12 @@
 #include <vector>
 
 #include "data/RecordStorage.h"
-#include "pg/values/CodecSettings.h"
-#include "pg/statement/Command.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/statement/Command.h"
+#include "pg/statement/RowMembers.h"
+#include "pg/values/CodecSettings.h"
 
 // Turns data rows into records. A row is copied once, into the memory of the result; for each column one function, chosen
 // when the server describes it, fills the cell.
@@ -35,6 +36,7 @@ public:
 
 private:
     void SetType(TPgSQLFieldDesc& field);
+    void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
 
@@ -43,8 +45,9 @@ private:
     const CodecSettings settings_;
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
-    std::vector<Decoder> decoders_;   // of the columns
-    std::vector<int> newTypeFields_;  // indexes of fields whose types have to be looked up first
-    bool keepsRows_ = false;          // some cells point into their row
-    std::size_t told_ = 0;            // records that OnRowsReady was called with
+    std::vector<Decoder> decoders_;        // of the columns
+    std::vector<int> newTypeFields_;       // indexes of fields whose types have to be looked up first
+    std::unique_ptr<RowMembers> members_;  // when there are columns of row types
+    bool keepsRows_ = false;               // some cells point into their row
+    std::size_t told_ = 0;                 // records that OnRowsReady was called with
 };

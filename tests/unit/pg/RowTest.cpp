@@ -81,4 +81,63 @@ TEST_F(RowTest, Attributes) {
     EXPECT_EQ(row.GetAsString(), "(1,,,,,,)");
 }
 
+// A column of a row type brings fields for its members, which are read, filtered, sorted and written like others.
+TEST_F(RowTest, ColumnsHaveMemberFields) {
+    Run("CREATE TEMP TABLE people (id int, a pg_temp.\"Address\", name text)");
+    Run(R"(INSERT INTO people VALUES
+        (1, ROW(7, ROW('Köln, "Süd"', 405.02), '{x}', '2024-02-29', '\x00ff', true, 0.5), 'Ann'), (2, NULL, 'Bob'),
+        (3, ROW(9, NULL, NULL, NULL, NULL, NULL, NULL), 'Cid'), (4, ROW(8, ROW('', 1000), NULL, NULL, NULL, false, 'NaN'), 'Dan'))");
+    const std::string select = "SELECT a, id, a AS a, name FROM people ORDER BY id";
+    TPgSQLRecordSet rows(connection);
+    const auto read = [&](const char* name) {
+        std::string values;
+        rows.SetToBegin();
+        while (const auto* record = rows.GetNextRecord()) {
+            const auto value = rows.GetFieldAsVariant(rows.Fields().FieldByName(name), *record);
+            values += value.IsNull() ? "-;" : value.ToText() + ";";
+        }
+        return values;
+    };
+    // Several statements are sent without asking what they return, so that new types become known behind the rows.
+    for (const std::string& sql : {select, select + "; " + select}) {
+        connection.GetTypes().ForgetUserTypes();
+        rows.GetCommand().SetSQL(sql);
+        rows.Execute();
+        ASSERT_EQ(rows.Fields().Count(), 4 + 2 * 9);
+        EXPECT_EQ(read("name"), "Ann;Bob;Cid;Dan;");
+        EXPECT_EQ(read("id"), "1;2;3;4;");
+        EXPECT_EQ(read("a.id"), "7;-;9;8;");
+        EXPECT_EQ(read("a.city"), "(\"Köln, \"\"Süd\"\"\",405.02);-;-;(\"\",1000);");
+        EXPECT_EQ(read("a.city.name"), "Köln, \"Süd\";-;-;;");
+        EXPECT_EQ(read("area"), "405.02;-;-;1000;");
+        EXPECT_EQ(read("a.ok"), "True;-;-;False;");
+    }
+
+    rows.SetFilterText("a.city.area > 500 OR a.id = 9");
+    EXPECT_EQ(read("id"), "3;4;");
+    rows.SetIndexFieldNames("a.city.name; a.id DESC");
+    rows.SetFilterText("");
+    EXPECT_EQ(read("id"), "4;1;2;3;");
+
+    const auto& a = rows.Fields().FieldByName("a");
+    rows.SetRecordNo(4);
+    const auto object = rows.GetFieldObject(a, *rows.GetCurrentItem());
+    EXPECT_EQ(object.As<TPgRow>()->GetAttributeValue("id"), Variant(std::int64_t{9}));
+
+    // A member writes its row, and a row its members.
+    auto record = rows.GetRecord();
+    rows.PutFieldAsVariant(rows.Fields().FieldByName("a.city.name"), record, "Bonn (am Rhein)");
+    EXPECT_EQ(rows.GetFieldAsVariant(a, record).ToText(), "(9,\"(\\\"Bonn (am Rhein)\\\",)\",,,,,)");
+    rows.PutFieldAsVariant(a, record, "(5,\"(Ulm,1.50)\",,,,t,)");
+    EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields().FieldByName("a.city.area"), record).ToText(), "1.5");
+    EXPECT_EQ(Run("SELECT (:p::pg_temp.\"Address\").city.name", {rows.GetFieldAsParam(a, record)}), "Ulm;");
+    rows.PutFieldAsVariant(a, record, Variant::NullValue());
+    EXPECT_TRUE(TData::GetNull(rows.Fields().FieldByName("a.id"), record));
+
+    Run("ALTER TYPE pg_temp.city RENAME ATTRIBUTE area TO size2");
+    rows.GetCommand().SetSQL(select);
+    rows.Execute();
+    EXPECT_TRUE(rows.Fields().FindField("a.city.size2"));
+}
+
 }  // namespace

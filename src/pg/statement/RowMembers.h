@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "pg/format/Decoders.h"
+#include "pg/format/TypeRegistry.h"
+
+class TPgSQLFieldDesc;
+
+// The members of columns of row types. Each has a field of its own behind that of its column, so that filters, sort orders and
+// programs can use it by its path: address.city
+class RowMembers {
+public:
+    // Adds their fields.
+    static void Describe(TFieldDescs& fields);
+
+    // For fields that Describe has seen.
+    RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings);
+
+    bool IsEmpty() const { return rows_.empty(); }
+    // Fills the cells of the members from those of their columns.
+    void Read(Cell* cells, Arena& memory) const;
+    // The same for a record that has a cell for each column only, which may be the record to fill.
+    void Read(const Cell* columns, Cell* cells, Arena& memory) const;
+    // Writes the rows that hold a member whose value has changed.
+    static void Write(const TFieldDescs& fields, const TFieldDesc& member, Cell* cells, Arena& memory,
+                      const std::function<std::string(const TPgSQLFieldDesc& field)>& getText);
+
+private:
+    struct Member {
+        std::size_t Index;  // of its cell
+        Decoder Decode;
+    };
+    struct Row {
+        std::size_t Index;
+        std::vector<Member> Members;
+    };
+
+    std::vector<std::size_t> columns_;  // for each column the index of its cell
+    std::vector<Row> rows_;             // outer ones first
+    CodecSettings settings_;
+};
