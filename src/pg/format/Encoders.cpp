@@ -384,17 +384,18 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     }
 }
 
-bool SurvivesCasts(std::uint32_t typeOid) {
+bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
     switch (typeOid) {
-        case oidFloat4:
         case oidFloat8:
         case oidNumeric:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+            return !isStored;
+        case oidFloat4:
         case oidMoney:
         case oidDate:
         case oidTime:
         case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
         case oidBpChar:
             return false;
         default:

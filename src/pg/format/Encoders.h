@@ -21,8 +21,9 @@
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
-// Whether a value of that type keeps all of itself when the server casts it to another type, or is refused.
-bool SurvivesCasts(std::uint32_t typeOid);
+// Whether a value of that type keeps all of itself when the server casts it to another type, or is refused. More casts apply to
+// values that are stored in a column than to those that are only compared.
+bool SurvivesCasts(std::uint32_t typeOid, bool isStored);
 
 // Appends the value's bytes, without a length; false for NULL, which has none. The server receives exactly the given value.
 // One that the type cannot hold raises EConvertError, and then nothing has been appended.

@@ -69,7 +69,7 @@ void TPgSQLConnection::Disconnect() {
     protocol_.Terminate();
     protocol_.ServerVersionFull.clear();
     transaction_.waitingBegin_.clear();
-    knownStatements_ = {};
+    knownStatements_ = KnownStatements(protocol_);
     types_.ForgetUserTypes();
 }
 

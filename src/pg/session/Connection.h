@@ -76,7 +76,7 @@ private:
 
     TPgSQLProtocol protocol_;
     TPgSQLTypes types_{Settings.TypeOptions};
-    KnownStatements knownStatements_;
+    KnownStatements knownStatements_{protocol_};
     TPgSQLTransaction transaction_{*this, protocol_};
     CodecSettings codecSettings_;
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;

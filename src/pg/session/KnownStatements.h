@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -17,21 +18,53 @@ struct KnownStatement {
     TPgSQLItemDescs Columns;                   // empty when it returns no rows
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
+    bool CanKeepPlan = false;                  // the text means the same whenever it is parsed
+    bool CallsFunctions = true;                // which may change tables
 
     bool HasSameTypes(const KnownStatement& other) const;
+
+private:
+    friend class KnownStatements;
+    using Clock = std::chrono::steady_clock;
+
+    std::string plan_;  // its name on the server; empty when it has none
+    Clock::time_point plannedAt_;
+    std::uint64_t ranIn_ = 0;      // the period in which it last ran
+    std::uint64_t checkedIn_ = 0;  // and that in which its plan was last used
+    std::uint64_t lastUse_ = 0;
 };
 
-// The statements that ran before on a connection: their next run saves the round trip that asks for their types.
+// The statements that ran before on a connection: their next run saves the round trip that asks for their types, and mostly the
+// server's parsing and planning as well.
 //
 // A table may change meanwhile. So whoever uses an entry names its parameter types to the server, which then casts the
 // values or refuses them, and reads the rows by the description that comes with them. Types whose casts can lose a part of
 // a value without an error are not named: such values travel as text, for whatever type the server finds now.
+//
+// A plan that the server keeps notices changed tables too, but it refuses to return other columns than before, and it may have
+// been dropped. Such an error would cost an open transaction. So there a plan is used only where none can come: it returns no
+// rows, or it was used in this transaction already, whose locks keep the tables from all others, and no function was called
+// since.
 class KnownStatements {
 public:
+    explicit KnownStatements(SessionState& session);
+
     // Valid until the next call of any other function.
-    const KnownStatement* Find(std::string_view sql) const;
-    const KnownStatement& Learn(std::string_view sql, KnownStatement statement);
+    KnownStatement* Find(std::string_view sql);
+    KnownStatement& Learn(std::string_view sql, KnownStatement statement);
     KnownStatement Forget(std::string_view sql);  // returns what was known
+
+    // Plans are kept only in a server session that belongs to this connection alone. Behind a pooler others would pay for them,
+    // and the next transaction may run elsewhere. The process tells, which the server names at the login.
+    bool KnowsProcess() const { return isOwnProcess_.has_value(); }
+    void SetProcess(bool isOwn) { isOwnProcess_ = isOwn; }
+
+    // What the statement is to be parsed as, or bound as when it is parsed. An empty name is the unnamed statement.
+    struct Plan {
+        std::string_view Name;
+        bool IsParsed = false;
+    };
+    Plan UsePlan(KnownStatement& statement, char transactionStatus);
 
     // A command ran that can change what a text means, such as CREATE or SET.
     void MeaningChanged();
@@ -39,6 +72,10 @@ public:
     void TransactionEnded();
     // The session is as it was at its start.
     void SessionReset();
+    // The server parses constants by its settings. One of them has another value now.
+    void SettingChanged();
+    // A function ran that may have changed tables. As far as it did, plans must not be relied on in this transaction.
+    void FunctionCalled() { ++period_; }
 
 private:
     struct TextHash {
@@ -47,9 +84,18 @@ private:
     };
 
     void Clear();
+    void DropPlan(KnownStatement& statement);
+    void MakePlan(KnownStatement& statement);
 
+    SessionState* session_;
     std::unordered_map<std::string, KnownStatement, TextHash, std::equal_to<>> statements_;
     std::size_t size_ = 0;  // of all texts
     bool changedInTransaction_ = false;
     bool changedInSession_ = false;
+
+    std::optional<bool> isOwnProcess_;
+    std::string stem_;                      // of the names
+    std::vector<KnownStatement*> planned_;  // those that have one
+    std::uint64_t counter_ = 0;             // of uses and names
+    std::uint64_t period_ = 1;              // in which only this session can change tables that were used, and it did not
 };

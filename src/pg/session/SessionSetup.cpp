@@ -35,6 +35,7 @@ DateSettings ParseDateStyle(std::string_view value) {
 }  // namespace
 
 void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::string& value) {
+    if (!EqualsNoCase(name, "application_name")) knownStatements_.SettingChanged();
     if (EqualsNoCase(name, "DateStyle")) {
         const auto date = ParseDateStyle(value);
         codecSettings_.DateStyle = date.Style;

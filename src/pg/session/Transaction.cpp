@@ -77,6 +77,7 @@ void TPgSQLTransaction::AddBegin(PgRequest& request) {
 
 void TPgSQLTransaction::Run(std::string_view sql) {
     auto& protocol = connection_.GetProtocol();
+    if (protocol.TransactionStatus() == 'I') connection_.GetKnownStatements().TransactionEnded();
     protocol.SetTimeout(0);
     QueryText(protocol, sql);
 }

@@ -18,8 +18,8 @@ public:
                 bool allAsText);
     ParamBinder(const ParamBinder&) = delete;
 
-    // The unnamed statement with the values of `rows` items of the parameter arrays, one item's behind the other's.
-    void Bind(PgRequest& request, std::string_view portal, int item, int rows = 1);
+    // With the values of `rows` items of the parameter arrays, one item's behind the other's.
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, int item, int rows = 1);
 
 private:
     const Variant& Value(std::size_t param, int item) const { return params_[bound_[param]].GetItemValue(item); }
@@ -27,6 +27,7 @@ private:
     const TParamDescs& params_;
     const std::span<const int> bound_;  // for $1, $2...: the index of its parameter
     const std::span<const std::uint32_t> types_;
+    const std::span<const std::uint32_t> declaredTypes_;
     const CodecSettings settings_;
     std::span<const std::int16_t> resultFormats_;
     std::vector<std::int16_t> formats_;

@@ -8,6 +8,7 @@
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
+#include "pg/statement/PlanText.h"
 #include "runtime/Text.h"
 
 using enum TParsedSQLType;
@@ -21,16 +22,24 @@ bool KeepsMeaning(std::string_view command) {
     return std::ranges::find(commands, command) != commands.end();
 }
 
-// An error that a changed table can cause. Others, such as a cancelled wait, must not start the statement again.
-bool MayComeFromTypes(const std::exception_ptr& failure) {
+// What an error before the first row may come from.
+enum class Cause {
+    Plan,   // the one that the server has kept is gone, or returns other columns now
+    Types,  // a changed table
+    Other,  // such as a cancelled wait: the statement must not start again
+};
+
+Cause FindCause(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
-        return error.ErrorCode == "08P01" || error.ErrorCode.starts_with("22") || error.ErrorCode.starts_with("42");
+        const std::string_view code = error.ErrorCode;
+        if (code == "26000" || code == "0A000") return Cause::Plan;
+        return code == "08P01" || code.starts_with("22") || code.starts_with("42") ? Cause::Types : Cause::Other;
     } catch (const EConvertError&) {
-        return true;
+        return Cause::Types;
     } catch (...) {
-        return false;
+        return Cause::Other;
     }
 }
 
@@ -44,8 +53,15 @@ class Description final : public ResultHandler {
 public:
     void OnParameters(std::vector<std::uint32_t> typeOids) override { Statement.ParamTypes = std::move(typeOids); }
     void OnFields(TPgSQLItemDescs fields) override { Statement.Columns = std::move(fields); }
+    void OnRows(RowBatch& rows) override {
+        std::span<const std::byte> row;
+        rows.Next(row);
+        WireReader reader(row), value;
+        if (reader.ReadWord() == 1 && reader.ReadValue(value)) ProcessID = value.ReadInt32();
+    }
 
     KnownStatement Statement;
+    std::int32_t ProcessID = 0;
 };
 
 }  // namespace
@@ -115,13 +131,22 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
 
 // Describing
 
-const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
+KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
+    auto& statements = connection_.GetKnownStatements();
     Description description;
     {
         PgRequest request(connection_.GetProtocol(), description);
         request.Parse("", sql);
         request.DescribeStatement("");
+        // Older servers do not renew their plans whenever they must.
+        const bool asksForProcess = !statements.KnowsProcess() && connection_.VersionIsEqualOrHigher(9, 3);
+        if (asksForProcess) {
+            request.Parse("", "SELECT pg_catalog.pg_backend_pid()");
+            request.Bind();
+            request.Execute("");
+        }
         request.Run();
+        if (asksForProcess) statements.SetProcess(description.ProcessID == connection_.GetProcessID());
     }
 
     auto& statement = description.Statement;
@@ -129,11 +154,16 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
+    const bool stores = parsed_->Type != qtSelect || !EqualsNoCase(std::string_view(sql).substr(0, 6), "select");
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
-        statement.DeclaredTypes.push_back(SurvivesCasts(wireType) ? type : 0);
+        statement.DeclaredTypes.push_back(SurvivesCasts(wireType, stores) ? type : 0);
     }
+    const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
+    const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;
+    statement.CanKeepPlan = isQuery && isDeclared && !NamesTheMoment(sql);
+    statement.CallsFunctions = CallsFunctions(sql);
 
     if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
         for (const auto& column : statement.Columns) {
@@ -145,7 +175,7 @@ const KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
         // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
         statement.ResultFormats = {0};
     }
-    return connection_.GetKnownStatements().Learn(sql, std::move(statement));
+    return statements.Learn(sql, std::move(statement));
 }
 
 void TPgSQLCommand::Prepare() {
@@ -206,15 +236,15 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
 
 // Asks the server what the parameters and columns are, unless that is known from an earlier run.
 void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options) {
-    if (IsSimple()) return Send(sql, nullptr, result, options);
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
     const char status = protocol.TransactionStatus();
     if (status == 'I') statements.TransactionEnded();
+    if (IsSimple()) return Send(sql, nullptr, result, options);
 
     // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
-    const auto* known = statements.Find(sql);
-    if (known && !known->FitsAnyColumns && connection_.GetInternalTransaction().GetInTransaction()) known = nullptr;
+    auto* known = statements.Find(sql);
+    if (known && !known->FitsAnyColumns && status != 'I') known = nullptr;
     if (!known) return Send(sql, &Describe(sql), result, options);
 
     std::exception_ptr failure;
@@ -225,10 +255,14 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     }
     if (result.HasStarted && !result.IsOutdated) std::rethrow_exception(failure);
     const auto old = statements.Forget(sql);
+    const auto cause = FindCause(failure);
+    const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
     const bool canRunAgain =
-        !result.HasStarted && status != 'E' && !protocol.IsBroken() && protocol.TransactionStatus() == status;
-    if (canRunAgain && MayComeFromTypes(failure)) {
-        if (const auto& fresh = Describe(sql); !fresh.HasSameTypes(old)) {
+        !result.HasStarted && status != 'E' && !protocol.IsBroken() && (hasBegun || protocol.TransactionStatus() == status);
+    if (canRunAgain && cause != Cause::Other) {
+        // Nothing has run but the BEGIN that travelled along. It goes once more.
+        if (hasBegun) QueryText(protocol, "ROLLBACK");
+        if (auto& fresh = Describe(sql); hasBegun || cause == Cause::Plan || !fresh.HasSameTypes(old)) {
             result.Restart();
             return Send(sql, &fresh, result, options);
         }
@@ -236,7 +270,7 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     std::rethrow_exception(failure);
 }
 
-void TPgSQLCommand::Send(const std::string& sql, const KnownStatement* known, CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, CommandResult& result, const RunOptions& options) {
     {
         PgRequest request(connection_.GetProtocol(), result);
         try {
@@ -246,6 +280,7 @@ void TPgSQLCommand::Send(const std::string& sql, const KnownStatement* known, Co
             } else {
                 request.Query(sql);
             }
+            if (!known || known->CallsFunctions) connection_.GetKnownStatements().FunctionCalled();
             request.Run();
         } catch (...) {
             result.HasStarted = request.Bound() > 0;
@@ -256,20 +291,27 @@ void TPgSQLCommand::Send(const std::string& sql, const KnownStatement* known, Co
     result.Finish();
 }
 
-void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known,
+void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known,
                                  const RunOptions& options) const {
     ParamBinder binder(Params, *parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
+    if (options.Items == 1) {
+        const auto plan = connection_.GetKnownStatements().UsePlan(known, connection_.GetProtocol().TransactionStatus());
+        if (!plan.IsParsed) request.Parse(plan.Name, sql, known.DeclaredTypes);
+        binder.Bind(request, options.Portal, plan.Name, options.Item);
+        request.DescribePortal(options.Portal);
+        return request.Execute(options.Portal, options.RowLimit);
+    }
     int parsedRows = 0;
     for (int done = 0; done < options.Items; done += parsedRows) {
-        const int rows = std::min(options.Items == 1 ? 1 : GetListRows(), options.Items - done);
+        const int rows = std::min(GetListRows(), options.Items - done);
         if (rows == 1 && parsedRows != 1) {
             request.Parse("", sql, known.DeclaredTypes);
         } else if (rows != parsedRows) {
             request.Parse("", RepeatValues(rows), Repeat(known.DeclaredTypes, rows));
         }
-        binder.Bind(request, options.Portal, options.Item + done, rows);
-        if (done == 0) request.DescribePortal(options.Portal);
-        request.Execute(options.Portal, options.RowLimit);
+        binder.Bind(request, "", "", options.Item + done, rows);
+        if (done == 0) request.DescribePortal("");
+        request.Execute("");
         parsedRows = rows;
     }
 }

@@ -41,7 +41,7 @@ public:
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
 // A text that ran before on the connection costs one round trip, a new one two: the first asks the server what its
-// parameters and columns are. Nothing is kept prepared on the server, so no plan and no type grows old there.
+// parameters and columns are. From its third run on the server mostly has a plan for it (KnownStatements).
 class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
@@ -90,9 +90,9 @@ private:
     void Run(CommandResult& result, const RunOptions& options);
     void RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options);
     // Sends the statement and reads its result. Without `known` as a plain text.
-    void Send(const std::string& sql, const KnownStatement* known, CommandResult& result, const RunOptions& options);
-    void AddStatement(PgRequest& request, const std::string& sql, const KnownStatement& known, const RunOptions& options) const;
-    const KnownStatement& Describe(const std::string& sql);
+    void Send(const std::string& sql, KnownStatement* known, CommandResult& result, const RunOptions& options);
+    void AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, const RunOptions& options) const;
+    KnownStatement& Describe(const std::string& sql);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }

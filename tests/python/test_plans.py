@@ -1,0 +1,219 @@
+"""Texts that come again run by a plan that the server has kept. Nobody must notice but by the time they take."""
+import os
+import shutil
+import socket
+import subprocess
+import tempfile
+import time
+import unittest
+
+from postgresql import connection_pool
+from database import DatabaseTest, connect, create_table, psql
+
+PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_prepared%'"
+
+
+class PlanTest(DatabaseTest):
+    def count_plans(self):
+        return self.fetch(PLANS)
+
+    def repeat(self, statement, *parameters):
+        """The rows of the last of several runs: by then the server has a plan."""
+        for _ in range(4):
+            rows = self.cursor.execute(statement, *parameters).fetchall()
+        return rows
+
+    def test_what_is_kept(self):
+        self.cursor.execute("CREATE TEMP TABLE kept (n int, x numeric)")
+        cases = [
+            ("SELECT 1", (), 1),
+            ("SELECT x FROM kept WHERE n = :n AND x < :x", (1, 2.5), 1),
+            ("UPDATE kept SET n = n + 1 WHERE n = :n", (1,), 1),
+            ("UPDATE kept SET x = :x", (2.5,), 0),  # The column may become an integer one, which would cut the value.
+            ("SELECT timestamp 'now'", (), 0),
+            ("SELECT now(), 'known'", (), 1),
+        ]
+        for statement, parameters, expected in cases:
+            with self.subTest(statement):
+                before = self.count_plans()
+                for _ in range(4):
+                    self.cursor.execute(statement, parameters)
+                self.assertEqual(self.count_plans() - before, expected)
+
+    def test_the_server_keeps_a_hundred(self):
+        for number in range(150):
+            self.repeat("SELECT %d" % number)
+        self.assertLessEqual(self.count_plans(), 101)  # What was dropped last is closed with the next request.
+        self.assertEqual(self.repeat("SELECT 0"), [(0,)])
+
+    def test_lost_plans(self):
+        psql("CREATE OR REPLACE FUNCTION drop_plans() RETURNS int LANGUAGE plpgsql AS "
+             "$$ BEGIN EXECUTE 'DEALLOCATE ALL'; RETURN 1; END $$")
+        for command in "DEALLOCATE ALL", "DISCARD ALL", "DISCARD PLANS", "SELECT drop_plans()":
+            for autocommit in True, False:
+                with self.subTest(command, autocommit=autocommit):
+                    self.connection.autocommit = True
+                    self.repeat("SELECT :n::int", (1,))
+                    self.cursor.execute(command)
+                    self.connection.autocommit = autocommit
+                    self.assertEqual(self.repeat("SELECT :n::int", (2,)), [(2,)])
+
+    def test_a_changed_table_never_costs_the_transaction(self):
+        changes = ["ALTER TABLE planned ALTER b TYPE text", "ALTER TABLE planned ADD c int DEFAULT 3",
+                   "ALTER TABLE planned RENAME b TO d", "DROP TABLE planned; CREATE TABLE planned AS SELECT 1 a, 7.5 b",
+                   "ALTER TABLE planned RENAME TO old; CREATE VIEW planned AS SELECT 1 a, date '2024-05-06' b"]
+        select = "SELECT * FROM planned WHERE a = :a"
+        insert = "INSERT INTO planned_log VALUES (:n)"
+        for change in changes:
+            for first in False, True:
+                with self.subTest(change, first=first):
+                    psql("DROP VIEW IF EXISTS planned" if "VIEW" in change and first else "")
+                    psql("DROP TABLE IF EXISTS old, planned, planned_log")
+                    create_table("planned", "a int, b int")
+                    create_table("planned_log", "n int")
+                    psql("INSERT INTO planned VALUES (1, 2)")
+                    self.connection.autocommit = False
+                    for _ in range(4):
+                        self.cursor.execute(insert, (1,))
+                        self.repeat(select, (1,))
+                        self.connection.rollback()
+                    psql(change)
+                    if not first:
+                        self.cursor.execute(insert, (2,))
+                    names = psql("SELECT string_agg(attname, ' ' ORDER BY attnum) FROM pg_attribute "
+                                 "WHERE attrelid = 'planned'::regclass AND attnum > 0")
+                    rows = self.repeat(select, (1,))
+                    self.assertEqual(" ".join(column.name for column in self.cursor.description), names)
+                    self.assertEqual([",".join(map(str, row)) for row in rows],
+                                     psql("SELECT * FROM planned").replace("|", ",").splitlines())
+                    self.cursor.execute(insert, (3,))
+                    self.connection.commit()
+                    self.assertEqual(psql("SELECT count(*) FROM planned_log"), "1" if first else "2")
+        psql("DROP VIEW planned")
+
+    def test_functions_that_change_tables(self):
+        psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "
+             "EXECUTE 'DROP TABLE IF EXISTS pg_temp.report'; "
+             "EXECUTE (SELECT 'CREATE TEMP TABLE report AS SELECT ' || string_agg(i || ' AS c' || i, ', ') "
+             "FROM generate_series(1, n) i); RETURN n; END $$")
+        self.cursor.execute("SET client_min_messages = warning")
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            for number in range(1, 6):
+                self.cursor.execute("SELECT make_report(:n)", (number,))
+                for _ in range(3):
+                    self.assertEqual(self.cursor.execute("SELECT * FROM report").fetchall(), [tuple(range(1, number + 1))])
+
+    def test_constants_follow_the_settings(self):
+        text = "SELECT timestamptz '2024-01-02 00:00' = timestamptz '2024-01-02 00:00+00'"
+        self.cursor.execute("SET TimeZone = 'UTC'")
+        self.assertEqual(self.repeat(text), [(True,)])
+        self.cursor.execute("SELECT set_config('TimeZone', 'Asia/Tokyo', false)")
+        self.assertEqual(self.repeat(text), [(False,)])
+        self.cursor.execute("SELECT set_config('TimeZone', 'UTC', false)")
+        self.assertEqual(self.repeat(text), [(True,)])
+
+    def test_a_table_that_hides_another(self):
+        """The server itself does not tell: the plans must not get old."""
+        psql("DROP SCHEMA IF EXISTS hiding CASCADE; CREATE SCHEMA hiding")
+        create_table("hidden", "a int")
+        psql("INSERT INTO hidden VALUES (1)")
+        self.cursor.execute("SET search_path = hiding, public")
+        self.assertEqual(self.repeat("SELECT a FROM hidden"), [(1,)])
+        psql("CREATE TABLE hiding.hidden AS SELECT 2 AS a")
+        deadline = time.monotonic() + 30
+        while self.cursor.execute("SELECT a FROM hidden").fetchall() != [(2,)]:
+            self.assertLess(time.monotonic(), deadline)
+            time.sleep(0.1)
+
+    def test_a_pool_gives_back_a_session_without_plans(self):
+        connection_pool.enabled = True
+        self.addCleanup(setattr, connection_pool, "enabled", False)
+        processes = set()
+        for _ in range(2):
+            connection = self.connect(PoolId=connection_pool[1142].id)
+            cursor = connection.cursor()
+            self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
+            for number in range(4):
+                self.assertEqual(cursor.execute("SELECT :n::int", (number,)).fetchall(), [(number,)])
+            self.assertEqual(cursor.execute(PLANS).fetchall(), [(1,)])
+            processes.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
+            connection.close()
+        self.assertEqual(len(processes), 1)
+
+
+@unittest.skipUnless(shutil.which("pgbouncer", path="/usr/sbin:/usr/bin"), "pgbouncer is not installed")
+class PoolerTest(unittest.TestCase):
+    """Behind a pooler in transaction mode any transaction may run in another session of the server."""
+
+    SESSIONS = 3
+
+    def setUp(self):
+        folder = tempfile.mkdtemp(prefix="pooler-test-")
+        self.addCleanup(shutil.rmtree, folder, ignore_errors=True)
+        with socket.socket() as probe:
+            probe.bind(("127.0.0.1", 0))
+            self.port = probe.getsockname()[1]
+        with open(folder + "/users", "w") as file:
+            file.write('"%s" "%s"\n' % (os.environ["PGUSER"], os.environ["PGPASSWORD"]))
+        with open(folder + "/settings", "w") as file:
+            file.write("[databases]\n* = host=%s port=%s\n[pgbouncer]\nlisten_addr = 127.0.0.1\nlisten_port = %d\n"
+                       "auth_type = plain\nauth_file = %s/users\npool_mode = transaction\ndefault_pool_size = %d\n"
+                       "server_round_robin = 1\nunix_socket_dir =\n"
+                       % (os.environ["PGHOST"], os.environ["PGPORT"], self.port, folder, self.SESSIONS))
+        launcher = []
+        if os.getuid() == 0:  # It refuses to run as root.
+            shutil.chown(folder, "postgres")
+            shutil.chown(folder + "/users", "postgres")
+            launcher = ["setpriv", "--reuid", "postgres", "--regid", "postgres", "--clear-groups"]
+        with open(folder + "/log", "w") as log:
+            process = subprocess.Popen(launcher + ["pgbouncer", folder + "/settings"], stdout=log, stderr=log,
+                                       env=dict(os.environ, PATH="/usr/sbin:/usr/bin"))
+        self.addCleanup(process.wait)
+        self.addCleanup(process.terminate)
+        for _ in range(500):
+            self.assertIsNone(process.poll(), open(folder + "/log").read())
+            try:
+                socket.create_connection(("127.0.0.1", self.port)).close()
+                return
+            except OSError:
+                time.sleep(0.02)
+        self.fail("the pooler does not start")
+
+    def connect(self, **parameters):
+        connection = connect(Server="127.0.0.1", Port=self.port, **parameters)
+        self.addCleanup(connection.close)
+        return connection
+
+    def test_known_texts(self):
+        create_table("pooled", "a int PRIMARY KEY, b int")
+        psql("INSERT INTO pooled SELECT i, 0 FROM generate_series(1, 5) i")
+        clients = [self.connect(Autocommit=autocommit) for autocommit in (True, False, True, False, False)]
+        rounds = 12
+        for number in range(rounds):
+            if number == 6:
+                psql("ALTER TABLE pooled ADD c text DEFAULT 'new'")
+            for key, client in enumerate(clients, 1):
+                cursor = client.cursor()
+                cursor.execute("UPDATE pooled SET b = b + :n WHERE a = :a", (1, key))
+                row = cursor.execute("SELECT * FROM pooled WHERE a = :a", (key,)).fetchone()
+                self.assertEqual(row, (key, number + 1) + (("new",) if number >= 6 else ()))
+                self.assertEqual(cursor.execute("SELECT :x::text || 'y'", (str(key),)).fetchone(), (str(key) + "y",))
+                client.commit()
+        self.assertEqual(psql("SELECT sum(b) FROM pooled"), str(rounds * len(clients)))
+
+    def test_nothing_is_left_in_the_sessions(self):
+        clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]
+        for client in clients * 5:
+            client.cursor().execute("SELECT 42")
+            client.commit()
+        sessions = set()
+        for client in clients:  # Their transactions are open side by side, each in a session of its own.
+            cursor = client.cursor()
+            sessions.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
+            self.assertEqual(cursor.execute("SELECT statement FROM pg_prepared_statements").fetchall(), [])
+        self.assertEqual(len(sessions), self.SESSIONS)
+
+
+if __name__ == "__main__":
+    unittest.main()
