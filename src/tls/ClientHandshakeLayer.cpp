@@ -20,8 +20,6 @@ constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 a
     throw EQsAlertError(adUnsupportedExtension, seUnsupportedExtension, "Unsupported extension: " + ExtensionName(type));
 }
 
-Bytes Copy(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
-
 }  // namespace
 
 TClientHandshakeLayer::TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
@@ -368,7 +366,7 @@ void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) co
 // A server that speaks TLS 1.3 or 1.2 says so in its random when it is made to choose less.
 void TClientHandshakeLayer::CheckDowngrade() const {
     const auto highest = options_.Protocols.Max();
-    const auto end = const_cast<TClientHandshakeLayer*>(this)->ServerRandom().last(8);
+    const auto end = ServerRandom().last(8);
     if (isVersionFixed_ || session_.Protocol >= highest || highest < spTls12 || AsText(end.first(7)) != "DOWNGRD") return;
     if (end[7] == std::byte{0} || (end[7] == std::byte{1} && highest == spTls13))
         throw EQsAlertError(adIllegalParameter, seIllegalRandomParameter);

@@ -97,7 +97,7 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
 void THandshakeLayer::ProcessOneMessage(std::span<const std::byte> message) {
     const auto type = static_cast<TQsHandshakeType>(message[0]);
     ProcessMessage(type, TlsReader(message.subspan(messageHeaderSize)));
-    lastMessage_ = type;
+    if (type != htHelloRequest) lastMessage_ = type;  // that one may come at any time, and means nothing in a handshake
     // What TLS 1.3 sends after the handshake stands alone.
     if (type != htHelloRequest && type != htKeyUpdate && !(IsTls13() && type == htNewSessionTicket)) transcript_.Add(message);
     AfterMessage(type);
@@ -202,7 +202,8 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
         throw EQsAlertError(adHandshakeFailure, seInvalidPublicKeyAlgorithm);
     if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
         throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
-    CheckPeerCertificates(peerCertificates_, options_.Certificates);
+    CheckPeerCertificates(peerCertificates_, IsServer() ? TQsSSLConnectionEnd::ceClient : TQsSSLConnectionEnd::ceServer,
+                          options_.Certificates);
 }
 
 Bytes THandshakeLayer::SignedKeyExchange(std::span<const std::byte> parameters) const {

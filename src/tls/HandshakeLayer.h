@@ -41,6 +41,7 @@ protected:
     bool IsTls13() const { return session_.Protocol == TQsSSLProtocol::spTls13; }
     std::span<std::byte> ClientRandom() { return std::span(randoms_).first(32); }
     std::span<std::byte> ServerRandom() { return std::span(randoms_).last(32); }
+    std::span<const std::byte> ServerRandom() const { return std::span(randoms_).last(32); }
     void DrawRandom(std::span<std::byte> random);
 
     // A message as a whole. WriteMessage only builds it, so that it can still be completed.

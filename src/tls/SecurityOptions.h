@@ -21,8 +21,9 @@ struct TQsCertificateRules {
     std::function<void(const TQsCertificate& certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
-// Raises an alert with the worst that is wrong with a peer's certificates, the peer's own first.
-void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsCertificateRules& rules);
+// Raises an alert with the worst that is wrong with the certificates of a server or client, its own first.
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
+                           const TQsCertificateRules& rules);
 
 // How one end of a connection speaks TLS. It does not change while connections use it.
 struct TQsSecurityOptions {

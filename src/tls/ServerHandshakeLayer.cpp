@@ -16,8 +16,6 @@ namespace {
 // Stands among the suites of a first hello instead of an empty extension (RFC 5746).
 constexpr auto renegotiationSignal = static_cast<TQsSSLCipherAlgorithm>(0x00FF);
 
-Bytes Copy(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
-
 template <class... Writers> void Set(TTLSHelloExtensions& extensions, TTLSExtensionType type, Writers... write) {
     ByteBuffer body;
     (write(body), ...);
@@ -146,6 +144,7 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     }
 
     ChooseVersion();
+    if (isRetryAsked_ && !IsTls13()) throw EQsAlertError(adIllegalParameter, seNotAgreeOnProtocol);
     ChooseSuite();
     if (isRenegotiation && (session_.Protocol != before.Protocol || session_.Suite != before.Suite))
         throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);

@@ -6,7 +6,7 @@ using enum TQsErrorCode;
 
 namespace {
 
-constexpr std::string_view serverAuthentication = "1.3.6.1.5.5.7.3.1";
+constexpr std::string_view serverAuthentication = "1.3.6.1.5.5.7.3.1", clientAuthentication = "1.3.6.1.5.5.7.3.2";
 
 // The worst first.
 constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
@@ -27,17 +27,18 @@ constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
     {csOtherError, seCertificateNotValid},
 };
 
-// What TLS asks of a server's certificate, besides a good chain.
-bool MaySpeakTls(const TQsCertificateExtensions& extensions) {
+// What TLS asks of a certificate, besides a good chain.
+bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd end) {
     if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
     const auto& extended = extensions.ExtendedKeyUsages;
-    return !extended || !extended->Critical ||
-           std::ranges::find(extended->Purposes, serverAuthentication) != extended->Purposes.end();
+    const auto purpose = end == TQsSSLConnectionEnd::ceServer ? serverAuthentication : clientAuthentication;
+    return !extended || !extended->Critical || std::ranges::find(extended->Purposes, purpose) != extended->Purposes.end();
 }
 
 }  // namespace
 
-void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsCertificateRules& rules) {
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
+                           const TQsCertificateRules& rules) {
     if (rules.TrustServerCertificate) return;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;
@@ -45,7 +46,7 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
         errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
     }
     if (!rules.ExpectedHostName.empty() && !IsIssuedForHost(own, rules.ExpectedHostName)) errors.Insert(csInvalidSubjectName);
-    if (!MaySpeakTls(own.GetExtensions())) errors.Insert(csInvalidKeyUsage);
+    if (!MaySpeakTls(own.GetExtensions(), peer)) errors.Insert(csInvalidKeyUsage);
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(own, errors);
 
     if (rules.IgnoreServerCertificateValidity) {

@@ -5,12 +5,14 @@
 #include <algorithm>
 
 #include "crypto/Der.h"
+#include "crypto/cipher/AesHardware.h"
 #include "http/Fetch.h"
 #include "pki/CrlCache.h"
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
 #include "runtime/Text.h"
 #include "tls/SecureConnection.h"
+#include "tunnel/SsoStorage.h"
 
 using enum TQsErrorCode;
 
@@ -65,7 +67,14 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
             throw EQsError(seInvalidCipherAlgorithm);
         suites.push_back(suite);
     }
-    if (suites.empty()) suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
+    if (!suites.empty()) return suites;
+    suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
+    // Without instructions for AES the other cipher is much faster.
+    if (!HasAesInstructions()) {
+        std::ranges::stable_partition(suites, [](auto suite) {
+            return TCipherSuites::Find(suite)->Cipher == TCipherSuiteInfo::CipherKind::ChaCha20Poly1305;
+        });
+    }
     return suites;
 }
 
@@ -74,7 +83,17 @@ bool IsAddress(const std::string& host) {
     return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
 }
 
+// The first that has a key.
+std::optional<TQsOwnCertificate> ReadWallet(const std::string& location) {
+    TSsoFileStorage wallet;
+    wallet.SetWalletLocation(location);
+    for (const auto& certificate : wallet.GetCertificates())
+        if (const auto key = wallet.FindPrivateKeyOf(certificate->GetKey())) return TQsOwnCertificate{{certificate}, *key};
+    return std::nullopt;
+}
+
 std::optional<TQsOwnCertificate> ReadOwnCertificate(const TSSLOptions& options) {
+    if (!options.WalletPath.empty()) return ReadWallet(options.WalletPath);
     if (options.Cert.empty()) return std::nullopt;
     TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), {}};
     own.Key = ImportKeyFromFile(options.Key.empty() ? options.Cert : options.Key, options.KeyPassword);
@@ -125,7 +144,11 @@ struct Settings {
         rules.Chain.ObtainCRL = [deadline = Deadline(timeout > 0 ? timeout * 1000 : -1)](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = deadline.Left();
-                return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left});
+                try {
+                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left});
+                } catch (const OperationCanceledException&) {  // time is over: there is no list
+                    throw EQsError(seCRLNotFound);
+                }
             });
         };
         if (!options.ServerCertDN.empty()) {
