@@ -2,7 +2,9 @@
 
 The number in brackets is the time divided by that of the first driver. Only figures of one run compare.
 """
+import argparse
 import asyncio
+import contextlib
 import os
 import socket
 import subprocess
@@ -23,6 +25,22 @@ TEXT = "SELECT repeat('x', 200) || i FROM generate_series(1, 100000) i"
 NUMERIC = "SELECT i * 1.25 FROM generate_series(1, 200000) i"
 POINT = "SELECT point(i, i * 0.5) FROM generate_series(1, 200000) i"
 
+LONG_TEXT = "SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i"
+MILLION = "SELECT i, 'row number ' || i, i * 0.5::float8 FROM generate_series(1, 1000000) i"
+
+# Statements that programs repeat. "{}" is a parameter.
+TABLES = """
+CREATE TABLE customers AS SELECT i AS id, 'customer ' || i AS name FROM generate_series(1, 10000) i;
+CREATE TABLE orders AS SELECT i AS id, i % 10000 + 1 AS customer, 0 AS version FROM generate_series(1, 100000) i;
+ALTER TABLE customers ADD PRIMARY KEY (id);
+ALTER TABLE orders ADD PRIMARY KEY (id);
+VACUUM ANALYZE;
+"""
+SUM = "SELECT {}::int4 + 1"
+JOIN = "SELECT o.id, c.name FROM orders o JOIN customers c ON c.id = o.customer WHERE o.id = {}"
+UPDATE = "UPDATE orders SET version = version + 1 WHERE id = {}"
+PARAMETERS = "SELECT " + ", ".join(["{}::int4"] * 20)
+
 CREATE = "CREATE TEMPORARY TABLE IF NOT EXISTS batch (a int8, b text)"
 BATCH = [(number, "v%d" % number) for number in range(20000)]
 
@@ -37,9 +55,12 @@ class Postgresql:
     def fetch(self, statement):
         self.cursor.execute(statement).fetchall()
 
-    def small_queries(self, count):
-        for number in range(count):
-            self.cursor.execute("SELECT :n::int4 + 1", (number,)).fetchone()
+    def repeat(self, statement, values):
+        statement = statement.replace("{}", "?")
+        for row in values:
+            self.cursor.execute(statement, row)
+            if self.cursor.description:
+                self.cursor.fetchall()
 
     def insert(self):
         self.cursor.execute(CREATE)
@@ -63,10 +84,12 @@ class Psycopg2:
         self.cursor.execute(statement)
         self.cursor.fetchall()
 
-    def small_queries(self, count):
-        for number in range(count):
-            self.cursor.execute("SELECT %s::int4 + 1", (number,))
-            self.cursor.fetchone()
+    def repeat(self, statement, values):
+        statement = statement.replace("{}", "%s")
+        for row in values:
+            self.cursor.execute(statement, row)
+            if self.cursor.description:
+                self.cursor.fetchall()
 
     def insert(self):
         self.cursor.execute(CREATE)
@@ -90,10 +113,12 @@ class Asyncpg:
     def fetch(self, statement):
         self.run(self.connection.fetch(statement))
 
-    def small_queries(self, count):
+    def repeat(self, statement, values):
+        statement = statement.format(*["$%d" % (number + 1) for number in range(statement.count("{}"))])
+
         async def work():
-            for number in range(count):
-                await self.connection.fetchrow("SELECT $1::int4 + 1", number)
+            for row in values:
+                await self.connection.fetch(statement, *row)
         self.run(work())
 
     def insert(self):
@@ -135,11 +160,22 @@ class Psycopg2BehindSsh(Psycopg2):
 
 DRIVERS = {"postgresql": Postgresql, "psycopg2": Psycopg2, "asyncpg": Asyncpg}
 
+
+
+def keys(count):
+    return [(number,) for number in range(1, count + 1)]
+
+
 WORK = {
     "mixed_200k": lambda driver: driver.fetch(MIXED),
     "ints_200k_x5": lambda driver: driver.fetch(INTEGERS),
     "text_100k": lambda driver: driver.fetch(TEXT),
-    "small_3000": lambda driver: driver.small_queries(3000),
+    "text_10kb_10k": lambda driver: driver.fetch(LONG_TEXT),
+    "million_rows": lambda driver: driver.fetch(MILLION),
+    "small_3000": lambda driver: driver.repeat(SUM, keys(3000)),
+    "join_3000": lambda driver: driver.repeat(JOIN, keys(3000)),
+    "update_3000": lambda driver: driver.repeat(UPDATE, keys(3000)),
+    "parameters_3000": lambda driver: driver.repeat(PARAMETERS, [tuple(range(20))] * 3000),
     "executemany_20k": lambda driver: driver.insert(),
     "connect_50": lambda driver: driver.connect(50),
     "numeric_200k": lambda driver: driver.fetch(NUMERIC),
@@ -150,14 +186,14 @@ KILOBYTES = "SELECT repeat('x', 1000) FROM generate_series(1, 5000)"
 
 TLS_WORK = {
     "tls_rows_100mb": lambda driver: [driver.fetch(KILOBYTES) for _ in range(20)],
-    "tls_small_3000": lambda driver: driver.small_queries(3000),
+    "tls_small_3000": lambda driver: driver.repeat(SUM, keys(3000)),
     "tls_insert_20k": lambda driver: driver.insert(),
     "tls_connect_50": lambda driver: driver.connect(50),
 }
 
 SSH_WORK = {
     "ssh_rows_100mb": lambda driver: [driver.fetch(KILOBYTES) for _ in range(20)],
-    "ssh_small_1000": lambda driver: driver.small_queries(1000),
+    "ssh_small_1000": lambda driver: driver.repeat(SUM, keys(1000)),
     "ssh_connect_5": lambda driver: driver.connect(5),
 }
 
@@ -173,24 +209,50 @@ def measure(work, drivers):
     return best
 
 
-def compare(names, drivers, works):
+def compare(names, drivers, works, pattern):
     print("%-16s" % "ms" + "".join("%20s" % name for name in names))
     for name, work in works.items():
+        if pattern not in name:
+            continue
         best = measure(work, drivers)
         print("%-16s" % name + "".join(
             "%20s" % ("%.1f (%.2f)" % (1000 * value, value / best[0])) for value in best), flush=True)
 
 
+@contextlib.contextmanager
+def busy_cores(count):
+    """Each core has something else to do as well."""
+    others = [subprocess.Popen([sys.executable, "-c", "while True: pass"]) for _ in range(count)]
+    try:
+        yield
+    finally:
+        for process in others:
+            process.kill()
+            process.wait()
+
+
 def main():
-    names = sys.argv[1:] or list(DRIVERS)
-    compare(names, [DRIVERS[name]() for name in names], WORK)
-    if {"postgresql", "psycopg2"} <= set(names):
-        encrypted = Postgresql(SSLMode="smRequire", SSLTrustServerCertificate=True)
-        compare(["postgresql", "psycopg2"], [encrypted, Psycopg2(sslmode="require")], TLS_WORK)
-        with SshServer() as gateway:
-            behind = Postgresql(UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
-                                SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)
-            compare(["postgresql", "psycopg2 + ssh -L"], [behind, Psycopg2BehindSsh(gateway)], SSH_WORK)
+    options = argparse.ArgumentParser()
+    options.add_argument("drivers", nargs="*", metavar="DRIVER", help="of: " + ", ".join(DRIVERS))
+    options.add_argument("--rows", default="", metavar="PART", help="only the rows whose names have this part")
+    options.add_argument("--busy", action="store_true", help="while every core is busy with something else")
+    options = options.parse_args()
+    names = options.drivers or list(DRIVERS)
+
+    subprocess.run(["psql", "-XqAt", "-v", "ON_ERROR_STOP=1"], input=TABLES, text=True, check=True)
+    with busy_cores(os.cpu_count() if options.busy else 0):
+        compare(names, [DRIVERS[name]() for name in names], WORK, options.rows)
+        if {"postgresql", "psycopg2"} <= set(names):
+            compare_encrypted(options.rows)
+
+
+def compare_encrypted(rows):
+    encrypted = Postgresql(SSLMode="smRequire", SSLTrustServerCertificate=True)
+    compare(["postgresql", "psycopg2"], [encrypted, Psycopg2(sslmode="require")], TLS_WORK, rows)
+    with SshServer() as gateway:
+        behind = Postgresql(UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
+                            SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)
+        compare(["postgresql", "psycopg2 + ssh -L"], [behind, Psycopg2BehindSsh(gateway)], SSH_WORK, rows)
 
 
 if __name__ == "__main__":
