@@ -214,7 +214,7 @@ class LoginTest(SshTest):
                     new.flush()
                     key = os.path.join(self.storage, "user.ppk")
                     subprocess.run(["puttygen", self.server.client_key, "-O", "private", "-o", key, "--new-passphrase",
-                                    new.name, "--ppk-param", "version=" + version], check=True)
+                                    new.name, "--ppk-param", "version=" + version], check=True, env=ENVIRONMENT)
                     self.connect(SSHClientKey=key, SSHClientKeyPassword=phrase)
 
     def test_passwords(self):
