@@ -19,7 +19,10 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     info_.ServerVersion = transport_->ExchangeIdentification(parameters_.ClientVersion);
     RunKeyExchange();
     AuthenticateUser(parameters_, *transport_, sessionId_);
-    Wipe(parameters_.Password);
+    // Nothing secret stays longer than it is needed.
+    parameters_.Password = SecretBytes();
+    parameters_.PrivateKey = TQsKey();
+    parameters_.OnAuthenticationPrompt = nullptr;
 
     rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
     closed_ = false;

@@ -20,7 +20,8 @@ public:
 
     // Over a connected stream; once. The deadline is for everything together; closing the stream ends it, too.
     void Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline);
-    void Disconnect(const std::string& message = {});        // tells the server
+    // Tells the server. Afterwards no handler is called any more. Not for two threads at once.
+    void Disconnect(const std::string& message = {});
     void Shutdown() { transport_->Close(); }                 // ends the stream: whoever waits for the server wakes up
     void CloseInherited() { transport_->CloseInherited(); }  // in a forked child, which then leaves this object alone
     bool IsClosed() const;

@@ -115,11 +115,10 @@ TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
     options.Parameters.MsgIgnoreRate = 10;
     TQsSSHClient client(options);
     const auto data = RandomBytes(30'000'000);
-    std::vector<std::thread> others;
+    std::vector<std::jthread> others;
     for (int i = 0; i < 3; ++i)
         others.emplace_back([&] { EXPECT_EQ(Echo(client, std::span(data).first(3'000'000)).size(), 3'000'000u); });
     EXPECT_TRUE(Echo(client, data) == data);
-    for (auto& other : others) other.join();
 }
 
 // The server may send no more than a few windows to a reader that does not read; but one that writes meanwhile must not block it.
