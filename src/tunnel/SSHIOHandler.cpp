@@ -127,7 +127,8 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
     const auto servers = std::make_shared<KnownServers>(options);
     if (!options.ServerKey.empty()) {
         parameters.HostKey = ImportKeyFromFile(options.ServerKey).GetPublic();
-        servers->Add(parameters.HostKey, true);
+        if (const auto known = servers->Find(); !known || !known->EqualsPublic(parameters.HostKey))
+            servers->Add(parameters.HostKey, true);
     } else {
         parameters.HostKey = servers->Find().value_or(TQsKey());
         parameters.OnServerKeyValidate = [servers](const TQsKey& key) { return servers->IsKnown(key); };
