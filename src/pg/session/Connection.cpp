@@ -68,7 +68,7 @@ void TPgSQLConnection::Disconnect() {
     if (!IsInherited()) cancelTarget_.store(nullptr);
     protocol_.Terminate();
     protocol_.ServerVersionFull.clear();
-    transaction_.waitingBegin_.clear();
+    transaction_.SessionClosed();
     knownStatements_ = KnownStatements(protocol_);
     types_.ForgetUserTypes();
 }

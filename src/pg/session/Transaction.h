@@ -33,9 +33,9 @@ public:
     void ReleaseSavepoint(std::string_view name) override;
     void RollbackToSavepoint(std::string_view name) override;
 
-private:
-    friend class TPgSQLConnection;
+    void SessionClosed() { waitingBegin_.clear(); }
 
+private:
     char ServerStatus() const;  // 'I' without a session
     std::string GetBeginSQL() const;
     void Run(std::string_view sql);
