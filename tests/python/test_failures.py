@@ -12,6 +12,9 @@ class FailureTest(DatabaseTest):
     def test_the_session_goes_on(self):
         create_table("codes", "id int PRIMARY KEY")
         psql("INSERT INTO codes VALUES (1)")
+        create_table("guarded", "id int")
+        psql("CREATE OR REPLACE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN RAISE 'no'; END $$;"
+             "CREATE TRIGGER refuse BEFORE INSERT ON guarded EXECUTE FUNCTION refuse()")
         execute = lambda *arguments: lambda cursor: cursor.execute(*arguments)
         failures = {
             "syntax": execute("SELEC 1"),
@@ -32,6 +35,9 @@ class FailureTest(DatabaseTest):
             "no date of Python": lambda cursor: cursor.execute(
                 "SELECT date 'infinity' FROM generate_series(1, 9)").fetchall(),
             "loading": execute("COPY codes FROM STDIN"),
+            "loading into a view": execute("COPY pg_tables FROM STDIN"),  # The server refuses by itself.
+            "loading for a trigger that fails": execute("COPY guarded FROM STDIN"),
+            "loading frozen": execute("COPY codes FROM STDIN (FREEZE)"),
             "duplicate": execute("INSERT INTO codes VALUES (1)"),
             "duplicate with RETURNING": execute("INSERT INTO codes VALUES (1) RETURNING id"),
             "in the middle of a batch": lambda cursor: cursor.executemany(
@@ -53,7 +59,8 @@ class FailureTest(DatabaseTest):
                     with self.assertRaises((postgresql.Error, ValueError, OverflowError)):
                         fail(cursor)
                     connection.rollback()
-                    self.assertEqual(cursor.execute("SELECT 42").fetchall(), [(42,)])
+                    for number in 42, 43, 44:
+                        self.assertEqual(cursor.execute("SELECT CAST(:n AS int)", (number,)).fetchall(), [(number,)])
                     connection.rollback()
         self.assertEqual(psql("SELECT id FROM codes"), "1")
 
@@ -91,6 +98,18 @@ class FailureTest(DatabaseTest):
             for length in range(border - 24, border + 3):
                 text, number = self.cursor.execute("SELECT repeat('x', :n), 42", (length,)).fetchone()
                 self.assertEqual((len(text), number), (length, 42))
+
+    def test_copy_to_stdout(self):
+        self.cursor.execute("CREATE TEMP TABLE empty ()")
+        for statement, expected in (("COPY (SELECT i, 'é' FROM generate_series(1, 20000) i) TO STDOUT",
+                                     "".join("%d\té\n" % i for i in range(1, 20001)).encode()),
+                                    ("COPY (SELECT 'a' WHERE false) TO STDOUT", b""),
+                                    ("COPY (SELECT 1) TO STDOUT (FORMAT binary)",
+                                     b"PGCOPY\n\xff\r\n\0" + bytes(8) + b"\0\1\0\0\0\4\0\0\0\1\xff\xff")):
+            with self.subTest(statement):
+                self.cursor.execute(statement)
+                self.assertEqual((self.cursor.description[0].name, self.cursor.rowcount), ("STDOUT", 1))
+                self.assertEqual(bytes(self.cursor.fetchone()[0]), expected)
 
     def test_details_of_a_server_error(self):
         psql("CREATE OR REPLACE FUNCTION complain() RETURNS void LANGUAGE plpgsql AS $$ BEGIN "

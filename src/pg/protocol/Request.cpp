@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::size_t PartSize = 65536;                 // what collects before a part of a long request is sent
-constexpr char UnsafeForCopy = 'X';                     // a group that goes on behind its first Execute
 constexpr std::size_t MaxMessageSize = (1 << 30) - 16;  // the server ends the session over a longer one
 
 void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
@@ -151,6 +150,7 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
         net_.Out().AppendBE<std::int32_t>(rowLimit);
     });
     ++executes_;
+    ++commands_;
     if (net_.Out().Size() >= PartSize) SendPart();
 }
 
@@ -158,7 +158,7 @@ void PgRequest::Query(std::string_view sql) {
     Sync();
     Add('Q', [&] { net_.WriteString(sql); });
     open_ = false;
-    groups_ += 'Q';
+    groups_.push_back({Ending::Query, 1});
 }
 
 void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArgument> arguments) {
@@ -175,15 +175,15 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
         out.AppendBE<std::int16_t>(1);
     });
     open_ = false;
-    groups_ += 'F';
+    groups_.push_back({Ending::Function, 1});
 }
 
 void PgRequest::Sync() {
     if (!open_) return;
     { auto message = net_.Message('S'); }
     open_ = false;
-    groups_ += last_ == 'E' && executes_ == 1 ? 'S' : UnsafeForCopy;
-    executes_ = 0;
+    groups_.push_back({last_ == 'E' && executes_ == 1 ? Ending::SyncAfterOne : Ending::Sync, commands_});
+    executes_ = commands_ = 0;
 }
 
 void PgRequest::Run() {
@@ -268,12 +268,11 @@ void PgRequest::ReadAnswer() {
             const auto tag = ParseCommandTag(WireReader(body).ReadCString());
             Tell([&] { handler_.OnComplete(tag); });
             if (preludes_ > 0) --preludes_;
+            ++completed_;
             break;
         }
         case 'Z':
-            if (answered_ == groups_.size()) RaiseUnexpectedResponse();
-            session_.SetTransactionStatus(static_cast<char>(WireReader(body).ReadByte()));
-            ++answered_;
+            ReadReady(body);
             break;
         case 'E':
         case TPgSQLNet::BareError: {
@@ -300,10 +299,12 @@ void PgRequest::ReadAnswer() {
             break;
         case 's':
             Tell([&] { handler_.OnSuspended(); });
+            ++completed_;
             break;
         case 'V': {
             const auto value = ReadFunctionResult(body);
             Tell([&] { handler_.OnFunctionResult(value); });
+            ++completed_;
             break;
         }
         case 'I':
@@ -316,10 +317,14 @@ void PgRequest::ReadAnswer() {
                 RefuseCopy();
             }
             break;
+        case 'H':
+            Tell([&] { handler_.OnCopyOut(); });
+            break;
         case '1':  // ParseComplete
+            refusesCopy_ = false;
+            break;
         case '3':  // CloseComplete
-        case 'H':  // COPY ... TO STDOUT begins
-        case 'c':  // and ends
+        case 'c':  // the end of COPY ... TO STDOUT
             break;
         default:
             if (session_.HandleUnasked(message)) break;
@@ -336,16 +341,33 @@ void PgRequest::ReadRows(const ServerMessage& first) {
     if (handler_.WantsWait && net_.WouldWait()) Tell([&] { handler_.OnWait(); });
 }
 
-// Nobody has data for COPY ... FROM STDIN. While it waits for them the server passes over a Sync, so it needs another one.
+void PgRequest::ReadReady(WireReader body) {
+    if (answered_ == groups_.size()) RaiseUnexpectedResponse();
+    session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
+    if (refusesCopy_) return;
+    // A command that nothing was heard of has not run.
+    if (!failure_ && completed_ < groups_[answered_].Commands) RaiseUnexpectedResponse();
+    completed_ = 0;
+    ++answered_;
+}
+
+// Nobody has data for COPY ... FROM STDIN. A server that waits for them has passed over our Sync and needs another one; one
+// that has refused the COPY by itself meanwhile answers both. The answer to an empty statement tells where that ends.
 void PgRequest::RefuseCopy() {
     Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "COPY FROM STDIN is possible only with a loader")));
-    const char group = answered_ < groups_.size() ? groups_[answered_] : 0;
-    if (group == UnsafeForCopy) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
+    const auto ending = answered_ < groups_.size() ? groups_[answered_].End : Ending::Sync;
+    if (ending == Ending::Sync) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     {
         auto message = net_.Message('f');
         net_.WriteCString("the client has no data");
     }
-    if (group == 'S') auto message = net_.Message('S');
+    if (ending == Ending::SyncAfterOne) {
+        refusesCopy_ = true;
+        { auto message = net_.Message('S'); }
+        Parse("", "");
+        open_ = false;
+        { auto message = net_.Message('S'); }
+    }
     net_.Flush();
 }
 

@@ -37,7 +37,8 @@ public:
     virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
     virtual void OnFields(TPgSQLItemDescs /*fields*/) {}                   // after a Describe; empty when there are no rows
     virtual void OnRows(RowBatch& /*rows*/) {}                             // loop over them; what is left over is dropped
-    virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}       // COPY ... TO STDOUT
+    virtual void OnCopyOut() {}                                            // COPY ... TO STDOUT begins
+    virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}
     virtual void OnComplete(const CommandTag& /*tag*/) {}
     virtual void OnSuspended() {}  // the row limit of an Execute was reached, more rows wait in the portal
     virtual void OnFunctionResult(std::optional<std::span<const std::byte>> /*value*/) {}
@@ -116,6 +117,13 @@ public:
     std::size_t Bound() const { return bound_; }
 
 private:
+    enum class Ending : std::uint8_t { Query, Function, Sync, SyncAfterOne };  // the last: right behind its only Execute
+    // What one ReadyForQuery ends.
+    struct Group {
+        Ending End;
+        std::size_t Commands;  // the server reports each of them as done, or an error
+    };
+
     template <class Write> void Add(char code, Write&& write);
     void AddNamed(char code, char kind, std::string_view name);
     void Sync();  // ends the messages that have no end yet
@@ -127,6 +135,7 @@ private:
     void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
     void ReadAnswer();
     void ReadRows(const ServerMessage& first);
+    void ReadReady(WireReader body);
     void RefuseCopy();
     void Fail(std::exception_ptr failure);
     template <class Call> void Tell(Call&& call);
@@ -136,17 +145,20 @@ private:
     TPgSQLNet& net_;
     ResultHandler& handler_;
     std::exception_ptr failure_;  // the first one; the handler hears nothing afterwards
-    std::string groups_;          // one letter for each ReadyForQuery to come: what it ends
-    std::size_t answered_ = 0;    // of those
-    std::size_t preludes_ = 0;    // not done yet
+    std::vector<Group> groups_;
+    std::size_t answered_ = 0;   // of those
+    std::size_t completed_ = 0;  // commands of the present one
+    std::size_t preludes_ = 0;   // not done yet
     std::size_t bound_ = 0;
     std::size_t closes_ = 0;    // taken from those that wait in the session
-    std::size_t executes_ = 0;  // since the last Sync
+    std::size_t executes_ = 0;  // since the last Sync, behind the preludes
+    std::size_t commands_ = 0;  // the same with the preludes
     char last_ = 0;             // the message added last
     std::size_t bind_ = 0;      // where the length of the Bind being written goes
     bool open_ = false;         // messages have been added that wait for a Sync
     bool sent_ = false;
     bool done_ = false;
-    bool takesCopy_ = false;  // there are data for COPY ... FROM STDIN
+    bool refusesCopy_ = false;  // until the server has told that it is through with it
+    bool takesCopy_ = false;    // there are data for COPY ... FROM STDIN
     bool inCopy_ = false;
 };

@@ -1,6 +1,7 @@
 #include "pg/statement/RowReader.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
@@ -161,4 +162,30 @@ void RowReader::OnWait() {
     const auto first = std::exchange(told_, storage_->Items.size());
     WantsWait = false;
     OnRowsReady(first, told_);
+}
+
+// COPY ... TO STDOUT
+
+void RowReader::OnCopyOut() {
+    HasRows = true;
+    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = 1}});
+    copied_.emplace();
+    copied_->AppendBE<std::int16_t>(1);
+    copied_->AppendBE<std::int32_t>(0);
+}
+
+void RowReader::OnCopyData(std::span<const std::byte> piece) {
+    constexpr std::size_t maxSize = std::numeric_limits<std::int32_t>::max();
+    if (canceled_) throw Exception("Query opening was canceled during data fetching");
+    if (copied_->Size() + piece.size() > maxSize) throw Exception("COPY TO STDOUT sends more than 2 GB");
+    copied_->Append(piece);
+}
+
+void RowReader::OnComplete(const CommandTag& tag) {
+    CommandResult::OnComplete(tag);
+    if (!copied_) return;
+    const auto row = copied_->Data();
+    StoreBE<std::int32_t>(row.data() + 2, static_cast<std::int32_t>(row.size() - 6));
+    AddRow(row);
+    copied_.reset();
 }

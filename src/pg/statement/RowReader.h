@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "data/RecordStorage.h"
@@ -32,6 +33,9 @@ public:
     void OnFields(TPgSQLItemDescs fields) override;
     void OnRows(RowBatch& rows) override;
     void OnWait() override;
+    void OnCopyOut() override;  // what a COPY ... TO STDOUT sends becomes one row with one value
+    void OnCopyData(std::span<const std::byte> piece) override;
+    void OnComplete(const CommandTag& tag) override;
     void Finish() override;
 
 private:
@@ -49,5 +53,6 @@ private:
     std::vector<int> newTypeFields_;       // indexes of fields whose types have to be looked up first
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool keepsRows_ = false;               // some cells point into their row
+    std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;                 // records that OnRowsReady was called with
 };

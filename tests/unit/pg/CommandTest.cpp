@@ -216,7 +216,6 @@ TEST_F(CommandTest, SaysWhatIsWrong) {
         {"SELECT $1::int", "Invalid parameters specified"},
         {"SELEC 1", "syntax error at or near \"SELEC\""},
         {"SELECT 1/0", "division by zero"},
-        {"COPY (SELECT 1) TO STDIN", "no error: 0"},
         {"COPY pg_class FROM STDIN", "COPY FROM STDIN is possible only with a loader"},
     };
     for (const auto& [sql, message] : cases) {
