@@ -101,6 +101,10 @@ std::string_view FirstCharacter(std::string_view text) {
     return text.substr(0, size);
 }
 
+// Encodings that replace characters of ASCII are still taken for a part of it: the yen sign becomes a backslash, the overline a
+// tilde. And the two blocks of tag characters vanish, where they do not exist.
+constexpr std::string_view suspects[] = {"\u00A5", "\u203E", "\xF3\xA0\x80", "\xF3\xA0\x81"};
+
 }  // namespace
 
 const Encoding& Encoding::GetEncoding(int codePage) {
@@ -110,6 +114,11 @@ const Encoding& Encoding::GetEncoding(int codePage) {
     std::unique_ptr<Encoding>& encoding = known[codePage];
     if (!encoding) encoding.reset(new Encoding(codePage, IconvName(codePage)));
     return *encoding;
+}
+
+const Encoding& Encoding::GetUnknown() {
+    static const auto& unknown = *new Encoding(0, "ASCII");
+    return unknown;
 }
 
 Encoding::Encoding(int codePage, std::string name) : codePage_(codePage), name_(std::move(name)), isUtf8_(name_ == "UTF-8") {
@@ -122,19 +131,38 @@ Encoding::Encoding(int codePage, std::string name) : codePage_(codePage), name_(
     std::string decoded;
     converter.Convert(rest, decoded);
     keepsAscii_ = decoded == ascii;
+
+    for (const auto suspect : suspects) {
+        std::string character(suspect);
+        if (character.size() == 3 && suspect[0] == '\xF3') character += '\x81';
+        std::string_view left = character;
+        std::string encoded;
+        Converter encoder(name_.c_str(), "UTF-8");
+        encoder.Convert(left, encoded);
+        encoder.Finish(encoded);
+        if (left.empty() && (encoded.empty() || (keepsAscii_ && IsAscii(encoded)))) lost_.push_back(suspect);
+    }
+}
+
+// The first character that must not reach the converter, or the end.
+const char* Encoding::FindLost(std::string_view text) const {
+    for (const auto start : lost_) text = text.substr(0, text.find(start));
+    return text.data() + text.size();
 }
 
 std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
     if (isUtf8_ || (keepsAscii_ && IsAscii(text))) return std::string(text);
     Converter converter(name_.c_str(), "UTF-8");
     std::string encoded;
-    while (converter.Convert(text, encoded), !text.empty()) {
+    for (const char* lost = FindLost(text);;) {
+        std::string_view part(text.data(), static_cast<std::size_t>(lost - text.data()));
+        converter.Convert(part, encoded);
+        text.remove_prefix(static_cast<std::size_t>(part.data() - text.data()));
+        if (text.empty()) break;
         const std::string_view character = FirstCharacter(text);
-        if (rule == Unmappable::Raise) {
-            throw EConvertError("The character \"" + EncodeUtf8(DecodeUtf8(character)) + "\" does not exist in the encoding " +
-                                name_);
-        }
+        if (rule == Unmappable::Raise) Raise("The character \"" + EncodeUtf8(DecodeUtf8(character)) + "\" does not exist");
         text.remove_prefix(character.size());
+        if (text.data() > lost) lost = FindLost(text);
         std::string_view questionMark = "?";
         converter.Convert(questionMark, encoded);
     }
@@ -142,7 +170,7 @@ std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
     return encoded;
 }
 
-std::string Encoding::Decode(std::span<const std::byte> bytes) const {
+std::string Encoding::Decode(std::span<const std::byte> bytes, Unmappable rule) const {
     std::string_view text = AsText(bytes);
     if (isUtf8_ || (keepsAscii_ && IsAscii(text))) return std::string(text);
     const std::size_t unit = codePage_ == Utf16LE || codePage_ == Utf16BE ? 2 : 1;
@@ -150,10 +178,15 @@ std::string Encoding::Decode(std::span<const std::byte> bytes) const {
     std::string decoded;
     // An odd byte at the end of UTF-16 is no character at all.
     while (converter.Convert(text, decoded), text.size() >= unit) {
+        if (rule == Unmappable::Raise) Raise("A text holds a character that is unknown");
         text.remove_prefix(unit);
         converter.Finish(decoded);
         decoded += '?';
     }
     converter.Finish(decoded);
     return decoded;
+}
+
+void Encoding::Raise(const std::string& what) const {
+    throw EConvertError(what + " in the encoding " + (codePage_ == 0 ? "of this session, of which only ASCII is known" : name_));
 }

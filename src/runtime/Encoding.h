@@ -3,6 +3,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // A client encoding other than UTF-8. Objects live for ever and may be used from any thread.
 class Encoding {
@@ -11,6 +12,9 @@ public:
 
     // By Windows code page number; NotSupportedException when it is unknown.
     static const Encoding& GetEncoding(int codePage);
+
+    // Of somebody who speaks an encoding that nobody here knows: only ASCII is safe, and everything else does not exist.
+    static const Encoding& GetUnknown();
 
     Encoding(const Encoding&) = delete;
     Encoding& operator=(const Encoding&) = delete;
@@ -21,14 +25,17 @@ public:
 
     // From UTF-8. Raise: a character that this encoding cannot carry is an EConvertError.
     std::string Encode(std::string_view text, Unmappable rule = Unmappable::Raise) const;
-    // To UTF-8; a byte that does not decode gives "?".
-    std::string Decode(std::span<const std::byte> bytes) const;
+    // To UTF-8. The same for bytes that do not decode.
+    std::string Decode(std::span<const std::byte> bytes, Unmappable rule = Unmappable::QuestionMark) const;
 
 private:
     Encoding(int codePage, std::string name);
+    [[noreturn]] void Raise(const std::string& what) const;
+    const char* FindLost(std::string_view text) const;
 
     int codePage_;
     std::string name_;  // as iconv knows it
     bool isUtf8_;
-    bool keepsAscii_ = false;  // plain ASCII text has the same bytes
+    bool keepsAscii_ = false;             // plain ASCII text has the same bytes
+    std::vector<std::string_view> lost_;  // how characters begin that would turn into others, or vanish
 };

@@ -136,7 +136,7 @@ std::string_view NumericWireOfText(std::string_view value, const DecodeContext& 
 std::string_view PlainText(std::string_view value, const DecodeContext& context) {
     if (!context.Settings.ClientEncoding) [[likely]]
         return value;
-    return context.Memory.Copy(context.Settings.ClientEncoding->Decode(AsBytes(value)));
+    return context.Memory.Copy(context.Settings.ClientEncoding->Decode(AsBytes(value), Encoding::Unmappable::Raise));
 }
 std::string_view FixedText(std::string_view value, const DecodeContext& context) {
     if (context.Settings.TrimFixedChar) value = value.substr(0, value.find_last_not_of(std::string_view(" \0", 2)) + 1);

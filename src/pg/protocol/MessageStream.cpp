@@ -43,7 +43,8 @@ std::unique_ptr<TVkVio> TPgSQLNet::TakeVio() { return std::move(vio_); }
 
 void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view value) {
     if (!EqualsNoCase(parameter, "client_encoding")) return;
-    if (const auto* encoding = FindClientEncoding(value)) encoding_ = encoding;
+    const auto* encoding = FindClientEncoding(value);
+    encoding_ = encoding ? encoding : &Encoding::GetUnknown();
 }
 
 std::string TPgSQLNet::Decode(std::string_view text) const {

@@ -390,7 +390,8 @@ void TPgSQLProtocol20::ReadRow(WireReader& body) {
 
 void TPgSQLProtocol20::TellParameter(std::string_view name, std::string_view value) {
     if (EqualsNoCase(name, "client_encoding")) {
-        if (const auto* encoding = FindClientEncoding(value)) encoding_ = encoding;
+        const auto* encoding = FindClientEncoding(value);
+        encoding_ = encoding ? encoding : &Encoding::GetUnknown();
     }
     TPgSQLNet::OpenMessage message(toSession_, 'S');
     AppendCString(toSession_, name);

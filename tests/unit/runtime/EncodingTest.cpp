@@ -59,6 +59,23 @@ TEST(Encoding, WhatDoesNotConvert) {
     EXPECT_EQ(Encoding::GetEncoding(1200).Decode(AsBytes("ABC")), "\u4241");
 }
 
+// A character must neither become a backslash, which may end a literal, nor vanish.
+TEST(Encoding, NoCharacterBecomesAnother) {
+    for (const int codePage : {932, 51932}) {
+        const Encoding& japanese = Encoding::GetEncoding(codePage);
+        for (const char* text : {"\u00A5", "\u3042\u00A5100", "\u203E", "a\U000E0041"})
+            EXPECT_THROW(japanese.Encode(text), EConvertError);
+        EXPECT_EQ(japanese.Encode("\u00A51\u203E\u0436\u00A5", Encoding::Unmappable::QuestionMark),
+                  japanese.Encode("?1?\u0436?"));
+    }
+    EXPECT_EQ(Encoding::GetEncoding(28591).Encode("\u00A5"), "\xA5");
+
+    const Encoding& unknown = Encoding::GetUnknown();
+    EXPECT_EQ(unknown.Encode("a\\~"), "a\\~");
+    EXPECT_THROW(unknown.Encode("\u00E9"), EConvertError);
+    EXPECT_THROW(unknown.Decode(AsBytes("\xE9"), Encoding::Unmappable::Raise), EConvertError);
+}
+
 TEST(Encoding, ByNumber) {
     EXPECT_EQ(&Encoding::GetEncoding(1252), &Encoding::GetEncoding(1252));
     EXPECT_TRUE(Encoding::GetEncoding(65001).IsUtf8());
