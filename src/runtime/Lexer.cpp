@@ -176,8 +176,12 @@ std::size_t TParser::FindClosingQuote(std::size_t opening) const {
 }
 
 bool TParser::HasEscapes(std::size_t opening) const {
-    if (config_->Backslash != BackslashRule::InEscapeStrings) return config_->Backslash == BackslashRule::Always;
-    if (opening == 0 || text_[opening] != '\'' || (text_[opening - 1] | 32) != 'e') return false;
+    if (config_->Backslash == BackslashRule::Never || config_->Backslash == BackslashRule::Always) {
+        return config_->Backslash == BackslashRule::Always;
+    }
+    if (text_[opening] != '\'') return false;
+    if (config_->Backslash == BackslashRule::InTexts) return true;
+    if (opening == 0 || (text_[opening - 1] | 32) != 'e') return false;
     return opening == 1 || !ContinuesIdent(ClassAt(opening - 2), text_[opening - 2]);
 }
 

@@ -98,7 +98,7 @@ extern const LexemTable BaseSymbols;
 extern const LexemTable BaseKeywords;
 
 // Where a backslash protects the quote behind it.
-enum class BackslashRule : std::uint8_t { Never, InEscapeStrings, Always };  // escape strings: E'...'
+enum class BackslashRule : std::uint8_t { Never, InEscapeStrings, InTexts, Always };  // E'...'; also '...'; also "..."
 
 // What differs between languages. Configurations are constants that outlive their lexers.
 struct LexerConfig {

@@ -219,6 +219,7 @@ public:
     void Copy(std::string_view text) { sql_.Text += text; }
     std::size_t OutputPos() const { return sql_.Text.size(); }
     void MarkDollarQuotes() { sql_.HasDollarQuotes = true; }
+    bool HasEscapes() const { return sql_.HasEscapes; }
     bool TakesMarkers(bool inDollarBlock) const { return hasValues_ || !inDollarBlock; }
 
     std::string NextQuestionName() { return "p" + std::to_string(++questions_); }
@@ -292,7 +293,7 @@ private:
 class TextReader {
 public:
     TextReader(std::string_view text, MarkerWriter& out, int dollarDepth = 0)
-        : text_(text), lexer_(text), out_(out), dollarDepth_(dollarDepth) {
+        : text_(text), lexer_(text, out.HasEscapes()), out_(out), dollarDepth_(dollarDepth) {
         lexer_.SkipComments = true;
         lexer_.KeepQuotes = true;
         lexer_.UpperKeywords = false;
@@ -400,8 +401,9 @@ private:
 
 }  // namespace
 
-ParsedSql ParseSql(std::string_view text, bool mergeByName, bool hasValues) {
+ParsedSql ParseSql(std::string_view text, bool mergeByName, bool hasValues, bool hasEscapes) {
     ParsedSql sql;
+    sql.HasEscapes = hasEscapes;
     sql.Text.reserve(text.size() + text.size() / 4);
     MarkerWriter out(sql, mergeByName, hasValues);
     StatementReader statement;

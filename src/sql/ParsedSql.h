@@ -23,6 +23,7 @@ struct ParsedSql {
     TParsedSQLType Type = TParsedSQLType::qtUnknown;
     bool HasDollarQuotes = false;
     bool HasDollarMarkers = false;      // some values must be written into the text
+    bool HasEscapes = false;            // read as a server with standard_conforming_strings off does
     bool HasSeveralStatements = false;  // only the simple query protocol takes them
 
     // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
@@ -37,7 +38,8 @@ struct ParsedSql {
 // With mergeByName markers of one name share a parameter, whatever their letter case.
 // Without values there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?.
 // What does not make sense is left to the server; only a control character outside quotes raises.
-ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true);
+// hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
+ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true, bool hasEscapes = false);
 
 // Statements that change data, or may: they can run as a batch.
 bool IsDML(TParsedSQLType type);

@@ -149,18 +149,21 @@ constexpr std::string_view reservedWords[] = {"all",
                                               "with"};
 static_assert(std::is_sorted(std::begin(reservedWords), std::end(reservedWords)));
 
+constexpr LexerConfig MakeLexer(BackslashRule backslash) {
+    return {.Symbols = symbols,
+            .Keywords = keywords,
+            .Classes = MakeCharClasses("'", "\""),
+            .LineComment = "--",
+            .NestedComments = true,
+            .DollarQuoting = true,
+            .DoubledQuotes = true,
+            .Backslash = backslash};
+}
+
 }  // namespace
 
-constinit const SqlLexerConfig PgLexer{{.Symbols = symbols,
-                                        .Keywords = keywords,
-                                        .Classes = MakeCharClasses("'", "\""),
-                                        .LineComment = "--",
-                                        .NestedComments = true,
-                                        .DollarQuoting = true,
-                                        .DoubledQuotes = true,
-                                        .Backslash = BackslashRule::InEscapeStrings},
-                                       clauses,
-                                       joinKeywords};
+constinit const SqlLexerConfig PgLexer{MakeLexer(BackslashRule::InEscapeStrings), clauses, joinKeywords};
+constinit const SqlLexerConfig PgEscapingLexer{MakeLexer(BackslashRule::InTexts), clauses, joinKeywords};
 
 constinit const TPgSQLInfo PgSQLInfo;
 

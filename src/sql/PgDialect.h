@@ -26,11 +26,13 @@ enum PgKeyword : int {
 };
 
 extern const SqlLexerConfig PgLexer;
+extern const SqlLexerConfig PgEscapingLexer;  // with standard_conforming_strings off: 'it\'s'
 
 // Reads SQL as the server does: $tag$strings$tag$, E'it\'s', 'it''s' in one piece, nested comments, and # as an operator.
 class TPgParser : public TSQLParser {
 public:
-    explicit TPgParser(std::string_view text) : TSQLParser(text, PgLexer) {}
+    explicit TPgParser(std::string_view text, bool hasEscapes = false)
+        : TSQLParser(text, hasEscapes ? PgEscapingLexer : PgLexer) {}
 };
 
 // Names and literals as the server reads them.

@@ -46,6 +46,8 @@ public:
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
     TPgSQLTypes& GetTypes() { return types_; }
+    // In plain 'texts' a backslash protects the quote behind it. The server says so; any thread may ask.
+    bool HasEscapesInTexts() const { return hasEscapesInTexts_; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     KnownStatements& GetKnownStatements() { return knownStatements_; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
@@ -80,6 +82,7 @@ private:
     TPgSQLTransaction transaction_{*this, protocol_};
     CodecSettings codecSettings_;
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    std::atomic<bool> hasEscapesInTexts_ = false;
     bool connected_ = false;
 };
 

@@ -42,6 +42,8 @@ void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::s
         codecSettings_.DateOrder = date.Order;
     } else if (EqualsNoCase(name, "integer_datetimes")) {
         codecSettings_.IntegerDateTimes = EqualsNoCase(value, "on");
+    } else if (EqualsNoCase(name, "standard_conforming_strings")) {
+        hasEscapesInTexts_ = EqualsNoCase(value, "off");
     }
 }
 

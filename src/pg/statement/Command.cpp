@@ -86,7 +86,8 @@ void CommandResult::OnComplete(const CommandTag& tag) {
 // Text
 
 void TPgSQLCommand::SetSQL(std::string_view text) {
-    SetSQL(std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName)), std::string(text));
+    SetSQL(std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts())),
+           std::string(text));
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
@@ -100,6 +101,10 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
+    // The server would find other texts and markers in the statement.
+    if (parsed_->HasEscapes != connection_.HasEscapesInTexts() && parsed_->Text.find('\\') != std::string::npos) {
+        throw Exception("The setting standard_conforming_strings has changed. Set the statement again");
+    }
     if (parsed_->Type == qtCursor && !connection_.GetInternalTransaction().GetInTransaction()) {
         throw Exception("Active transaction is required for operations with REFCURSOR");
     }
