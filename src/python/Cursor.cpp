@@ -32,8 +32,9 @@ void TPythonPostgreSQLCursor::Reset() {
 }
 
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
-    if (statement_ && text_ == text && hasValues_ == hasValues) return;
-    statement_ = std::make_shared<const ParsedSql>(ParseSql(text, true, hasValues));
+    const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
+    if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
+    statement_ = std::make_shared<const ParsedSql>(ParseSql(text, true, hasValues, hasEscapes));
     text_ = text;
     hasValues_ = hasValues;
 }
@@ -43,6 +44,12 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
     Parse(text, parameters != nullptr);
     const auto statement = statement_;  // Reading the values may run any Python code.
     ParamValues values = BindParams(statement->Params, parameters, many, InputSizes.Get());
+    if (many && values.Rows == 0) {
+        RowCount = 0;
+        LastRowId = 0;
+        State = psExecuted;
+        return;
+    }
     const int iterations = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
     Run(
         [&](TPgSQLCommand& command) {

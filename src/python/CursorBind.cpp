@@ -5,9 +5,10 @@
 
 #include <algorithm>
 
-#include "python/types/Binary.h"
+#include "pg/values/TimeStamp.h"
 #include "python/Boundary.h"
 #include "python/PythonType.h"
+#include "python/types/Binary.h"
 #include "python/types/ValueTypes.h"
 #include "runtime/Text.h"
 
@@ -38,7 +39,7 @@ TSQLTimeStamp ReadTime(PyObject* value) {
     return stamp;
 }
 
-// The same instant in UTC; a time of day stays within its day.
+// The wall clock of a zone that lies so many microseconds further west; a time of day stays within its day.
 TSQLTimeStamp SubtractOffset(TSQLTimeStamp stamp, std::int64_t offset) {
     constexpr std::int64_t second = 1'000'000, day = 86'400 * second;
     const bool hasDate = stamp.Year != 0;
@@ -56,19 +57,29 @@ TSQLTimeStamp SubtractOffset(TSQLTimeStamp stamp, std::int64_t offset) {
     return ToSQLTimeStamp(fields);
 }
 
-// An offset of its own is kept as long as it can be written in hours and minutes.
+// With a zone that hours and minutes alone cannot name.
+template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds) {
+    auto moment = New<T>();
+    if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp));
+    moment->Ticks = EncodePgTime(FieldsOf(stamp));
+    moment->HasTimeZone = true;
+    moment->TimeZoneOffset = static_cast<std::int32_t>(zoneSeconds);
+    return Variant(Ref<TSharedObject>(std::move(moment)));
+}
+
+// The wall clock and the offset both stay: the type of the parameter decides which of them counts.
 Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (!reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo) return stamp;
     static PyObject* const method = PyUnicode_InternFromString("utcoffset");
     const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
     if (delta.Get() == Py_None) return stamp;
-    constexpr std::int64_t minute = 60'000'000;
     const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());
-    const std::int64_t offset = seconds * 1'000'000 + PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
-    if (offset % minute != 0 || (offset < 0 && offset > -60 * minute)) {
-        return TSQLTimeStampOffset{SubtractOffset(stamp, offset), 0, 0};
+    const int fraction = PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
+    if (fraction != 0 || seconds % 60 != 0 || (seconds < 0 && seconds > -3600)) {
+        const TSQLTimeStamp shifted = SubtractOffset(stamp, fraction);  // the server knows whole seconds
+        return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(shifted, seconds) : NewMoment<TPgTime>(shifted, seconds);
     }
-    const std::int64_t minutes = offset / minute;
+    const std::int64_t minutes = seconds / 60;
     return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
 }
 

@@ -4,12 +4,12 @@
 
 #include "pg/format/Converters.h"
 #include "pg/values/TypeCodes.h"
-#include "python/types/Binary.h"
 #include "python/Boundary.h"
-#include "python/types/DbTypes.h"
 #include "python/Description.h"
 #include "python/ErrorHandler.h"
 #include "python/Module.h"
+#include "python/types/Binary.h"
+#include "python/types/DbTypes.h"
 
 using enum TPythonType;
 
@@ -72,6 +72,18 @@ TDataType PythonTypeToDataType(TPythonType type, int length) {
     }
 }
 
+namespace {
+
+bool IsMapping(PyObject* value) {
+    static PyObject* const type =
+        Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
+    const int answer = PyObject_IsInstance(value, type);
+    if (answer < 0) throw PythonError{};
+    return answer != 0;
+}
+
+}  // namespace
+
 TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value)), kind_(GetPythonType(value)) {
     switch (kind_) {
         case ptTuple:
@@ -92,6 +104,10 @@ TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value))
     }
     if (!value) {
         count_ = 0;
+    } else if (IsMapping(value)) {
+        items_ = Check(PyObject_CallOneArg(reinterpret_cast<PyObject*>(&PyDict_Type), value));
+        kind_ = ptDict;
+        count_ = PyDict_GET_SIZE(items_.Get());
     } else if (kind_ == ptArray || Py_TYPE(value)->tp_iter || Py_TYPE(value)->tp_iternext) {
         items_ = Check(PySequence_List(value));
         kind_ = ptList;

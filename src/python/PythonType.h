@@ -43,8 +43,8 @@ TPythonType ClassifyPythonTypeObject(PyTypeObject* type);
 // How values of a Python type are stored; length is that of a text in bytes. dtUnknown for types without a storage type.
 TDataType PythonTypeToDataType(TPythonType type, int length);
 
-// The items of whatever a program passes where several values are expected. A single value counts as a sequence of one; what can
-// only be iterated, such as a generator or a set, is read once into a list.
+// The items of whatever a program passes where several values are expected. A single value counts as a sequence of one. What can
+// only be iterated, such as a generator or a set, is read once into a list, and a mapping of another type into a dict.
 class TPythonSequence {
 public:
     explicit TPythonSequence(PyObject* value);

@@ -1,5 +1,7 @@
+import collections
 import datetime
 import gc
+import types
 import unittest
 import weakref
 
@@ -13,6 +15,9 @@ class ParameterTest(DatabaseTest):
                 ("SELECT CAST(:a AS int) - CAST(:b AS int)", (5, 3), 2),
                 ("SELECT CAST(:a AS int) - CAST(:b AS int)", [5, 3], 2),
                 ("SELECT CAST(:a AS int) - CAST(:b AS int)", {"b": 3, "A": 5}, 2),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", types.MappingProxyType({"b": 3, "a": 5}), 2),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", collections.ChainMap({"b": 3}, {"a": 5, "b": 4}), 2),
+                ("SELECT CAST(:a AS int) - CAST(:b AS int)", collections.UserDict(b=3, a=5), 2),
                 ("SELECT CAST(:a AS int) - CAST(:a AS int) / 5", (5,), 4),
                 ("SELECT CAST(:1 AS int) - CAST(:2 AS int)", (5, 3), 2),
                 ("SELECT CAST(? AS int) - CAST(? AS int)", (5, 3), 2),
@@ -299,10 +304,13 @@ class ExecutemanyTest(DatabaseTest):
     def test_edges(self):
         create_table("batch", "a int")
         insert = "INSERT INTO batch VALUES (:a)"
-        self.cursor.executemany(insert, [])  # Once, with a null.
         self.cursor.executemany(insert, ((number,) for number in (1, 2)))
         self.cursor.executemany(insert, [3, 4])
-        self.assertEqual(psql("SELECT string_agg(coalesce(a::text, 'null'), ' ' ORDER BY a NULLS FIRST) FROM batch"), "null 1 2 3 4")
+        self.assertEqual(psql("SELECT string_agg(a::text, ' ' ORDER BY a) FROM batch"), "1 2 3 4")
+        for statement in "UPDATE batch SET a = :a", insert, insert + " RETURNING a", "SELECT :a", "not even SQL":
+            self.assertEqual(self.cursor.executemany(statement, iter([])).rowcount, 0)
+            self.assertIsNone(self.cursor.description)
+        self.assertEqual(psql("SELECT sum(a) FROM batch"), "10")
         columns = ", ".join("c%d int" % number for number in range(700))
         create_table("wide", columns)
         markers = ", ".join(":c%d" % number for number in range(700))

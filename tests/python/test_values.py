@@ -256,6 +256,13 @@ class TimeTest(DatabaseTest):
             with self.subTest(offset):
                 value = datetime(2024, 1, 1, 12, tzinfo=timezone(offset))
                 self.assertEqual(self.fetch("SELECT CAST(:value AS timestamptz)", (value,)), value)
+        # Other types take the wall clock, also where the day in UTC is another one.
+        for offset in timedelta(hours=4, minutes=51, seconds=7), timedelta(minutes=-30), timedelta(hours=-4, seconds=-56):
+            for hour in 0, 23:
+                value = datetime(1930, 1, 1, hour, 59, tzinfo=timezone(offset))
+                row = self.cursor.execute("SELECT CAST(:a AS date), CAST(:b AS timestamp), CAST(:c AS time), CAST(:d AS timestamptz)",
+                                          (value, value, value.timetz(), value)).fetchone()
+                self.assertEqual(row, (value.date(), value.replace(tzinfo=None), value.time(), value))
         # Python compares aware times by their instant as well.
         value = clock(12, tzinfo=timezone(timedelta(hours=-3, minutes=-30)))
         self.assertEqual(self.fetch("SELECT CAST(:value AS timetz)", (value,)), value)
@@ -265,6 +272,8 @@ class TimeTest(DatabaseTest):
         for month, offset in (1, 5), (7, 4):
             value = self.fetch("SELECT CAST(:value AS timestamptz)::text", (datetime(2024, month, 1, 12),))
             self.assertEqual(value, "2024-%02d-01 %d:00:00+00" % (month, 12 + offset))
+            value = self.fetch("SELECT CAST(:value AS timestamptz)::text", (date(2024, month, 1),))
+            self.assertEqual(value, "2024-%02d-01 %02d:00:00+00" % (month, offset))
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):
@@ -411,6 +420,40 @@ class EncodingTest(DatabaseTest):
         psql("CREATE DATABASE latin ENCODING 'LATIN1' TEMPLATE template0 LC_COLLATE 'C' LC_CTYPE 'C'")
         cursor = self.connect(Database="latin").cursor()
         self.assertEqual(cursor.execute("SELECT :value::text, octet_length(:value::text)", ("é",)).fetchall(), [("é", 1)])
+
+    def test_characters_that_an_encoding_takes_for_others(self):
+        """A yen sign that became a backslash would end the text around it."""
+        psql("DROP TABLE IF EXISTS victim; CREATE TABLE victim ()")
+        for encoding in "EUC_JP", "SJIS":
+            cursor = self.connect(CharacterSet=encoding).cursor()
+            self.assertEqual(cursor.execute("SELECT :value::text", ("表\\",)).fetchall(), [("表\\",)])
+            for statement in "SELECT :value::text", "DO $$ BEGIN PERFORM :value; END $$":
+                for value in "¥100", "‾", "¥'; DROP TABLE victim; END --":
+                    with self.subTest(statement, encoding=encoding, value=value), self.assertRaises(postgresql.Error):
+                        cursor.execute(statement, (value,))
+        self.assertEqual(psql("SELECT count(*) FROM victim"), "0")
+
+    def test_encodings_that_the_driver_does_not_know(self):
+        for encoding in "LATIN10", "JOHAB", "SHIFT_JIS_2004":
+            with self.subTest(encoding):
+                self.cursor.execute("SET client_encoding = " + encoding)
+                self.assertEqual(self.fetch("SELECT :value::text", ("plain",)), "plain")
+                for statement in "SELECT length(:value)", "SELECT 'é' || :value", "SELECT chr(8222)":
+                    with self.assertRaises(postgresql.Error):
+                        self.cursor.execute(statement, ("é",) if ":" in statement else ())
+                self.cursor.execute("SET client_encoding = UTF8")
+                self.assertEqual(self.fetch("SELECT length(:value)", ("é",)), 1)
+
+    def test_texts_with_escapes(self):
+        """Where the server lets a backslash protect a quote, no value may end up outside of a text."""
+        self.fetch("SELECT set_config('standard_conforming_strings', 'off', false)")
+        self.cursor.execute("SET escape_string_warning = off")
+        value = "'; DROP TABLE victim; --"
+        self.assertEqual(self.fetch(r"SELECT 'a\' || $$ :a $$ || '"), "a' || $$ :a $$ || ")
+        self.assertEqual(self.fetch(r"SELECT 'a\' :a ' || :a::text", (value,)), "a' :a " + value)
+        self.assertEqual(self.fetch(r'SELECT "\" || :a::text FROM (SELECT 1 AS "\") x', (value,)), "1" + value)
+        self.cursor.execute("SET standard_conforming_strings = on")
+        self.assertEqual(self.fetch(r"SELECT 'a\' || :a::text || ' '", (value,)), "a\\" + value + " ")
 
     def test_a_changed_client_encoding(self):
         self.cursor.execute("SET client_encoding = 'LATIN1'")

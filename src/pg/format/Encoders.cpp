@@ -10,11 +10,11 @@
 
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
-#include "pg/values/TypeCodes.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
@@ -453,8 +453,16 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     }
     if (const bool* flag = value.Get<bool>()) return BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
-    if (const auto moment = FindMoment(value)) {
-        // A type of the user's own may have a time zone below; types without one ignore it.
+    if (auto moment = FindMoment(value)) {
+        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return MomentToText(*moment, std::nullopt);
+        if (typeOid == oidTimeStampTZ && !moment->IsInfinite()) {
+            // A date is the start of its day here, not in the session's zone. And the server knows no offsets of 16 hours.
+            moment->HasTime = true;
+            moment->Zone = moment->ZoneOrLocal();
+            if (std::abs(*moment->Zone) >= 16 * 3600)
+                ShiftTimeStampBySeconds(moment->Days, moment->Ticks, -*std::exchange(moment->Zone, 0));
+        }
+        // A type of the user's own may have a time zone below.
         const bool wantsZone =
             typeOid == oidTimeTZ || typeOid == oidTimeStampTZ || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
         return MomentToText(*moment, wantsZone && !moment->IsInfinite() ? moment->ZoneOrLocal() : moment->Zone);
