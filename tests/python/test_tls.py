@@ -58,9 +58,10 @@ class TlsTest(unittest.TestCase):
     def setUpClass(cls):
         cls.folder = cls.enter(tempfile.TemporaryDirectory())
         port = free_port()
-        certificates.create(cls.folder, "http://localhost:%d" % port)
-        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1",
-                                  "--directory", cls.folder], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        subprocess.run([sys.executable, certificates.__file__, cls.folder, "http://localhost:%d" % port], check=True,
+                       env=server.ENVIRONMENT)
+        lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1"], cwd=cls.folder,
+                                 env=server.ENVIRONMENT, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         cls.addClassCleanup(lists.wait)
         cls.addClassCleanup(lists.terminate)
         cls.server = cls.enter(server.Server())
@@ -102,10 +103,11 @@ class TlsTest(unittest.TestCase):
             with self.subTest(name):
                 self.configure(name)
                 self.assertEqual(self.in_use()[:2], (True, "TLSv1.2"))
-        for name in ("signed_p384", "signed_p521", "signed_ed25519", "signed_rsapss"):
+        for name, authority in (("signed_p384", "root_p384"), ("signed_p521", "root_p521"), ("signed_ed25519", "root_ed25519"),
+                                ("signed_rsapss", "root_rsapss"), ("self_signed", "self_signed")):
             with self.subTest(name):
                 self.configure(name)
-                self.assertTrue(self.in_use(SSLCACert=self.path("root_%s.crt" % name[7:]))[0])
+                self.assertTrue(self.in_use(SSLCACert=self.path(authority + ".crt"))[0])
 
     def test_refused_certificates(self):
         for name, reason in (
@@ -202,7 +204,8 @@ class TlsTest(unittest.TestCase):
                                 (["send:53"], "closed"), (["send:53", "sleep:9"], "timed out"),
                                 (["send:53", "recv:200", "send:15030300020246"], "could not agree on the protocol version")):
             with self.subTest(actions), subprocess.Popen(
-                    [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions], stdout=subprocess.PIPE) as peer:
+                    [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions],
+                    env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:
                 port = int(peer.stdout.readline())
                 try:
                     self.assert_refused(reason, Port=port, ConnectTimeout=2)

@@ -21,6 +21,9 @@ import time
 
 BUILD = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "build")
 
+# Of other programs, where a test runs with the libraries of the sanitizers.
+ENVIRONMENT = {name: value for name, value in os.environ.items() if name != "LD_PRELOAD"}
+
 LOGIN_PASSWORD = "login password"
 LOGINS = ("login_trust", "login_password", "login_md5", "login_scram", "login_tls", "login_clear")
 
@@ -94,7 +97,7 @@ class Server:
 
     def _run(self, *command, **options):
         command = self._launcher + list(command)
-        done = subprocess.run(command, cwd=self._folder, stderr=subprocess.PIPE, **options)
+        done = subprocess.run(command, cwd=self._folder, env=ENVIRONMENT, stderr=subprocess.PIPE, **options)
         if done.returncode:
             raise RuntimeError("%s failed:\n%s" % (" ".join(command), done.stderr.decode(errors="replace")))
 
@@ -132,7 +135,7 @@ class Server:
             with open(self._path("log"), "ab") as log:
                 self._process = subprocess.Popen(
                     self._launcher + [self._programs + "/postgres", "-D", "data", "-p", str(port)],
-                    cwd=self._folder, stdin=subprocess.DEVNULL, stdout=log, stderr=log,
+                    cwd=self._folder, env=ENVIRONMENT, stdin=subprocess.DEVNULL, stdout=log, stderr=log,
                     start_new_session=True)  # Ctrl-C is for the command, not for the server.
             if self._wait_until_ready():
                 break
@@ -152,7 +155,8 @@ class Server:
         """Other settings, certificate and pg_hba.conf for the sessions that begin from now on. `certificate` is the path of
         a chain and a key without their endings. `authority` is the path of the one that vouches for clients."""
         self._configured += 1
-        contents = {"postgresql.auto.conf": "%s\ntest.configured = %d\n" % (settings, self._configured), "pg_hba.conf": access + "\nhost all all ::1/128 scram-sha-256\n"}
+        contents = {"postgresql.auto.conf": "%s\ntest.configured = %d\n" % (settings, self._configured),
+                    "pg_hba.conf": access + "\nhost all all ::1/128 scram-sha-256\n"}
         paths = {"server.crt": certificate + ".chain.crt", "server.key": certificate + ".key"} if certificate else {}
         if authority:
             paths["clients.crt"] = authority
@@ -166,7 +170,8 @@ class Server:
         self._process.send_signal(signal.SIGHUP)
         for _ in range(1000):
             done = subprocess.run(["psql", "-XAtqc", "SELECT current_setting('test.configured', true)"], text=True,
-                                  env={**os.environ, **self.environment, "PGHOST": "::1"}, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+                                  env={**ENVIRONMENT, **self.environment, "PGHOST": "::1"},
+                                  stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
             if done.stdout.strip() == str(self._configured):
                 return
             time.sleep(0.01)
