@@ -22,7 +22,7 @@ int TMemData::GetRecordCount() const {
 
 bool TMemData::GetEof() const {
     Arrange();
-    return (position_ >= Count() || Count() == 0) && !CanFetch();
+    return (position_ >= Count() || Count() == 0) && !CanFetchMore();
 }
 
 void TMemData::SetToEnd() {
@@ -33,7 +33,7 @@ void TMemData::SetToEnd() {
 const Item* TMemData::GetNextRecord() {
     Settle();
     while (position_ + 1 >= Count()) {
-        if (!Fetch()) {
+        if (!FetchMore()) {
             position_ = Count();
             return nullptr;
         }
@@ -51,7 +51,7 @@ const Item* TMemData::GetPriorRecord() {
 
 void TMemData::SetRecordNo(int number) {
     Settle();
-    while (number > Count() && Fetch()) Arrange();
+    while (number > Count() && FetchMore()) Arrange();
     if (number >= 1 && number <= Count()) position_ = number - 1;
 }
 
@@ -106,6 +106,10 @@ RecordView& TMemData::View() {
     return *view_;
 }
 
+// Shared records come from where their owner has them.
+bool TMemData::FetchMore() { return view_ ? view_->Sets.front()->Fetch() : Fetch(); }
+bool TMemData::CanFetchMore() const { return view_ ? view_->Sets.front()->CanFetch() : CanFetch(); }
+
 bool TMemData::OwnsView() const { return view_ && view_->Sets.front() == this; }
 
 void TMemData::Arrange() const {
@@ -115,7 +119,7 @@ void TMemData::Arrange() const {
 void TMemData::Settle() {
     if (!view_) return;
     if (!view_->IndexFieldNames.empty()) {
-        while (Fetch()) {
+        while (FetchMore()) {
         }
     }
     Arrange();

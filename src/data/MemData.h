@@ -134,6 +134,10 @@ protected:
     virtual void InitSortColumn(TSortColumn&) const {}
     virtual TCompareOptions GetSortOptions(const TSortColumn& column) const;
 
+    // The same for whoever uses the records: the set that shares them knows where they come from.
+    bool FetchMore();
+    bool CanFetchMore() const;
+
     int Count() const { return static_cast<int>(storage_->Items.size()); }
 
     int position_ = -1;

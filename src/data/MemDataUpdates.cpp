@@ -73,7 +73,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
 void TMemData::DeleteRecord() {
     auto& view = View();
     Item& item = NeedCurrentItem();
-    if (position_ + 1 == Count() && Fetch()) Arrange();  // for the next one to be there
+    if (position_ + 1 == Count() && FetchMore()) Arrange();  // for the next one to be there
     WriteThrough(ukDelete, item);
 
     const bool isNew = item.Status == isAppended && item.UpdateResult != urApplied;
@@ -114,6 +114,7 @@ void RecordView::Restore(Item& item) {
 
 void RecordView::SetResult(Item& item, TUpdateRecAction result) {
     item.UpdateResult = result;
+    if (result == urApplied && item.Status == isAppended) item.IsInserted = true;
     if (result != urApplied || item.Status != isUpdated) return;
     // Canceling further changes leads back to this. Only the values before the first apply are kept besides.
     Item* applied = CopyOf(item);
@@ -271,9 +272,22 @@ void TMemData::RevertRecord() {
 
 void TMemData::RestoreUpdates() {
     if (!view_) return;
-    for (auto* item : view_->Changes) {
+    for (auto* item : std::vector(view_->Changes)) {
         if (!item) continue;
         item->UpdateResult = urNone;
+        if (item->IsInserted) {
+            item->IsInserted = false;
+            // Its source has never seen it, whatever happened to it afterwards.
+            view_->DropRollback(*item);
+            if (item->Status == isDeleted) {
+                view_->ForgetChange(*item);
+                view_->Remove(*item);
+            } else {
+                item->Status = isAppended;
+                view_->SetHidden(view_->IndexOf(*item), !view_->Accepts(*item, isAppended));
+            }
+            continue;
+        }
         if (!item->Rollback) continue;
         if (item->Status == isDeleted) {
             view_->Restore(*item);
@@ -293,6 +307,7 @@ void RecordView::Finish(const std::vector<Item*>& changed, TItemStatus gone) {
         DropRollback(*item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
+        item->IsInserted = false;
     }
     try {
         for (auto* item : changed) {

@@ -109,8 +109,9 @@ struct Item {
     std::uint32_t OriginalOrder;  // its place before the records were sorted
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
-    bool IsHidden;  // by a filter or its status
-    bool IsGone;    // deleted; only bookmarks still know it
+    bool IsHidden : 1;    // by a filter or its status
+    bool IsGone : 1;      // deleted; only bookmarks still know it
+    bool IsInserted : 1;  // by an apply that may still be rolled back
     Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
     const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
 };

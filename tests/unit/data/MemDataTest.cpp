@@ -96,7 +96,7 @@ public:
         Values Now;
         std::optional<Values> Before, BeforeApply;
         TItemStatus Status = isUnmodified;
-        bool IsApplied = false, IsGone = false;
+        bool IsApplied = false, IsInserted = false, IsGone = false;
         int Arrival = 0;
     };
     std::vector<std::shared_ptr<Record>> Records;
@@ -145,6 +145,7 @@ public:
     }
     void Apply(Record& record) {
         record.IsApplied = true;
+        if (record.Status == isAppended) record.IsInserted = true;
         if (record.Status != isUpdated) return;
         if (!record.BeforeApply) record.BeforeApply = record.Before;
         record.Before = record.Now;
@@ -152,6 +153,12 @@ public:
     void Restore() {
         for (const auto& record : Records) {
             record->IsApplied = false;
+            if (std::exchange(record->IsInserted, false)) {
+                record->IsGone = record->Status == isDeleted;
+                record->Status = isAppended;
+                record->Before.reset();
+                record->BeforeApply.reset();
+            }
             if (!record->BeforeApply) continue;
             (record->Status == isDeleted ? record->Now : record->Before.emplace()) = *record->BeforeApply;
             record->BeforeApply.reset();
@@ -202,7 +209,7 @@ private:
     static void Finish(Record& record, TItemStatus gone) {
         record.IsGone = record.Status == gone;
         record.Status = isUnmodified;
-        record.IsApplied = false;
+        record.IsApplied = record.IsInserted = false;
         record.Before.reset();
         record.BeforeApply.reset();
     }
@@ -362,6 +369,11 @@ TEST(MemDataTest, SharesRecords) {
         third.ShareData(other);
     }
     EXPECT_TRUE(other.GetActive());
+
+    People blocks(7, 3);
+    other.ShareData(blocks);
+    EXPECT_EQ(blocks.GetRecordCount(), 3);
+    EXPECT_EQ(other.Ids(), "1 2 3 4 5 6 7 ");
 }
 
 TEST(MemDataTest, ComesBackToBookmarks) {
