@@ -383,6 +383,11 @@ class UserTypeTest(DatabaseTest):
                 value = self.fetch("SELECT '%s'::%s" % (text, kind))
                 self.assertIs(type(value), getattr(postgresql, name))
                 self.assertEqual({key: getattr(value, key) for key in members}, members)
+                code = self.cursor.description[0].type_code
+                self.assertEqual(code, {"vector": 569, "halfvec": 570, "sparsevec": 571}[kind])
+                cursor = self.connection.cursor()
+                cursor.addtypecast(code, str)
+                self.assertIs(type(cursor.execute("SELECT '%s'::%s" % (text, kind)).fetchone()[0]), str)
                 create_table("vectors", "value " + kind)
                 self.cursor.execute("INSERT INTO vectors VALUES (:value)", (value,))
                 self.cursor.executemany("INSERT INTO vectors VALUES (:value)", [(value,), (value,)])

@@ -229,12 +229,18 @@ void StoreWideText(std::string_view value, Cell& cell, const DecodeContext& cont
 
 // Dates and times
 
+// What the server can mean. Beyond it, sums with an offset would overflow.
+constexpr std::int64_t MinTicks = -211'813'488'000'000'000;   // 4714-11-24 BC
+constexpr std::int64_t MaxTicks = 9'223'371'331'200'000'000;  // the start of the year 294277
+constexpr std::int32_t MinDays = -2'451'545, MaxDays = 2'145'031'948;
+
 // Old servers may count seconds as floats.
 std::int64_t LoadTicks(const char* from, const CodecSettings& settings) {
     if (settings.IntegerDateTimes) [[likely]]
         return LoadBE<std::int64_t>(from);
     const double seconds = LoadBE<double>(from);
     if (std::isinf(seconds)) return seconds > 0 ? PgInfinity : PgMinusInfinity;
+    if (!(std::fabs(seconds) < static_cast<double>(MaxTicks) / 1e6)) RaiseMalformed();
     const double days = std::floor(seconds / 86400);
     return static_cast<std::int64_t>(days) * PgDayTicks + std::llrint((seconds - days * 86400) * 1e6);
 }
@@ -244,7 +250,13 @@ double DayCount(std::int64_t daysSince2000, double timeOfDay) {
     return days < 0 ? days - timeOfDay : days + timeOfDay;
 }
 
-std::int32_t BinaryDate(std::string_view value, const DecodeContext&) { return LoadWhole<std::int32_t>(value); }
+std::int32_t BinaryDate(std::string_view value, const DecodeContext&) {
+    const auto days = LoadWhole<std::int32_t>(value);
+    const bool isInfinite = days == PgDateInfinity || days == PgDateMinusInfinity;
+    if (!isInfinite && (days < MinDays || days > MaxDays)) [[unlikely]]
+        RaiseMalformed();
+    return days;
+}
 std::int32_t TextDate(std::string_view value, const DecodeContext& context) {
     return ParseDate(value, context.Settings.DateStyle, context.Settings.DateOrder);
 }
@@ -266,13 +278,22 @@ struct TimeOfDay {
     std::optional<std::int32_t> Zone;  // seconds east
 };
 
+std::int64_t LoadTimeOfDay(const char* from, const CodecSettings& settings) {
+    const std::int64_t ticks = LoadTicks(from, settings);
+    if (ticks < 0 || ticks > PgDayTicks) [[unlikely]]
+        RaiseMalformed();
+    return ticks;
+}
 TimeOfDay BinaryTime(std::string_view value, const DecodeContext& context) {
     CheckSize(value, 8);
-    return {LoadTicks(value.data(), context.Settings), std::nullopt};
+    return {LoadTimeOfDay(value.data(), context.Settings), std::nullopt};
 }
 TimeOfDay BinaryTimeTZ(std::string_view value, const DecodeContext& context) {
     CheckSize(value, 12);
-    return {LoadTicks(value.data(), context.Settings), -LoadBE<std::int32_t>(value.data() + 8)};
+    const auto west = LoadBE<std::int32_t>(value.data() + 8);
+    if (west <= -86400 || west >= 86400) [[unlikely]]
+        RaiseMalformed();
+    return {LoadTimeOfDay(value.data(), context.Settings), -west};
 }
 TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
     const ParsedTimeStamp parsed = ParseTime(value, context.Settings.DateStyle, context.Settings.DateOrder);
@@ -298,7 +319,10 @@ void StoreTimeNumber(TimeOfDay time, Cell& cell, const DecodeContext& context) {
 // Microseconds since 2000-01-01, of UTC when the type has a time zone.
 std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& context) {
     CheckSize(value, 8);
-    return LoadTicks(value.data(), context.Settings);
+    const std::int64_t ticks = LoadTicks(value.data(), context.Settings);
+    if ((ticks < MinTicks || ticks >= MaxTicks) && !IsInfiniteTicks(ticks)) [[unlikely]]
+        RaiseMalformed();
+    return ticks;
 }
 std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
     const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings.DateStyle, context.Settings.DateOrder);

@@ -263,6 +263,24 @@ void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
     }
 }
 
+namespace {
+
+// Extensions have OIDs of their own in each database.
+int GetDatabaseTypeOf(std::uint32_t oid, int type) {
+    switch (type) {
+        case dtVector:
+            return 569;
+        case dtHalfVector:
+            return 570;
+        case dtSparseVector:
+            return 571;
+        default:
+            return GetDatabaseType(oid);
+    }
+}
+
+}  // namespace
+
 PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
                                       TDataType mappedType) const {
     const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
@@ -271,7 +289,7 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
     field.Length = modifier.Length;
     field.Scale = modifier.Scale;
     field.Fixed = oid == oidBpChar;
-    field.DatabaseType = GetDatabaseType(oid);
+    field.DatabaseType = GetDatabaseTypeOf(oid, field.SubDataType);
     field.WireType = GetWireType(oid);
 
     if (mappedType != dtUnknown) {
@@ -298,6 +316,9 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
 
 PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier) {
     constexpr int header = 4;  // the server counts the length word too
+    constexpr int longest = 83886080;
+    const bool hasHeader = oid == oidBpChar || oid == oidVarChar || oid == oidNumeric;
+    typeModifier = typeModifier < (hasHeader ? header : 0) ? -1 : std::min(typeModifier, longest);
     switch (oid) {
         case oidBpChar:
         case oidVarChar:
@@ -309,7 +330,7 @@ PgTypeModifier DecodeTypeModifier(std::uint32_t oid, std::int32_t typeModifier) 
             return {0, typeModifier > 0 ? typeModifier : 6};
         case oidBit:
         case oidVarBit:
-            return {typeModifier == -1 ? 0 : typeModifier, 0};
+            return {std::max(typeModifier, 0), 0};
         case oidNumeric:
             if (typeModifier == -1) return {};
             return {(typeModifier - header) >> 16 & 0xFFFF, (typeModifier - header) & 0xFFFF};

@@ -279,6 +279,44 @@ TEST(Decoders, RefuseMalformedValues) {
     }
 }
 
+// No server means these. The sanitizers tell when one of them gets into a sum.
+TEST(Decoders, ExtremeValues) {
+    Arena memory;
+    CodecSettings settings;
+    for (const bool hasIntegers : {true, false}) {
+        settings.IntegerDateTimes = hasIntegers;
+        for (const int offset : {-50400, 50400}) {
+            settings.ShownZoneOffset = offset;
+            for (const char* pattern : {"\x80\0", "\x7F\xFF", "\xFF\xFF", "\x7F\0", "\0\0"}) {
+                for (const std::size_t size : {4, 8, 12, 16}) {
+                    std::string value(size, pattern[1]);
+                    for (std::size_t i = 0; i < size; i += 4) value[i] = i % 8 == 0 || size == 12 ? pattern[0] : pattern[1];
+                    for (const auto& [type, oid] : {std::pair<TDataType, std::uint32_t>{dtPgTimeStamp, oidTimeStampTZ},
+                                                    {dtSQLTimeStamp, oidTimeStampTZ}, {dtDateTime, oidTimeStampTZ},
+                                                    {dtPgTime, oidTimeTZ}, {dtSQLTimeStamp, oidTimeTZ}, {dtTime, oidTime},
+                                                    {dtPgDate, oidDate}, {dtDate, oidDate}, {dtPgInterval, oidInterval}}) {
+                        try {
+                            DecodeCell(memory, type, oid, true, value, settings);
+                        } catch (const EConvertError&) {
+                        }
+                    }
+                }
+            }
+        }
+    }
+    EXPECT_THROW(DecodeCell(memory, dtPgTimeStamp, oidTimeStampTZ, true, Wire(PgInfinity - 1)), EConvertError);
+    EXPECT_THROW(DecodeCell(memory, dtPgDate, oidDate, true, Wire(INT32_MAX - 1)), EConvertError);
+    EXPECT_THROW(DecodeCell(memory, dtPgTime, oidTime, true, Wire(std::int64_t{-1})), EConvertError);
+
+    const PgTypeOptions options;
+    const TPgSQLTypes types(options);
+    for (const auto oid : {oidVarChar, oidBpChar, oidBit, oidVarBit, oidNumeric, oidTimeStamp}) {
+        for (const std::int32_t modifier : {INT32_MIN, -2, -1, 0, 3, INT32_MAX}) {
+            for (const TDataType type : {dtUnknown, dtString}) EXPECT_GE(types.GetFieldType(oid, modifier, {}, type).Length, 0);
+        }
+    }
+}
+
 TEST(Encoders, RaiseWhatDoesNotFit) {
     const Variant time = TSQLTimeStamp{0, 0, 0, 10, 0, 0, 0}, text = std::string("x");
     struct Case {
