@@ -134,6 +134,8 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
         if (const auto* param = ParamByName(name)) {
             SetParamText(settings, *param, value);
         } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
+            // It may be the rest of a password that was not quoted.
+            if (value.empty()) throw EConnectionStringError("A piece of the connection string is no pair of name and value");
             throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
         }
     }

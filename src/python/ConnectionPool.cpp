@@ -132,24 +132,32 @@ constexpr PyGetSetDef NumberAttribute(const char* name, const char* doc, const c
 
 using Pool = TPythonConnectionPool;
 PyGetSetDef attributes[] = {
-    {"enabled", GetEnabled, SetEnabled, "Description of the `connection_pool.enabled` attribute is not available yet.", nullptr},
-    NumberAttribute<&Pool::MinSize>("min_size", "Description of the `connection_pool.min_size` attribute is not available yet.",
-                                    "Invalid pool size"),
-    NumberAttribute<&Pool::MaxSize>("max_size", "Description of the `connection_pool.max_size` attribute is not available yet.",
-                                    "Invalid value"),
-    NumberAttribute<&Pool::Lifetime>("lifetime", "Description of the `connection_pool.lifetime` attribute is not available yet.",
+    {"enabled", GetEnabled, SetEnabled,
+     "Whether new connections take their sessions from pools and give them back when they are\r\n"
+     "closed. The default is False.",
+     nullptr},
+    NumberAttribute<&Pool::MinSize>(
+        "min_size", "How many idle sessions stay open, however long nobody needs them. The default is 0.", "Invalid pool size"),
+    NumberAttribute<&Pool::MaxSize>("max_size", "How many idle sessions are kept at most. The default is 100.", "Invalid value"),
+    NumberAttribute<&Pool::Lifetime>("lifetime",
+                                     "Milliseconds after which a session is not used again; 0, the default, is no limit.",
                                      "Invalid connection lifetime"),
-    {"validate", GetValidate, SetValidate, "Description of the `connection_pool.validate` attribute is not available yet.",
+    {"validate", GetValidate, SetValidate,
+     "Whether the server is asked before each use if the session still works. The default\r\n"
+     "is False.",
      nullptr},
     {}};
 
-PyMemberDef members[] = {
-    {"id", T_INT, offsetof(PoolObject, Id), READONLY, "Description of the `connection_pool.id` attribute is not available yet."},
-    {}};
+PyMemberDef members[] = {{"id", T_INT, offsetof(PoolObject, Id), READONLY,
+                          "The number of the pool, as the parameter `PoolId` of `connect()` takes it."},
+                         {}};
 
 PySequenceMethods sequence = {.sq_item = Item};
 
-constexpr const char* doc = "Description of the `connection_pool` class is not available yet.";
+constexpr const char* doc =
+    "Settings of the pools, which keep the sessions of closed connections for the next ones.\r\n"
+    "`postgresql.connection_pool[id]` has those of one pool. They count for connections that\r\n"
+    "are opened afterwards.";
 
 }  // namespace
 

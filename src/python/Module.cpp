@@ -3,16 +3,16 @@
 #include <cmath>
 #include <ctime>
 
-#include "python/types/Binary.h"
 #include "python/Boundary.h"
 #include "python/Connection.h"
 #include "python/ConnectionPool.h"
 #include "python/Cursor.h"
-#include "python/types/DbTypes.h"
 #include "python/Description.h"
 #include "python/ErrorHandler.h"
-#include "python/types/GeometricTypes.h"
 #include "python/ModuleDocs.h"
+#include "python/types/Binary.h"
+#include "python/types/DbTypes.h"
+#include "python/types/GeometricTypes.h"
 #include "python/types/NumericType.h"
 #include "python/types/VectorTypes.h"
 
@@ -126,17 +126,18 @@ template <PyTypeObject& Type> constexpr PyMethodDef Factory(const char* name, co
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
 
 PyMethodDef functions[] = {
-    Factory<NumericType>("Numeric", "Description of the `Numeric()` module method is not available yet."),
-    Factory<PointType>("Point", "Description of the `Point()` module method is not available yet."),
-    Factory<LineType>("Line", "Description of the `Line()` module method is not available yet."),
-    Factory<LSegType>("Lseg", "Description of the `Lseg()` module method is not available yet."),
-    Factory<BoxType>("Box", "Description of the `Box()` module method is not available yet."),
-    Factory<CircleType>("Circle", "Description of the `Circle()` module method is not available yet."),
-    Factory<PathType>("Path", "Description of the `Path()` module method is not available yet."),
-    Factory<PolygonType>("Polygon", "Description of the `Polygon()` module method is not available yet."),
-    Factory<VectorType>("Vector", "Description of the `Vector()` module method is not available yet."),
-    Factory<HalfVectorType>("Halfvec", "Description of the `HalfVector()` module method is not available yet."),
-    Factory<SparseVectorType>("Sparsevec", "Description of the `SparseVector()` module method is not available yet."),
+    Factory<NumericType>("Numeric", "Creates a `numeric` from an `int`, `float`, text or `decimal.Decimal`."),
+    Factory<PointType>("Point", "Creates a `point` from its coordinates: Point(x, y)."),
+    Factory<LineType>("Line", "Creates the `line` ax + by + c = 0: Line(a, b, c)."),
+    Factory<LSegType>("Lseg", "Creates the segment between two points, an `lseg`: Lseg(start, end)."),
+    Factory<BoxType>("Box", "Creates a `box` from two opposite corners."),
+    Factory<CircleType>("Circle", "Creates a `circle`: Circle(center, radius)."),
+    Factory<PathType>("Path", "Creates a closed `path` from a sequence of points, or any path from its text."),
+    Factory<PolygonType>("Polygon", "Creates a `polygon` from a sequence of points."),
+    Factory<VectorType>("Vector", "Creates a `vector` from a sequence of numbers or its text."),
+    Factory<HalfVectorType>("Halfvec", "Creates a `halfvec` from a sequence of numbers or its text."),
+    Factory<SparseVectorType>("Sparsevec",
+                              "Creates a `sparsevec`: Sparsevec(dimensions, count, {index: element}), or from its text."),
     Factory<ConnectionType>("connect", ModuleDocs::Connect),
     {"Date", Date, METH_VARARGS, ModuleDocs::Date},
     {"Time", Time, METH_VARARGS, ModuleDocs::Time},

@@ -25,7 +25,7 @@ const char ModuleDocs::Connect[] =
     "    UserId - the user name.\r\n"
     "    Password - the password.\r\n"
     "    Database - the name of the database.\r\n"
-    "    Schema - the schema of unqualified names. The default is \"public\".\r\n"
+    "    Schema - the schema of unqualified names. By default the server decides.\r\n"
     "    Protocol - the protocol version: \"pvAuto\", \"pv30\", or \"pv20\".\r\n"
     "        The default is \"pvAuto\".\r\n"
     "    PoolId - the identifier of the connection pool to use.\r\n"
@@ -38,8 +38,8 @@ const char ModuleDocs::Connect[] =
     "\r\n"
     "REMARKS\r\n"
     "\r\n"
-    "Transactions start by themselves. Call the `commit()` method of the connection\r\n"
-    "to keep changes, or turn its `autocommit` attribute on.";
+    "Each statement is committed at once. Turn the `autocommit` attribute of the connection\r\n"
+    "off to begin transactions, and call its `commit()` method to keep their changes.";
 
 const char ModuleDocs::Date[] =
     "Creates a date.\r\n"

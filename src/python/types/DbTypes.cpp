@@ -47,6 +47,18 @@ int Contains(PyObject* self, PyObject* value) {
     });
 }
 
+// A type object equals the code of each type that it describes.
+PyObject* Compare(PyObject* self, PyObject* other, int operation) {
+    return Guard([&] {
+        const bool isCode = GetPythonType(other) == TPythonType::ptLong;
+        if ((!isCode && self != other) || (operation != Py_EQ && operation != Py_NE)) return PyRef::Borrow(Py_NotImplemented);
+        const bool isEqual = !isCode || Check(PyDict_Contains(Of(self).Values, other)) != 0;
+        return PyRef::Borrow(isEqual == (operation == Py_EQ) ? Py_True : Py_False);
+    });
+}
+
+Py_hash_t Hash(PyObject* self) { return PyBaseObject_Type.tp_hash(self); }
+
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item, .sq_contains = Contains};
 
 PyMemberDef members[] = {{"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, nullptr},
@@ -74,6 +86,7 @@ PyTypeObject DbTypeType = {
     .tp_basicsize = sizeof(DbTypeObject),
     .tp_dealloc = Deallocate<DbTypeObject, &DbTypeObject::Values>,
     .tp_as_sequence = &sequence,
+    .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = flags,
     .tp_doc =
@@ -99,6 +112,7 @@ PyTypeObject DbTypeType = {
         "\r\n"
         "ROWID\r\n"
         "    This type object describes the `row ID` column in a database.",
+    .tp_richcompare = Compare,
     .tp_members = members,
     .tp_new = New,
 };
@@ -108,7 +122,9 @@ PyTypeObject SpecificType = {
     .tp_name = "postgresql.specific",
     .tp_basicsize = sizeof(PyObject),
     .tp_flags = flags,
-    .tp_doc = "Description of the `specific` class is not available yet.",
+    .tp_doc =
+        "The base of the module's types for values that only this server has: `numeric`, the\r\n"
+        "geometric types, and the vectors.",
     .tp_new = PyType_GenericNew,
 };
 
@@ -117,7 +133,7 @@ PyTypeObject NaNType = {
     .tp_name = "postgresql.NaN",
     .tp_basicsize = sizeof(PyObject),
     .tp_flags = flags,
-    .tp_doc = "Description of the `NaN` type is not available yet.",
+    .tp_doc = "The type of `postgresql.NaN`, which stands for \"not a number\" in parameters. It equals itself.",
     .tp_richcompare = CompareNaN,
     .tp_new = PyType_GenericNew,
 };
@@ -128,7 +144,9 @@ PyTypeObject InfinityType = {
     .tp_basicsize = sizeof(PyObject),
     .tp_as_number = &infinityNumber,
     .tp_flags = flags,
-    .tp_doc = "Description of the `Infinity` type is not available yet.",
+    .tp_doc =
+        "The type of `postgresql.Infinity`, which stands for infinity in parameters.\r\n"
+        "`-postgresql.Infinity` is the negative one.",
     .tp_new = PyType_GenericNew,
 };
 
@@ -137,7 +155,7 @@ PyTypeObject NegInfinityType = {
     .tp_name = "postgresql.-Infinity",
     .tp_basicsize = sizeof(PyObject),
     .tp_flags = flags,
-    .tp_doc = "Description of the `NegInfinity` type is not available yet.",
+    .tp_doc = "The type of `-postgresql.Infinity`.",
     .tp_new = PyType_GenericNew,
 };
 

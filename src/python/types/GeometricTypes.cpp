@@ -6,9 +6,9 @@
 
 #include "pg/values/Geometric.h"
 #include "python/Boundary.h"
-#include "python/types/DbTypes.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/types/DbTypes.h"
 #include "runtime/Bytes.h"
 #include "runtime/Number.h"
 
@@ -340,34 +340,29 @@ PyObject* ReprPoints(PyObject* self) {
 
 // Members
 
-PyMemberDef pointMembers[] = {
-    {"x", T_DOUBLE, offsetof(PointObject, X), 0, "Description of the `point.x` member is not available yet."},
-    {"y", T_DOUBLE, offsetof(PointObject, Y), 0, "Description of the `point.y` member is not available yet."},
-    {}};
+PyMemberDef pointMembers[] = {{"x", T_DOUBLE, offsetof(PointObject, X), 0, "The x coordinate, a `float`."},
+                              {"y", T_DOUBLE, offsetof(PointObject, Y), 0, "The y coordinate, a `float`."},
+                              {}};
 
-PyMemberDef lineMembers[] = {
-    {"a", T_DOUBLE, offsetof(LineObject, A), 0, "Description of the `line.a` member is not available yet."},
-    {"b", T_DOUBLE, offsetof(LineObject, B), 0, "Description of the `line.b` member is not available yet."},
-    {"c", T_DOUBLE, offsetof(LineObject, C), 0, "Description of the `line.c` member is not available yet."},
-    {}};
+PyMemberDef lineMembers[] = {{"a", T_DOUBLE, offsetof(LineObject, A), 0, "A in the equation Ax + By + C = 0, a `float`."},
+                             {"b", T_DOUBLE, offsetof(LineObject, B), 0, "B in the equation Ax + By + C = 0, a `float`."},
+                             {"c", T_DOUBLE, offsetof(LineObject, C), 0, "C in the equation Ax + By + C = 0, a `float`."},
+                             {}};
 
-PyMemberDef lsegMembers[] = {
-    {"start", T_OBJECT, offsetof(PairObject, First), 0, "Description of the `lseg.start` member is not available yet."},
-    {"end", T_OBJECT, offsetof(PairObject, Second), 0, "Description of the `lseg.end` member is not available yet."},
-    {}};
+PyMemberDef lsegMembers[] = {{"start", T_OBJECT, offsetof(PairObject, First), 0, "One end of the segment, a `point`."},
+                             {"end", T_OBJECT, offsetof(PairObject, Second), 0, "The other end of the segment, a `point`."},
+                             {}};
 
-PyMemberDef boxMembers[] = {
-    {"lowerleft", T_OBJECT, offsetof(PairObject, Second), 0, "Description of the `box.lowerleft` member is not available yet."},
-    {"upperright", T_OBJECT, offsetof(PairObject, First), 0, "Description of the `box.upperright` member is not available yet."},
-    {}};
+PyMemberDef boxMembers[] = {{"lowerleft", T_OBJECT, offsetof(PairObject, Second), 0, "The lower left corner, a `point`."},
+                            {"upperright", T_OBJECT, offsetof(PairObject, First), 0, "The upper right corner, a `point`."},
+                            {}};
 
-PyMemberDef circleMembers[] = {
-    {"center", T_OBJECT, offsetof(CircleObject, Center), 0, "Description of the `circle.center` member is not available yet."},
-    {"radius", T_DOUBLE, offsetof(CircleObject, Radius), 0, "Description of the `circle.radius` member is not available yet."},
-    {}};
+PyMemberDef circleMembers[] = {{"center", T_OBJECT, offsetof(CircleObject, Center), 0, "The center, a `point`."},
+                               {"radius", T_DOUBLE, offsetof(CircleObject, Radius), 0, "The radius, a `float`."},
+                               {}};
 
 PyMemberDef pointsMembers[] = {
-    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "Description of the `points` member is not available yet."}, {}};
+    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a sequence of `point` objects."}, {}};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
 
@@ -378,7 +373,7 @@ PyTypeObject GeometricType = {
     .tp_name = "postgresql.geometric",
     .tp_basicsize = sizeof(PyObject),
     .tp_flags = flags,
-    .tp_doc = "Description of the `geometric` type is not available yet.",
+    .tp_doc = "The base of the module's geometric types.",
     .tp_base = &SpecificType,
     .tp_new = PyType_GenericNew,
 };
@@ -390,7 +385,7 @@ PyTypeObject PointType = {
     .tp_repr = ReprPoint,
     .tp_str = Str<PointText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `point` type is not available yet.",
+    .tp_doc = "A point of the plane, with its coordinates `x` and `y`.",
     .tp_members = pointMembers,
     .tp_base = &GeometricType,
     .tp_init = InitPoint,
@@ -404,7 +399,7 @@ PyTypeObject LineType = {
     .tp_repr = ReprLine,
     .tp_str = Str<LineText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `line` type is not available yet.",
+    .tp_doc = "An infinite line, the points where ax + by + c = 0.",
     .tp_members = lineMembers,
     .tp_base = &GeometricType,
     .tp_init = InitLine,
@@ -419,7 +414,7 @@ PyTypeObject LSegType = {
     .tp_repr = ReprLSeg,
     .tp_str = Str<LSegText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `lseg` type is not available yet.",
+    .tp_doc = "The segment between two points.",
     .tp_members = lsegMembers,
     .tp_base = &GeometricType,
     .tp_init = InitLSeg,
@@ -434,7 +429,7 @@ PyTypeObject BoxType = {
     .tp_repr = ReprBox,
     .tp_str = Str<BoxText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `box` type is not available yet.",
+    .tp_doc = "A rectangle whose sides are parallel to the axes.",
     .tp_members = boxMembers,
     .tp_base = &GeometricType,
     .tp_init = InitBox,
@@ -449,7 +444,7 @@ PyTypeObject CircleType = {
     .tp_repr = ReprCircle,
     .tp_str = Str<CircleText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `circle` type is not available yet.",
+    .tp_doc = "A circle, with its center and radius.",
     .tp_members = circleMembers,
     .tp_base = &GeometricType,
     .tp_init = InitCircle,
@@ -464,7 +459,7 @@ PyTypeObject PathType = {
     .tp_repr = ReprPoints,
     .tp_str = Str<PathText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `path` type is not available yet.",
+    .tp_doc = "Points joined by lines, open or closed.",
     .tp_members = pointsMembers,
     .tp_base = &GeometricType,
     .tp_init = InitPoints<TPgPath>,
@@ -479,7 +474,7 @@ PyTypeObject PolygonType = {
     .tp_repr = ReprPoints,
     .tp_str = Str<PolygonText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `polygon` type is not available yet.",
+    .tp_doc = "The area inside a closed line through points.",
     .tp_members = pointsMembers,
     .tp_base = &GeometricType,
     .tp_init = InitPoints<TPgPolygon>,

@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "python/Boundary.h"
-#include "python/types/DbTypes.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/types/DbTypes.h"
 
 namespace {
 
@@ -174,14 +174,15 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     });
 }
 
-PyMemberDef members[] = {
-    {"weight", T_INT, offsetof(NumericObject, Weight), 0, "Description of the `numeric.weight` member is not available yet."},
-    {"scale", T_INT, offsetof(NumericObject, Scale), 0, "Description of the `numeric.scale` member is not available yet."},
-    {"sign", T_INT, offsetof(NumericObject, Sign), 0, "Description of the `numeric.sign` member is not available yet."},
-    {}};
+PyMemberDef members[] = {{"weight", T_INT, offsetof(NumericObject, Weight), 0,
+                          "The power of 10000 by which the first of the `digits` counts, an `int`."},
+                         {"scale", T_INT, offsetof(NumericObject, Scale), 0, "The number of decimals that are shown, an `int`."},
+                         {"sign", T_INT, offsetof(NumericObject, Sign), 0,
+                          "0 for a positive number, 16384 for a negative one, 49152 for \"not a number\"."},
+                         {}};
 
 PyGetSetDef attributes[] = {
-    {"digits", GetDigits, SetDigits, "Description of the `numeric.digits` member is not available yet.", nullptr}, {}};
+    {"digits", GetDigits, SetDigits, "The digits in groups of four, a tuple of numbers from 0 to 9999.", nullptr}, {}};
 
 }  // namespace
 
@@ -193,7 +194,9 @@ PyTypeObject NumericType = {
     .tp_repr = Repr,
     .tp_str = Str,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
-    .tp_doc = "Description of the `numeric` type is not available yet.",
+    .tp_doc =
+        "An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`\r\n"
+        "takes.",
     .tp_richcompare = Compare,
     .tp_members = members,
     .tp_getset = attributes,

@@ -7,9 +7,9 @@
 
 #include "pg/values/Vector.h"
 #include "python/Boundary.h"
-#include "python/types/DbTypes.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/types/DbTypes.h"
 #include "runtime/Number.h"
 
 namespace {
@@ -205,33 +205,28 @@ PyObject* ReprSparse(PyObject* self) {
 PyObject* GetIsNull(PyObject* self, void*) { return PyBool_FromLong(IsNullVector(self)); }
 
 PyMemberDef vectorMembers[] = {
-    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0,
-     "Description of the `vector.dimensions` member is not available yet."},
-    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "Description of the `vector.scale` member is not available yet."},
-    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "Description of the `vector.value` member is not available yet."},
+    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
+    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
+    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of `float`; `None` for a null."},
     {}};
 
 PyMemberDef halfVectorMembers[] = {
-    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0,
-     "Description of the `halfvec.dimensions` member is not available yet."},
-    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "Description of the `halfvec.scale` member is not available yet."},
-    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "Description of the `halfvec.value` member is not available yet."},
+    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
+    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
+    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of `float`; `None` for a null."},
     {}};
 
 PyMemberDef sparseVectorMembers[] = {
-    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0,
-     "Description of the `sparsevec.dimensions` member is not available yet."},
-    {"count", T_INT, offsetof(VectorObject, Count), 0, "Description of the `sparsevec.count` member is not available yet."},
-    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "Description of the `sparsevec.scale` member is not available yet."},
-    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "Description of the `sparsevec.value` member is not available yet."},
+    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements with the zeros, an `int`."},
+    {"count", T_INT, offsetof(VectorObject, Count), 0, "The number of elements that are not zero, an `int`."},
+    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
+    {"value", T_OBJECT, offsetof(VectorObject, Value), 0,
+     "The elements that are not zero, a dict from index to `float`; `None` for a null."},
     {}};
 
-PyGetSetDef vectorAttributes[] = {
-    {"isnull", GetIsNull, nullptr, "Description of the `vector.isnull` member is not available yet.", nullptr}, {}};
-PyGetSetDef halfVectorAttributes[] = {
-    {"isnull", GetIsNull, nullptr, "Description of the `halfvec.isnull` member is not available yet.", nullptr}, {}};
-PyGetSetDef sparseVectorAttributes[] = {
-    {"isnull", GetIsNull, nullptr, "Description of the `sparsevec.isnull` member is not available yet.", nullptr}, {}};
+PyGetSetDef vectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
+PyGetSetDef halfVectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
+PyGetSetDef sparseVectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
 
@@ -245,7 +240,9 @@ PyTypeObject VectorType = {
     .tp_repr = ReprDense,
     .tp_str = Str<DenseItemsText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `vector` type is not available yet.",
+    .tp_doc =
+        "A vector of single-precision numbers, made from a sequence of numbers or from a text\r\n"
+        "such as `[1,2.5]`.",
     .tp_members = vectorMembers,
     .tp_getset = vectorAttributes,
     .tp_base = &SpecificType,
@@ -261,7 +258,9 @@ PyTypeObject HalfVectorType = {
     .tp_repr = ReprDense,
     .tp_str = Str<DenseItemsText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `halfvec` type is not available yet.",
+    .tp_doc =
+        "A vector of half-precision numbers, made from a sequence of numbers or from a text\r\n"
+        "such as `[1,2.5]`.",
     .tp_members = halfVectorMembers,
     .tp_getset = halfVectorAttributes,
     .tp_base = &SpecificType,
@@ -277,7 +276,9 @@ PyTypeObject SparseVectorType = {
     .tp_repr = ReprSparse,
     .tp_str = Str<SparseItemsText>,
     .tp_flags = flags,
-    .tp_doc = "Description of the `sparsevec` type is not available yet.",
+    .tp_doc =
+        "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
+        "number of dimensions, the number of elements, and a dict from index to element.",
     .tp_members = sparseVectorMembers,
     .tp_getset = sparseVectorAttributes,
     .tp_base = &SpecificType,
