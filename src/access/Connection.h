@@ -37,7 +37,7 @@ public:
     TVkConnection(const TVkConnection&) = delete;
     TVkConnection& operator=(const TVkConnection&) = delete;
 
-    std::recursive_mutex Mutex;
+    std::recursive_timed_mutex Mutex;
 
     // The session was opened before a fork: it belongs to the parent process, whose threads may have held the mutex. Here it
     // can only be dropped, and every request on it fails.

@@ -85,7 +85,7 @@ public:
         bool isCurrent;
         {
             std::unique_lock lock(mutex_);
-            changed_.wait(lock, [this] { return key_->Overflow || used_ < key_->MaxPoolSize; });
+            WaitUntil(changed_, lock, Deadline(-1), [this] { return key_->Overflow || used_ < key_->MaxPoolSize; });
             lease.pool_ = this->shared_from_this();
             lease.version_ = now_.Version;
             entry = TakeFirst();

@@ -93,7 +93,6 @@ void TPgSQLLoader::Start(std::span<const Variant> row) {
     for (std::size_t i = 0; i < row.size(); ++i) binary_ = binary_ && CanWriteBinary(types_[i], row[i]);
 
     auto& protocol = connection_.GetProtocol();
-    protocol.SetTimeout(0);
     auto& transaction = connection_.GetInternalTransaction();
     hasBegun_ = transaction.BeginStatement();
     const auto target = GetTableSQL() + "(" + GetColumnsSQL(", ") + ")";

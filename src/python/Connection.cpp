@@ -50,15 +50,7 @@ void TPythonPostgreSQLConnection::Close() {
     if (session_->IsInherited()) return;
     Run([this](TPgSQLConnection& session) {
         isClosed_ = true;
-        std::exception_ptr failure;
-        try {
-            auto& transaction = session.GetInternalTransaction();
-            if (transaction.GetInTransaction()) transaction.Rollback();
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
         if (!lease_.GiveBack()) session.Disconnect();
-        if (failure) std::rethrow_exception(failure);
     });
 }
 
@@ -125,10 +117,8 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         const NameValues pairs = ReadKeywords(keywords);
         const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
-        {
-            const WithoutPython unlocked;
-            connection->Open();
-        }
+        const auto session = connection->Session();  // a pool may replace it
+        RunInterruptible(*session, [&](Interruptible&) { connection->Open(); });
         SetMember(Of(self).ConnectString,
                   NewText(text + (text.empty() || pairs.empty() ? "" : ";") + JoinConnectionString(pairs)));
         const auto old = std::exchange(Of(self).Native, connection);
@@ -145,6 +135,7 @@ void Dealloc(PyObject* self) {
                 Close(std::move(connection));
                 return 0;
             });
+            if (PyErr_Occurred() && PyErr_ExceptionMatches(PyExc_KeyboardInterrupt)) PyErr_SetInterrupt();  // for the program
             PyErr_Clear();
         }
     }
@@ -252,11 +243,14 @@ constexpr PyGetSetDef ExceptionAttribute(const char* name) {
 }
 
 PyGetSetDef attributes[] = {
-    {"autocommit", GetAutocommit, SetAutocommit, "Description of the `autocommit` connection member is not available yet.",
+    {"autocommit", GetAutocommit, SetAutocommit,
+     "True (the default): each statement is a transaction of its own. False: the first\r\n"
+     "statement begins a transaction, which lasts until `commit()` or `rollback()`. Setting\r\n"
+     "it to True commits the open transaction.",
      nullptr},
-    {"id", GetId, nullptr, "Description of the `id` connection attribute is not available yet.", nullptr},
-    {"pooled", GetPooled, nullptr, "Description of the `pooled` connection attribute is not available yet.", nullptr},
-    {"pool_id", GetPoolId, nullptr, "Description of the `pool_id` connection attribute is not available yet.", nullptr},
+    {"id", GetId, nullptr, "A number that no other open session of the process has. A session from a pool keeps it.", nullptr},
+    {"pooled", GetPooled, nullptr, "Whether the session has come from a pool, where it was open already.", nullptr},
+    {"pool_id", GetPoolId, nullptr, "The number of the pool that the connection belongs to.", nullptr},
     ExceptionAttribute("Warning"),
     ExceptionAttribute("Error"),
     ExceptionAttribute("InterfaceError"),

@@ -10,6 +10,7 @@
 #include "python/Boundary.h"
 #include "python/ConnectionPool.h"
 #include "python/ConnectionString.h"
+#include "python/Interrupt.h"
 #include "python/PyRef.h"
 
 struct CursorObject;
@@ -24,7 +25,7 @@ public:
     std::vector<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
     void Open();   // connects, or takes a session from the pool. Touches no Python object
-    void Close();  // undoes what was not committed. Raises when that failed, but is closed then, too
+    void Close();  // undoes what was not committed
 
     void Commit();  // these two do nothing without a transaction
     void Rollback();
@@ -35,14 +36,15 @@ public:
     // Raises when the connection has been closed meanwhile.
     template <class F> auto Run(F&& work) {
         CheckOwner();
-        WithoutPython unlocked;
-        const std::lock_guard lock(session_->Mutex);
-        CheckOpen();
-        if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
-            return work(*session_, unlocked);
-        } else {
-            return work(*session_);
-        }
+        return RunInterruptible(*session_, [&](Interruptible& interruptible) {
+            const auto lock = interruptible.TakeSession();
+            CheckOpen();
+            if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
+                return work(*session_, interruptible.Unlocked());
+            } else {
+                return work(*session_);
+            }
+        });
     }
 
     const std::shared_ptr<TPgSQLConnection>& Session() const { return session_; }

@@ -8,7 +8,6 @@
 
 #include "python/EarlyRows.h"
 #include "python/ErrorHandler.h"
-#include "python/Interrupt.h"
 #include "python/PythonType.h"
 #include "runtime/Text.h"
 
@@ -68,7 +67,6 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     std::vector<MappedColumn> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
-        const Interruptible interruptible(session, unlocked);
         prepare(records_.GetCommand());
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
         {
@@ -85,12 +83,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
             casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
         }
     };
-    try {
-        Connection->Run(run);
-    } catch (const EPgError&) {
-        Check(PyErr_CheckSignals());  // KeyboardInterrupt, when that is what has ended the statement
-        throw;
-    }
+    Connection->Run(run);
     if (storage) Rows = early && early->IsOf(storage) ? early : std::make_shared<RowBuilder>(storage, std::move(casts));
     RowCount = Rows ? Rows->Count() : rowsAffected;
     RowNumber = 0;
@@ -393,7 +386,7 @@ PyMethodDef methods[] = {
      "Returns the cursor."},
     {"close", Close, METH_NOARGS, "Closes the cursor."},
     {"fetchone", FetchOne, METH_NOARGS, "Fetches the next row. Returns `None` when there are no more rows."},
-    {"fetchmany", FetchMany, METH_VARARGS,
+    {"fetchmany", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(FetchMany)), METH_VARARGS | METH_KEYWORDS,
      "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
      "which is empty when there are no more rows."},
     {"fetchall", FetchAll, METH_NOARGS, "Fetches all remaining rows. Returns a list."},

@@ -80,7 +80,7 @@ std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor);
 
 // The fetch methods, in CursorFetch.cpp
 PyObject* FetchOne(PyObject* self, PyObject*);
-PyObject* FetchMany(PyObject* self, PyObject* args);
+PyObject* FetchMany(PyObject* self, PyObject* args, PyObject* keywords);
 PyObject* FetchAll(PyObject* self, PyObject*);
 PyObject* Next(PyObject* self, PyObject*);
 PyObject* IterNext(PyObject* self);

@@ -61,10 +61,12 @@ PyObject* Next(PyObject* self, PyObject*) {
     });
 }
 
-PyObject* FetchMany(PyObject* self, PyObject* args) {
+PyObject* FetchMany(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
+        static const char* names[] = {"size", nullptr};
         int size = 0;
-        if (!PyArg_ParseTuple(args, "|i", &size)) throw PythonError{};  // may run any Python code
+        if (!PyArg_ParseTupleAndKeywords(args, keywords, "|i", const_cast<char**>(names), &size))
+            throw PythonError{};  // may run any Python code
         const auto cursor = GetCursorToFetch(self);
         if (size == 0) {
             int& arraySize = reinterpret_cast<CursorObject*>(self)->ArraySize;

@@ -4,7 +4,7 @@
 
 #include <csignal>
 
-#include "net/Socket.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -13,38 +13,54 @@ bool IsMainThread() {
     return answer;
 }
 
-// Whether SIGINT has arrived and will raise KeyboardInterrupt as soon as Python code runs again.
-bool IsInterruptPending() {
+// Whether SIGINT has arrived since the last call, for Python's own handler. That one is called when the wait has ended.
+bool TakeInterrupt() {
     if (!PyOS_InterruptOccurred()) return false;  // forgets it, too
-    PyErr_SetInterrupt();
     const PyRef signals(PyImport_ImportModule("_signal"));
     const PyRef handler(signals ? PyObject_CallMethod(signals.Get(), "getsignal", "i", SIGINT) : nullptr);
     const PyRef usual(signals ? PyObject_GetAttrString(signals.Get(), "default_int_handler") : nullptr);
     PyErr_Clear();
-    return handler && handler.Get() == usual.Get();
+    if (handler && handler.Get() == usual.Get()) return true;
+    PyErr_SetInterrupt();
+    return false;
 }
 
 }  // namespace
 
-Interruptible::Interruptible(TPgSQLConnection& session, WithoutPython& unlocked)
-    : session_(session), unlocked_(unlocked), check_([this] { Check(); }) {
-    if (IsMainThread()) SetSignalCheck(&check_);
+Interruptible::Interruptible(TPgSQLConnection& session)
+    : session_(session), check_([this] { Check(); }), outerCheck_(GetSignalCheck()) {
+    SetSignalCheck(IsMainThread() ? &check_ : nullptr);
 }
 
-Interruptible::~Interruptible() { SetSignalCheck(nullptr); }
+Interruptible::~Interruptible() {
+    SetSignalCheck(outerCheck_);
+    if (interrupts_ > 0) PyErr_SetInterrupt();
+}
+
+std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession() {
+    std::unique_lock lock(session_.Mutex, std::defer_lock);
+    if (HasSignalCheck()) {
+        while (!lock.try_lock_for(std::chrono::milliseconds(100))) CheckSignals();
+    } else {
+        lock.lock();
+    }
+    canCancel_ = true;
+    return lock;
+}
 
 void Interruptible::Check() {
-    if (isCancelled_) return;
-    {
+    const int patience = canCancel_ ? 1 : 0;
+    if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
-        isCancelled_ = IsInterruptPending();
+        if (!TakeInterrupt()) return;
+        ++interrupts_;
     }
-    if (!isCancelled_) return;
-    SetSignalCheck(nullptr);  // for the connection that carries the request
-    try {
-        session_.CancelQuery();
-    } catch (const std::exception&) {
-        isCancelled_ = false;  // the next Ctrl-C tries again
+    if (interrupts_ <= patience) {
+        try {
+            return session_.CancelQuery();  // waits, and so may come here again
+        } catch (const std::exception&) {
+            if (interrupts_ <= patience) return;  // the server cannot be reached: the next Ctrl-C gives up
+        }
     }
-    SetSignalCheck(&check_);
+    throw OperationCanceledException("The wait was interrupted");
 }

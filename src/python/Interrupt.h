@@ -5,20 +5,39 @@
 #include "pg/session/Connection.h"
 #include "python/Boundary.h"
 
-// Lets Ctrl-C end the statement that the main thread waits for, instead of waiting for its end. Python's own handler raises
-// KeyboardInterrupt; a program that has set another one decides for itself, after the statement.
+// Gives the interpreter lock back, and lets Ctrl-C end whatever the main thread waits for meanwhile. The first one asks the
+// server to cancel its work, when there is some; the second one gives up waiting, and with it the session. Python's own handler
+// then raises KeyboardInterrupt. A program that has set another one decides for itself, after the wait.
 class Interruptible {
 public:
-    Interruptible(TPgSQLConnection& session, WithoutPython& unlocked);
+    explicit Interruptible(TPgSQLConnection& session);
     ~Interruptible();
     Interruptible(const Interruptible&) = delete;
     Interruptible& operator=(const Interruptible&) = delete;
 
+    WithoutPython& Unlocked() { return unlocked_; }
+
+    // For this thread, which works with the session from now on. Until then there is nothing to cancel.
+    std::unique_lock<std::recursive_timed_mutex> TakeSession();
+
 private:
     void Check();
 
+    WithoutPython unlocked_;
     TPgSQLConnection& session_;
-    WithoutPython& unlocked_;
-    bool isCancelled_ = false;
+    bool canCancel_ = false;
+    int interrupts_ = 0;
     const std::function<void()> check_;
+    const std::function<void()>* const outerCheck_;
 };
+
+// Runs work(interruptible) and raises KeyboardInterrupt when that is what has ended it.
+template <class F> auto RunInterruptible(TPgSQLConnection& session, F&& work) {
+    try {
+        Interruptible interruptible(session);
+        return work(interruptible);
+    } catch (const std::exception&) {
+        Check(PyErr_CheckSignals());
+        throw;
+    }
+}

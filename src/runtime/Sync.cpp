@@ -2,33 +2,49 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <limits>
 #include <new>
 #include <utility>
 
+#include "runtime/TimeLimit.h"
+
 Deadline::Deadline(int milliseconds) : limited_(milliseconds >= 0 && milliseconds != std::numeric_limits<int>::max()) {
     if (limited_) end_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 
-int Deadline::Left() const {
-    if (!limited_) return -1;
-    // Rounded up, so that a loop around poll() neither ends early nor spins through the last millisecond.
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now()).count();
-    return left > 0 ? static_cast<int>(left) : 0;
-}
-
 namespace {
 
+thread_local const TimeLimit* timeLimit = nullptr;
 thread_local const std::function<void()>* signalCheck = nullptr;
 
 }  // namespace
 
+TimeLimit::TimeLimit(const Deadline& deadline) : deadline_(deadline), outer_(std::exchange(timeLimit, this)) {}
+TimeLimit::~TimeLimit() { timeLimit = outer_; }
+
+int Deadline::Left() const {
+    constexpr auto never = std::chrono::steady_clock::time_point::max();
+    auto end = limited_ ? end_ : never;
+    for (const auto* limit = timeLimit; limit; limit = limit->outer_) {
+        if (limit->deadline_.limited_) end = std::min(end, limit->deadline_.end_);
+    }
+    if (end == never) return -1;
+    // Rounded up, so that a loop around poll() neither ends early nor spins through the last millisecond.
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+    return left > 0 ? static_cast<int>(left) : 0;
+}
+
 void SetSignalCheck(const std::function<void()>* check) { signalCheck = check; }
+const std::function<void()>* GetSignalCheck() { return signalCheck; }
 bool HasSignalCheck() { return signalCheck != nullptr; }
 void CheckSignals() {
     if (signalCheck) (*signalCheck)();
 }
+
+Farewell::Farewell() : limit_(Deadline(1000)), signalCheck_(GetSignalCheck()) { SetSignalCheck(nullptr); }
+Farewell::~Farewell() { SetSignalCheck(signalCheck_); }
 
 void Event::Set() {
     // Notified under the lock: a waiter may destroy the event as soon as it wakes.

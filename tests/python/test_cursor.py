@@ -9,6 +9,29 @@ import postgresql
 from database import DatabaseTest, create_table, psql
 
 
+class TypeObjectTest(DatabaseTest):
+    def test_type_objects_equal_the_codes_they_describe(self):
+        self.cursor.execute("SELECT 'a'::varchar, 'b'::char(2), 1, 2.5::float8, now(), current_date, ''::bytea")
+        expected = [postgresql.STRING] * 2 + [postgresql.NUMBER] * 2 + [postgresql.DATETIME] * 2 + [postgresql.BINARY]
+        for column, family in zip(self.cursor.description, expected):
+            for other in postgresql.STRING, postgresql.NUMBER, postgresql.DATETIME, postgresql.BINARY, postgresql.ROWID:
+                self.assertEqual(other == column.type_code, other is family)
+                self.assertEqual(column.type_code != other, other is not family)
+        self.assertEqual({postgresql.STRING: 1}[postgresql.STRING], 1)
+        self.assertNotEqual(postgresql.STRING, "text")
+
+    def test_fetchmany_takes_its_size_by_name(self):
+        self.cursor.execute("SELECT generate_series(1, 5)")
+        self.assertEqual(self.cursor.fetchmany(size=2), [(1,), (2,)])
+
+    def test_everything_is_documented(self):
+        things = [postgresql, *vars(postgresql).values(), type(self.connection), type(self.cursor),
+                  type(postgresql.connection_pool)]
+        for thing in things:
+            for text in (thing.__doc__, *(value.__doc__ for value in getattr(thing, "__dict__", {}).values())):
+                self.assertNotIn("not available", text or "")
+
+
 class ParameterTest(DatabaseTest):
     def test_markers(self):
         for statement, parameters, expected in (

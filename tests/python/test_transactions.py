@@ -126,5 +126,31 @@ class TransactionTest(DatabaseTest):
         self.assertEqual(stored(), "1")
 
 
+class LostCommitTest(DatabaseTest):
+    def test_a_commit_that_the_server_turned_into_a_rollback(self):
+        create_table("entries", "id int PRIMARY KEY")
+        for commit in "COMMIT", "END", "/* now */ commit work", "PREPARE TRANSACTION 'never'":
+            with self.subTest(commit):
+                self.cursor.execute("BEGIN")
+                self.cursor.execute("INSERT INTO entries VALUES (1)")
+                with self.assertRaises(postgresql.Error):
+                    self.cursor.execute("INSERT INTO entries VALUES (1)")
+                with self.assertRaisesRegex(postgresql.OperationalError, "rolled back"):
+                    self.cursor.execute(commit)
+                for rollback in "ROLLBACK", "ABORT":
+                    self.cursor.execute("BEGIN")
+                    with self.assertRaises(postgresql.Error):
+                        self.cursor.execute("SELECT 1/0")
+                    self.cursor.execute(rollback)
+        self.assertEqual(psql("SELECT count(*) FROM entries"), "0")
+
+    def test_a_session_lost_in_the_first_statement(self):
+        connection = self.connect(Autocommit=False)
+        with self.assertRaises(postgresql.Error):
+            connection.cursor().execute("SELECT pg_terminate_backend(pg_backend_pid())")
+        with self.assertRaises(postgresql.Error):
+            connection.commit()
+
+
 if __name__ == "__main__":
     unittest.main()

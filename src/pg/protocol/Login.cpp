@@ -25,9 +25,10 @@ enum class Request : std::int32_t { Ok = 0, Cleartext = 3, Crypt = 4, MD5 = 5, S
 
 }  // namespace
 
-TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings)
+TPgSQLLogin::TPgSQLLogin(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings, bool keepsNotices)
     : plan_(std::move(plan)),
       settings_(settings),
+      keepsNotices_(keepsNotices),
       mode_(EffectiveMode(*plan_, settings.SSLMode)),
       applicationName_(settings.ApplicationName) {}
 
@@ -193,7 +194,7 @@ ServerMessage TPgSQLLogin::ReadMessage() {
             case TPgSQLNet::BareError:
                 throw ReadErrorResponse(message, encoding);
             case 'N':
-                result_.Notices.push_back(ReadErrorResponse(message, encoding));
+                if (keepsNotices_) result_.Notices.push_back(ReadErrorResponse(message, encoding));
                 break;
             case 'S':
                 ReadParameter(WireReader(message.Body));

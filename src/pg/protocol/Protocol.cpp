@@ -9,6 +9,7 @@
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "runtime/Number.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -27,17 +28,18 @@ TPgSQLProtocol::~TPgSQLProtocol() { Terminate(); }
 void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings) {
     Terminate();
     cancelTarget_ = nullptr;
-    timeout_ = plan->Timeout;
     ImmediateNotices = settings.ImmediateNotices;
     IsRedshift = settings.RedshiftMode;
-    auto login = TPgSQLLogin(std::move(plan), settings).Run();
+    auto login = TPgSQLLogin(std::move(plan), settings, OnNotice != nullptr).Run();
     cancelTarget_ = login.Cancel;
+    login.Stream.Vio()->SetTimeout(0);
     Open(std::move(login));
     std::string_view version = GetParameterStatus("server_version");
     SetServerVersion(FetchToken(version, " "));
 }
 
 void TPgSQLProtocol::Terminate() noexcept {
+    const Farewell farewell;
     if (!IsBroken() && !IsInherited()) {
         try {
             Stream().Out().Clear();
@@ -48,12 +50,6 @@ void TPgSQLProtocol::Terminate() noexcept {
         }
     }
     Close();
-}
-
-void TPgSQLProtocol::SetTimeout(int seconds) {
-    if (IsBroken() || seconds == timeout_) return;
-    Stream().Vio()->SetTimeout(seconds);
-    timeout_ = seconds;
 }
 
 void TPgSQLProtocol::SendClosesNow() {

@@ -11,6 +11,7 @@
 
 // One session with a server. Requests are made with PgRequest (Request.h).
 //
+// It waits for the server as long as a TimeLimit of the calling thread allows.
 // After any failure the session is either ready for the next request or broken, and a broken one refuses every
 // request with "The server forcibly closed the connection". One thread uses it at a time.
 class TPgSQLProtocol final : public SessionState {
@@ -34,7 +35,6 @@ public:
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 
-    void SetTimeout(int seconds);  // for each wait for the server; 0: without limit
     void SendClosesNow();          // before the session goes back to a pool
 
     // A stem for cursor, statement and portal names that no other live session of this process uses.
@@ -51,7 +51,6 @@ private:
     void SetServerVersion(std::string_view version);
     bool ReadWhileListening();
 
-    int timeout_ = 0;
     std::shared_ptr<const CancelTarget> cancelTarget_;
     const std::string stem_;
     std::uint64_t cursorCounter_ = 0;

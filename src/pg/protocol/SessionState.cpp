@@ -5,6 +5,7 @@
 #include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
+#include "runtime/TimeLimit.h"
 
 void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
@@ -29,6 +30,7 @@ void SessionState::Close() noexcept {
 
 void SessionState::Break() noexcept {
     broken_ = true;
+    const Farewell farewell;
     if (net_.Vio()) net_.Vio()->Close();
 }
 
@@ -87,6 +89,7 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
             ReadNotification(WireReader(message.Body));
             return true;
         case 'N':
+            if (!OnNotice) return true;
             notices_.push_back(ReadErrorResponse(message, TextEncoding()));
             if (ImmediateNotices) DeliverNotices();
             return true;

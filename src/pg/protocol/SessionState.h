@@ -28,7 +28,7 @@ public:
     const Encoding& TextEncoding() const { return net_.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Decode(text); }
 
-    // Notices of a request come all at once, before its error is raised; with ImmediateNotices each as it arrives.
+    // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with ImmediateNotices each as it arrives.
     // What is called in the middle of an answer must neither raise nor use this session.
     std::function<void(const TPgErrors&)> OnNotice;
     bool ImmediateNotices = false;

@@ -2,14 +2,13 @@
 
 #include <utility>
 
+#include "net/Socket.h"
 #include "pg/format/Converters.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
+#include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
-    protocol_.OnNotice = [this](const TPgErrors& notices) {
-        if (OnNotice) OnNotice(notices);
-    };
     protocol_.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
         if (OnNotification) OnNotification(channel, processId, payload);
     };
@@ -42,6 +41,7 @@ void TPgSQLConnection::Connect() {
     if (connected_ && !protocol_.IsBroken() && !IsInherited()) return;
     Disconnect();
     try {
+        const TimeLimit limit(AfterSeconds(Settings.Timeout));
         protocol_.Connect(MakeTransportPlan(), Settings);
         connected_ = true;
         SessionOpened();
@@ -81,7 +81,7 @@ TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
 
 void TPgSQLConnection::Ping() {
     auto& protocol = GetProtocol();
-    protocol.SetTimeout(Settings.Timeout);
+    const TimeLimit limit(AfterSeconds(Settings.Timeout));
     struct final : ResultHandler {
     } nobody;
     PgRequest request(protocol, nobody);

@@ -63,7 +63,7 @@ public:
 
     std::string GetCurrentSchema();  // where unqualified names are created; asks the server
 
-    std::function<void(const TPgErrors&)> OnNotice;
+    std::function<void(const TPgErrors&)>& OnNotice = protocol_.OnNotice;
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
 
 private:

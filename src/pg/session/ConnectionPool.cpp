@@ -1,4 +1,5 @@
 #include "pg/session/ConnectionPool.h"
+#include "runtime/TimeLimit.h"
 
 // Names of users, servers and databases count without case.
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
@@ -30,6 +31,8 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     connection.MapRules.Clear();
     connection.AutoCommit = true;
 
+    // Its user waits. A server that takes longer is not worth it.
+    const TimeLimit limit(Deadline(5000));
     auto& protocol = connection.GetProtocol();
     auto& transaction = connection.GetInternalTransaction();
     if (transaction.GetInTransaction()) transaction.Rollback();
@@ -37,7 +40,6 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     transaction.ReadOnly = false;
 
     if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
-    protocol.SetTimeout(connection.Settings.Timeout);
     // Servers of other kinds do not know the command.
     if (protocol.IsRedshift || connection.Settings.TypeOptions.WireCompatibleMode) return protocol.SendClosesNow();
     connection.ResetSession();

@@ -63,6 +63,8 @@ bool TPgSQLTransaction::BeginStatement() {
 }
 
 void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
+    // With the session the transaction is lost, too, and a commit must say so.
+    if (protocol_.IsBroken()) return;
     try {
         if (hasBegun && GetInTransaction()) Rollback();
     } catch (const std::exception&) {
@@ -78,7 +80,6 @@ void TPgSQLTransaction::AddBegin(PgRequest& request) {
 void TPgSQLTransaction::Run(std::string_view sql) {
     auto& protocol = connection_.GetProtocol();
     if (protocol.TransactionStatus() == 'I') connection_.GetKnownStatements().TransactionEnded();
-    protocol.SetTimeout(0);
     QueryText(protocol, sql);
 }
 
@@ -95,9 +96,11 @@ void TPgSQLTransaction::Commit() {
     const bool failed = ServerStatus() == 'E';
     End("COMMIT");
     // The server takes it for a ROLLBACK, without an error.
-    if (failed) {
-        throw EPgError(TPgSeverity::sError, "25P02", "The transaction was rolled back, because one of its statements had failed");
-    }
+    if (failed) RaiseRolledBack();
+}
+
+void TPgSQLTransaction::RaiseRolledBack() {
+    throw EPgError(TPgSeverity::sError, "25P02", "The transaction was rolled back, because one of its statements had failed");
 }
 
 void TPgSQLTransaction::Rollback() { End("ROLLBACK"); }

@@ -28,6 +28,7 @@ public:
     void AddBegin(PgRequest& request);
 
     void Commit() override;  // raises when the server undid the transaction instead
+    [[noreturn]] static void RaiseRolledBack();  // to whoever wanted to commit
     void Rollback() override;
     void Savepoint(std::string_view name) override;
     void ReleaseSavepoint(std::string_view name) override;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
@@ -10,6 +11,8 @@
 #include "pg/statement/Bind.h"
 #include "pg/statement/PlanText.h"
 #include "runtime/Text.h"
+#include "runtime/TimeLimit.h"
+#include "sql/PgDialect.h"
 
 using enum TParsedSQLType;
 
@@ -49,6 +52,14 @@ std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int t
     return result;
 }
 
+// COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
+bool WantedToCommit(std::string_view sql) {
+    TPgParser lexer(sql);
+    lexer.SkipComments = true;
+    std::string_view word;
+    return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
+}
+
 class Description final : public ResultHandler {
 public:
     void OnParameters(std::vector<std::uint32_t> typeOids) override { Statement.ParamTypes = std::move(typeOids); }
@@ -79,6 +90,7 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
     if (!KeepsMeaning(tag.CommandName) || (tag.CommandName == "SELECT" && !HasRows)) ChangesMeaning = true;
     if (tag.CommandName == "COMMIT" || tag.CommandName == "ROLLBACK") EndsTransaction = true;
+    if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     IsSuspended = false;
 }
@@ -205,10 +217,11 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
-    protocol.SetTimeout(CommandTimeout);
     const bool begins = transaction.BeginStatement();
+    const bool hasFailed = protocol.TransactionStatus() == 'E';
     rowsAffected_ = 0;
     try {
+        const TimeLimit limit(AfterSeconds(CommandTimeout));
         if (parsed_->HasDollarMarkers) {
             const auto sql = WriteValuesIntoSQL(options.Item);
             RunPrepared(sql, result, options);
@@ -216,6 +229,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } else {
             RunPrepared(parsed_->Text, result, options);
         }
+        if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
         Finished(result, 0);
         transaction.StatementFailed(begins);

@@ -27,6 +27,7 @@ public:
     bool IsSuspended = false;      // the portal has more rows
     bool ChangesMeaning = false;   // a command ran that may change what other texts mean
     bool EndsTransaction = false;  // or a part of it
+    bool IsRolledBack = false;
     bool HasStarted = false;       // after a failure: something may have run
     bool IsOutdated = false;       // the columns are not what was expected, and cannot be read
 

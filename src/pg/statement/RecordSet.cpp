@@ -1,8 +1,10 @@
 #include "pg/statement/RecordSet.h"
 
 #include "access/FieldEncryption.h"
+#include "net/Socket.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
+#include "runtime/TimeLimit.h"
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
@@ -118,7 +120,7 @@ bool TPgSQLRecordSet::Fetch() {
     }
     const auto before = storage_->Items.size();
     try {
-        protocol.SetTimeout(command_.CommandTimeout);
+        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
         stream_->ReadRows(FetchRows, *reader_);
         if (stream_->HasData()) {
             StartReadAhead();
@@ -135,7 +137,7 @@ bool TPgSQLRecordSet::Fetch() {
 }
 
 void TPgSQLRecordSet::SetToEnd() {
-    while (Fetch()) {
+    while (FetchMore()) {
     }
     TVkRecordSet::SetToEnd();
 }

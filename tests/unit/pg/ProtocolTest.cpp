@@ -11,6 +11,7 @@
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/FunctionCall.h"
 #include "runtime/Encoding.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -254,7 +255,7 @@ TEST_F(ProtocolTest, ForkedChildLeavesTheSessionAlone) {
 }
 
 TEST_F(ProtocolTest, TimeoutEndsTheSession) {
-    protocol_->SetTimeout(1);
+    const TimeLimit limit(Deadline(1000));
     const auto start = std::chrono::steady_clock::now();
     EXPECT_THROW(QueryText(*protocol_, "SELECT pg_sleep(5)"), EPgError);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "runtime/Sync.h"
+
+// As long as it lives, nothing that the calling thread waits for takes longer than until that deadline, whatever time-outs it
+// has of its own: it counts in every Deadline. One limit inside another can only shorten it.
+class TimeLimit {
+public:
+    explicit TimeLimit(const Deadline& deadline);
+    ~TimeLimit();
+    TimeLimit(const TimeLimit&) = delete;
+    TimeLimit& operator=(const TimeLimit&) = delete;
+
+private:
+    friend class Deadline;
+
+    const Deadline deadline_;
+    const TimeLimit* const outer_;
+};
+
+// For closing what may have lost its peer: the last words get little time, and no signal ends them halfway.
+class Farewell {
+public:
+    Farewell();
+    ~Farewell();
+    Farewell(const Farewell&) = delete;
+    Farewell& operator=(const Farewell&) = delete;
+
+private:
+    const TimeLimit limit_;
+    const std::function<void()>* const signalCheck_;
+};
+
+const std::function<void()>* GetSignalCheck();  // what SetSignalCheck has set on this thread
