@@ -35,7 +35,8 @@ def run_program(program, **environment):
     """Runs a Python program of its own, which has `connect` and the usual modules, and returns what it prints."""
     environment = dict(os.environ, PYTHONPATH=os.pathsep.join(filter(None, sys.path)), **environment)
     program = "from database import connect\nimport os, postgresql, sys, threading, time\n" + program
-    done = subprocess.run([sys.executable, "-c", program], env=environment, stdout=subprocess.PIPE,
+    # Newer versions warn of every fork beside a thread, and some transports have one.
+    done = subprocess.run([sys.executable, "-W", "ignore:This process:DeprecationWarning", "-c", program], env=environment, stdout=subprocess.PIPE,
                           stderr=subprocess.PIPE, timeout=60, encoding="utf-8")
     if done.returncode or done.stderr:
         raise AssertionError("the program ends with %d:\n%s" % (done.returncode, done.stderr))

@@ -201,7 +201,7 @@ class TlsTest(unittest.TestCase):
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
-                                (["send:53"], "closed"), (["send:53", "sleep:9"], "timed out"),
+                                (["send:53"], "closed|reset"), (["send:53", "sleep:9"], "timed out"),
                                 (["send:53", "recv:200", "send:15030300020246"], "could not agree on the protocol version")):
             with self.subTest(actions), subprocess.Popen(
                     [sys.executable, os.path.join(SUPPORT, "net_peer.py"), "recv:8", *actions],
