@@ -50,6 +50,11 @@ std::span<std::byte> TRecordLayer::InputRoom() {
     return {input_.get() + inputEnd_, inputSize - inputEnd_};
 }
 
+bool TRecordLayer::HasRecord() const {
+    const std::size_t size = inputEnd_ - inputPos_;
+    return size >= headerSize && size >= headerSize + LoadBE<std::uint16_t>(&input_[inputPos_ + 3]);
+}
+
 std::optional<TRecordContent> TRecordLayer::Next() {
     const std::span<std::byte> input(input_.get() + inputPos_, inputEnd_ - inputPos_);
     if (input.size() < headerSize) return std::nullopt;

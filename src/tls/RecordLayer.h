@@ -24,7 +24,7 @@ public:
     void AddInput(std::size_t count) { inputEnd_ += count; }
     // The next record, decrypted. Its data stays until the next call of InputRoom. Nothing while the record is incomplete.
     std::optional<TRecordContent> Next();
-    bool HasInput() const { return inputPos_ < inputEnd_; }  // perhaps not a whole record
+    bool HasRecord() const;  // a whole one
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
 
 private:

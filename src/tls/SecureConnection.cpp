@@ -116,7 +116,13 @@ std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
         return count;
     }
     while (!controller_.HasData() && !Advance()) ReadStream(deadline);
-    return controller_.Take(to);
+    std::size_t count = controller_.Take(to);
+    try {  // more of it may be there already
+        while (count > 0 && count < to.size() && controller_.HasRecord() && Advance())
+            count += controller_.Take(to.subspan(count));
+    } catch (...) {  // the next read tells
+    }
+    return count;
 }
 
 void TSecureConnection::Send(std::span<const std::byte> data) {

@@ -28,6 +28,7 @@ public:
     // alert for the peer to be flushed, and nothing else is possible then.
     bool Process();
     bool HasAnswer() const { return hasAnswer_; }  // Process has left something to be flushed
+    bool HasRecord() const { return records_.HasRecord(); }
     bool HasData() const { return !data_.empty(); }
     std::size_t Take(std::span<std::byte> to);  // plain data
     bool IsClosedByPeer() const { return handshake_->IsClosedByPeer(); }
