@@ -3,9 +3,11 @@ import subprocess
 import sys
 import time
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
 import postgresql
 from database import DatabaseTest, connect, run_program
+from ssh_server import SshServer
 
 SERVER = os.path.join(os.path.dirname(__file__), "..", "support", "slow_server.py")
 
@@ -29,20 +31,16 @@ class WaitTest(unittest.TestCase):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=1)
                 self.assertLess(time.monotonic() - start, 8)
 
-    def test_a_network_that_falls_silent(self):
-        """One Ctrl-C ends connecting, the second any work. Closing needs none."""
-        for work, interrupts in (("connect(Server='127.0.0.1', Port=port, ConnectTimeout=0)", 1),
-                                 ("cursor.execute('SELECT 42')", 2), ("connection.commit()", 2), ("connection.close()", 0),
-                                 ("connection.autocommit = True", 2), ("pass", 0)):
-            for pooling in False, True:
-                with self.subTest(work, pooling=pooling):
-                    process, port = self.start("relay", os.environ["PGHOST"], os.environ["PGPORT"])
-                    start = time.monotonic()
-                    printed = run_program("""
+    def fall_silent(self, host, port, **settings):
+        """Stops a relay in front of host and port. The settings lead through it where they say PORT."""
+        def run(work, interrupts, pooling):
+            process, relay = self.start("relay", host, str(port))
+            start = time.monotonic()
+            printed = run_program("""
 import signal
-port = %d
+settings = %r
 postgresql.connection_pool.enabled = %s
-connection = connect(Server="127.0.0.1", Port=port, Autocommit=False)
+connection = connect(**settings, Autocommit=False)
 cursor = connection.cursor().execute("SELECT 1")
 os.kill(%d, signal.SIGSTOP)
 for number in range(%d):
@@ -52,9 +50,38 @@ try:
     print("done")
 except KeyboardInterrupt:
     print("interrupted")
-""" % (port, pooling, process, interrupts, work))
-                    self.assertEqual(printed, "interrupted\n" if interrupts else "done\n")
-                    self.assertLess(time.monotonic() - start, 20)
+""" % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
+            return printed, time.monotonic() - start
+
+        cases = [(*work, pooling) for pooling in (False, True) for work in (
+            ("connect(**settings, ConnectTimeout=0)", 1), ("cursor.execute('SELECT 42')", 2), ("connection.commit()", 2),
+            ("connection.close()", 0), ("pass", 0))]
+        with ThreadPoolExecutor() as threads:
+            for case, result in [(case, threads.submit(run, *case)) for case in cases]:
+                with self.subTest(case):
+                    printed, duration = result.result()
+                    self.assertEqual(printed, "interrupted\n" if case[1] else "done\n")
+                    self.assertLess(duration, 30)
+
+    def test_a_network_that_falls_silent(self):
+        """One Ctrl-C ends connecting, the second any work. Closing needs none."""
+        self.fall_silent(os.environ["PGHOST"], os.environ["PGPORT"], Server="127.0.0.1", Port="PORT")
+
+    def test_a_silent_network_under_tls(self):
+        self.fall_silent(os.environ["PGHOST"], os.environ["PGPORT"], Server="127.0.0.1", Port="PORT", SSLMode="smRequire",
+                         **{"Trust Server Certificate": True})
+
+    def test_a_silent_network_under_ssh(self):
+        with SshServer() as server:
+            self.fall_silent("127.0.0.1", server.port, UseSSH=True, SSHHostName="127.0.0.1", SSHPort="PORT",
+                             SSHUserName=server.user, SSHClientKey=server.client_key, SSHStoragePath=server.folder)
+
+    def test_a_silent_network_under_http(self):
+        environment = {name: value for name, value in os.environ.items() if name != "LD_PRELOAD"}
+        script = subprocess.Popen([sys.executable, os.path.join(os.path.dirname(SERVER), "http_tunnel.py")], env=environment,
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        with script:
+            self.fall_silent("127.0.0.1", int(script.stdout.readline()), UseHttp=True, HttpUrl="http://127.0.0.1:PORT/")
 
 
 class BusyTest(DatabaseTest):

@@ -210,6 +210,16 @@ TEST_F(CommandTest, SeveralStatementsEndWithTheLastRows) {
     EXPECT_EQ(Run("SELECT 1; SELECT 2;"), "2;");
 }
 
+// Whatever the server says meanwhile, the time does not begin anew.
+TEST_F(CommandTest, TimeoutIsADeadline) {
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().CommandTimeout = 1;
+    rows.GetCommand().SetSQL("DO $$ BEGIN FOR i IN 1..40 LOOP RAISE NOTICE '%', i; PERFORM pg_sleep(0.25); END LOOP; END $$");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(rows.Execute(), EPgError);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
+}
+
 TEST_F(CommandTest, SaysWhatIsWrong) {
     const std::pair<const char*, const char*> cases[] = {
         {"  ", "No SQL statement provided"},
