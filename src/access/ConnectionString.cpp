@@ -37,7 +37,7 @@ const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, s
 
 }  // namespace
 
-NameValues ParseConnectionString(std::string_view text) {
+NameValues ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown) {
     text = Trim(text);
     TParser lexer(text, connectionLexer);
     lexer.LineCommentsOff = true;
@@ -56,6 +56,9 @@ NameValues ParseConnectionString(std::string_view text) {
         std::tie(name, code) = readUntil(true);
         if (name.empty() && code == syEqual) throw EConnectionStringError("Connection parameter name missing");
         if (name.empty()) continue;
+        if (code != syEqual && isKnown && !isKnown(name)) {
+            throw EConnectionStringError("A piece of the connection string is no pair of name and value");
+        }
         std::string_view value;
         if (code != lkEnd) std::tie(value, code) = readUntil(false);
         CheckNewName(pairs, name);
@@ -125,7 +128,7 @@ std::string TConnectionStringBuilder::Write(const ConnectionSettings& settings, 
 }
 
 void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text, const NameValues& arguments) const {
-    NameValues pairs = ParseConnectionString(text);
+    NameValues pairs = ParseConnectionString(text, [this](std::string_view name) { return ParamByName(name) != nullptr; });
     for (const auto& [name, value] : arguments) {
         CheckNewName(pairs, name);
         pairs.emplace_back(name, value);
@@ -134,8 +137,6 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
         if (const auto* param = ParamByName(name)) {
             SetParamText(settings, *param, value);
         } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
-            // It may be the rest of a password that was not quoted.
-            if (value.empty()) throw EConnectionStringError("A piece of the connection string is no pair of name and value");
             throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
         }
     }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -75,7 +76,9 @@ private:
 };
 
 // The pairs of a connection string, names and values trimmed and values without their quotes. A name may come once.
-NameValues ParseConnectionString(std::string_view text);
+// With isKnown, a piece that has no "=" and is no name either raises. It may be the rest of a password that was not quoted, so no
+// message repeats it.
+NameValues ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown = {});
 
 // "name=value" pairs joined by ";", each value in quotes when it needs them.
 std::string JoinConnectionString(const NameValues& pairs);
