@@ -1,34 +1,82 @@
 #include "data/RecordStorage.h"
 
+#include <sys/mman.h>
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <new>
 
+void ReturnFreedMemory() {
+#ifdef __GLIBC__
+    malloc_trim(0);
+#endif
+}
+
 namespace {
 
 constexpr std::size_t FirstChunkSize = 4096;
-constexpr std::size_t FullChunkSize = 1 << 20;
+constexpr std::size_t FullChunkSize = 2 << 20;  // the size of a huge page, and its alignment
 
-// Full chunks of results that are gone. The next large result saves itself their page faults.
+// A large result is written once and read once. The faults of its small pages would take longer than both.
+char* MapChunk() {
+    constexpr auto size = FullChunkSize;
+    void* mapped = mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (mapped == MAP_FAILED) throw std::bad_alloc();
+    auto* start = static_cast<char*>(mapped);
+    const auto before = -reinterpret_cast<std::uintptr_t>(start) % size;
+    if (before != 0) munmap(start, before);
+    munmap(start + before + size, size - before);
+    start += before;
+    madvise(start, size, MADV_HUGEPAGE);
+#ifdef MADV_POPULATE_WRITE
+    madvise(start, size, MADV_POPULATE_WRITE);  // where there are no huge pages, all small ones at once
+#endif
+    return start;
+}
+
+// Full chunks of results that are gone, for the next ones.
 class SpareChunks {
 public:
     char* Take() {
         std::lock_guard lock(mutex_);
-        return count_ == 0 ? nullptr : chunks_[--count_];
+        if (chunks_.empty()) return nullptr;
+        char* memory = chunks_.back();
+        chunks_.pop_back();
+        return memory;
     }
-    bool Keep(char* memory) {
+    void Keep(char* memory) noexcept {
         std::lock_guard lock(mutex_);
-        if (count_ == std::size(chunks_)) return false;
-        chunks_[count_++] = memory;
-        return true;
+        if (reusers_ > 0 || chunks_.size() < KeptCount) {
+            try {
+                return chunks_.push_back(memory);
+            } catch (const std::bad_alloc&) {
+            }
+        }
+        munmap(memory, FullChunkSize);
+    }
+
+    void StartReuse() {
+        std::lock_guard lock(mutex_);
+        ++reusers_;
+    }
+    void EndReuse() {
+        std::lock_guard lock(mutex_);
+        if (--reusers_ > 0 || chunks_.size() <= KeptCount) return;
+        for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
+        ReturnFreedMemory();  // the program has mostly freed its copy of a large result, too
     }
 
 private:
+    static constexpr std::size_t KeptCount = 8;
+
     std::mutex mutex_;
-    char* chunks_[16];
-    std::size_t count_ = 0;
+    std::vector<char*> chunks_;
+    int reusers_ = 0;
 };
 
 // Never destroyed: results may outlive every static object.
@@ -39,7 +87,8 @@ SpareChunks& Spare() {
 
 char* AllocateChunk(std::size_t size) {
     if (size == FullChunkSize) {
-        if (char* spare = Spare().Take()) return spare;
+        char* spare = Spare().Take();
+        return spare ? spare : MapChunk();
     }
     auto* memory = static_cast<char*>(std::malloc(size));
     if (!memory) throw std::bad_alloc();
@@ -47,10 +96,17 @@ char* AllocateChunk(std::size_t size) {
 }
 
 void FreeChunk(char* memory, std::size_t size) {
-    if (size != FullChunkSize || !Spare().Keep(memory)) std::free(memory);
+    if (size != FullChunkSize) {
+        std::free(memory);
+    } else {
+        Spare().Keep(memory);
+    }
 }
 
 }  // namespace
+
+ReusedMemory::ReusedMemory() { Spare().StartReuse(); }
+ReusedMemory::~ReusedMemory() { Spare().EndReuse(); }
 
 Arena::~Arena() { Clear(); }
 

@@ -100,6 +100,19 @@ private:
     char* end_ = nullptr;
 };
 
+// Gives the system what the process holds without use. It takes a while: for when something large was freed.
+void ReturnFreedMemory();
+
+// As long as one lives, results that are freed leave all their memory to the next ones. Afterwards most of it goes back to the
+// system.
+class ReusedMemory {
+public:
+    ReusedMemory();
+    ~ReusedMemory();
+    ReusedMemory(const ReusedMemory&) = delete;
+    ReusedMemory& operator=(const ReusedMemory&) = delete;
+};
+
 enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
 enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };
 

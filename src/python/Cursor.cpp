@@ -60,6 +60,27 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
         iterations);
 }
 
+namespace {
+
+// The values of many rows are freed when the statement has run, whatever came of it.
+class BatchValues {
+public:
+    BatchValues(TPgSQLCommand& command, int rows) : command_(command), rows_(rows) {}
+    ~BatchValues() {
+        if (rows_ == 1) return;
+        for (const auto& param : command_.Params) param->SetValueArray({});
+        if (rows_ > 50'000) ReturnFreedMemory();
+    }
+    BatchValues(const BatchValues&) = delete;
+    BatchValues& operator=(const BatchValues&) = delete;
+
+private:
+    TPgSQLCommand& command_;
+    const int rows_;
+};
+
+}  // namespace
+
 void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations) {
     const bool wantsTuples = RowType == rtTuple;
     std::shared_ptr<RowBuilder> early;
@@ -67,6 +88,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
     std::vector<MappedColumn> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
+        const BatchValues values(records_.GetCommand(), iterations);
         prepare(records_.GetCommand());
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
         {

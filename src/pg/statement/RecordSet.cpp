@@ -30,6 +30,7 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 // Running
 
 void TPgSQLRecordSet::Execute(int iterations) {
+    const ReusedMemory ofLastResult;
     Close();
     InitData();
     returnsRows_ = false;

@@ -24,7 +24,7 @@ RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options
 
 void RowReader::Restart() {
     CommandResult::Restart();
-    told_ = 0;
+    told_ = untoldSize_ = 0;
 }
 
 // Describing
@@ -38,7 +38,7 @@ void RowReader::OnFields(TPgSQLItemDescs fields) {
 
 void RowReader::Describe(const TPgSQLItemDescs& columns) {
     Renew(storage_);
-    told_ = 0;
+    told_ = untoldSize_ = 0;
     decoders_.clear();
     decoders_.reserve(columns.size());
     newTypeFields_.clear();
@@ -131,8 +131,11 @@ void RowReader::Finish() {
 void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (storage_->Items.empty()) ReserveFor(rows);
+    const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
-    WantsWait = OnRowsReady && newTypeFields_.empty() && storage_->Items.size() >= told_ + EarlyRows;
+    untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
+    const bool isMuch = storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize;
+    WantsWait = OnRowsReady && newTypeFields_.empty() && isMuch;
 }
 
 // A small result has arrived as a whole, and gets memory of just its size.
@@ -161,6 +164,7 @@ void RowReader::AddRow(std::span<const std::byte> row) {
 void RowReader::OnWait() {
     const auto first = std::exchange(told_, storage_->Items.size());
     WantsWait = false;
+    untoldSize_ = 0;
     OnRowsReady(first, told_);
 }
 

@@ -23,9 +23,9 @@ public:
     RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
               const std::atomic<bool>& canceled);
 
-    // Called with the records that are complete, when there are at least EarlyRows new ones and the server is awaited.
+    // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
-    static constexpr std::size_t EarlyRows = 1000;
+    static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
     void Describe(const TPgSQLItemDescs& columns);
 
@@ -55,4 +55,5 @@ private:
     bool keepsRows_ = false;               // some cells point into their row
     std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;                 // records that OnRowsReady was called with
+    std::size_t untoldSize_ = 0;           // of the rows since
 };

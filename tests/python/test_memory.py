@@ -1,0 +1,42 @@
+import os
+import unittest
+
+from database import run_program
+
+RESIDENT = """
+def resident():
+    with open("/proc/self/statm") as file:
+        return int(file.read().split()[1]) * os.sysconf("SC_PAGESIZE") >> 20  # in megabytes
+
+cursor = connect().cursor()
+cursor.execute("SELECT 1").fetchall()
+cursor.execute("CREATE TEMP TABLE stored (a text)")
+before = resident()
+"""
+
+
+@unittest.skipIf("asan" in os.environ.get("LD_PRELOAD", ""), "the sanitizer keeps freed memory")
+class MemoryTest(unittest.TestCase):
+    """What a large result or batch has taken does not stay with the process."""
+
+    def measure(self, program):
+        return int(run_program(RESIDENT + program + "print(resident() - before)"))
+
+    def test_results(self):
+        self.assertLess(self.measure("""
+for _ in range(2):
+    rows = cursor.execute("SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i").fetchall()
+    assert len(rows) == 10000 and resident() - before > 150
+    del rows
+cursor.execute("SELECT 1").fetchall()
+"""), 40)
+
+    def test_batches(self):
+        self.assertLess(self.measure("""
+cursor.executemany("INSERT INTO stored VALUES (:a)", [("x" * 1000,)] * 100000)
+assert cursor.rowcount == 100000
+"""), 40)
+
+
+if __name__ == "__main__":
+    unittest.main()
