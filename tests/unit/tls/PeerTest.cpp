@@ -117,11 +117,9 @@ TEST_F(PeerTest, Clients) {
 // What a listener for notifications does: it looks now and then, then waits for as long as it takes.
 TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     const int port = FreePort();
-    const Process server({"sh", "-c",
-                          "cd '" + folder_.string() +
-                              "' && (sleep 2.5; echo late; sleep 9) | openssl s_server -quiet -cert rsa.crt -key "
-                              "rsa.key -accept " +
-                              std::to_string(port) + " 2>/dev/null"});
+    const Process server({"bash", "-c",
+                          "cd '" + folder_.string() + "' && exec openssl s_server -quiet -cert rsa.crt -key rsa.key -accept " +
+                              std::to_string(port) + " 2>/dev/null < <(sleep 2.5; echo late; sleep 9)"});
     TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
     tcp.SetReceiveTimeout(1);
     ConnectWhenListening(tcp);
