@@ -75,6 +75,10 @@ void TClientHandshakeLayer::PrepareExtensions() {
     }
     if (options_.RecordSizeLimit != 0)
         set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+    if (options_.MaxFragmentLength) {
+        set(etMaxFragmentLength,
+            [&](ByteBuffer& body) { body.AppendBE<std::uint8_t>(static_cast<std::uint8_t>(*options_.MaxFragmentLength)); });
+    }
     if (usesCurves) {
         set(etEllipticCurvePointFormats, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });  // uncompressed alone
         set(etSupportedGroups, [&](ByteBuffer& body) {
@@ -244,8 +248,7 @@ void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
         case htEncryptedExtensions: {
             const auto extensions = TTLSHelloExtensions::Decode(body);
             CheckOffered(extensions);
-            if (extensions.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(extensions.Read(etRecordSizeLimit));
-            return;
+            return ApplySizeLimits(extensions);
         }
         case htCertificate:
             return ReadCertificates(body);
@@ -318,7 +321,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     isHelloSent_ = false;
     handshaking_ = true;
     AcceptVersion(version, suite);
-    if (received_.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(received_.Read(etRecordSizeLimit));
+    ApplySizeLimits(received_);
     if (version == spTls13) {
         if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
         abbreviated_ = received_.Has(etPreSharedKey);
@@ -361,6 +364,14 @@ void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) co
         if (extension.Type == etCookie && !isRetried_) continue;  // comes with the wish for another hello
         if (extension.Type == etSignatureAlgorithms || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
     }
+}
+
+void TClientHandshakeLayer::ApplySizeLimits(const TTLSHelloExtensions& received) {
+    const auto* length = received.Find(etMaxFragmentLength);
+    if (length && (received.Has(etRecordSizeLimit) || length->Body != sent_.Find(etMaxFragmentLength)->Body))
+        throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+    if (length) ApplyMaxFragmentLength(TlsReader(length->Body));
+    if (received.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(received.Read(etRecordSizeLimit));
 }
 
 // A server that speaks TLS 1.3 or 1.2 says so in its random when it is made to choose less.

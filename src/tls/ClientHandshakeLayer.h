@@ -37,6 +37,7 @@ private:
     void CheckRenegotiationInfo();
     void CheckDowngrade() const;
     void CheckOffered(const TTLSHelloExtensions& received) const;
+    void ApplySizeLimits(const TTLSHelloExtensions& received);
     void Retry();
     void ReadKeyShare();
     void ReadServerKeyExchange(TlsReader body);

@@ -155,6 +155,13 @@ void THandshakeLayer::ApplyRecordSizeLimit(TlsReader body) {
     records_.SetWriteLimit(std::min(limit, TRecordLayer::MaxFragment));
 }
 
+void THandshakeLayer::ApplyMaxFragmentLength(TlsReader body) {
+    const int code = body.ReadUInt8();
+    if (code < 1 || code > 4 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+    records_.SetWriteLimit(std::size_t{256} << code);
+    records_.SetReadLimit(std::size_t{256} << code);
+}
+
 void THandshakeLayer::EndHandshake() {
     handshaking_ = false;
     pendingKeys_.reset();

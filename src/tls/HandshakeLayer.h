@@ -71,8 +71,10 @@ protected:
     void SendKeyUpdate(bool request);
     void ReadKeyUpdate(TlsReader body);
 
-    void ApplyRecordSizeLimit(TlsReader body);  // what the peer takes in one record
-    void EndHandshake();                        // forgets what only the handshake needed
+    // What the peer takes in one record, and what both ends put into one.
+    void ApplyRecordSizeLimit(TlsReader body);
+    void ApplyMaxFragmentLength(TlsReader body);
+    void EndHandshake();  // forgets what only the handshake needed
 
     const TQsSecurityOptions& options_;
     TRecordLayer& records_;

@@ -26,6 +26,7 @@ public:
     std::optional<TRecordContent> Next();
     bool HasRecord() const;  // a whole one
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
+    void SetReadLimit(std::size_t bytes) { readLimit_ = bytes; }  // longer records are a failure
 
 private:
     ByteBuffer output_;
@@ -37,4 +38,5 @@ private:
     std::size_t inputPos_ = 0;
     std::size_t inputEnd_ = 0;
     std::unique_ptr<RecordCipher> readCipher_;
+    std::size_t readLimit_ = MaxFragment;
 };

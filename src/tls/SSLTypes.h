@@ -35,6 +35,9 @@ enum class TQsHandshakeType : std::uint8_t {
     htNothing = 255
 };
 
+// What one record may carry: from 2^9 to 2^12 bytes.
+enum class TQsMaxFragmentLengthType : std::uint8_t { mfl_2_9 = 1, mfl_2_10, mfl_2_11, mfl_2_12 };
+
 enum class TQsAlertLevel : std::uint8_t { alWarning = 1, alFatal = 2 };
 
 enum class TQsAlertDescription : std::uint8_t {

@@ -37,6 +37,8 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     std::size_t MinDHEKeyLength = 1024;  // bits
     std::uint16_t RecordSizeLimit = 0;   // of what the peer puts into one record; 0: as much as it likes
+    // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.
+    std::optional<TQsMaxFragmentLengthType> MaxFragmentLength;
     // A client asks for tickets, with which later connections go on. TLS 1.3 gives them without being asked.
     bool UseSecureSessionResumption = false;
     // No empty record after a handshake that ends with a CBC cipher. It protects old versions, and confuses old servers.

@@ -148,7 +148,11 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     ChooseSuite();
     if (isRenegotiation && (session_.Protocol != before.Protocol || session_.Suite != before.Suite))
         throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);
-    if (hello_.Extensions.Has(etRecordSizeLimit)) ApplyRecordSizeLimit(hello_.Extensions.Read(etRecordSizeLimit));
+    if (hello_.Extensions.Has(etRecordSizeLimit)) {
+        ApplyRecordSizeLimit(hello_.Extensions.Read(etRecordSizeLimit));
+    } else if (hello_.Extensions.Has(etMaxFragmentLength)) {
+        ApplyMaxFragmentLength(hello_.Extensions.Read(etMaxFragmentLength));
+    }
     if (IsTls13()) return ChooseKeyShare();
 
     CheckRenegotiationInfo();
@@ -327,7 +331,7 @@ void TServerHandshakeLayer::SendFlight() {
     const bool givesTicket =
         options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket);
     if (givesTicket) Set(extensions, etSessionTicket);
-    AddRecordSizeLimit(extensions);
+    AddSizeLimit(extensions);
     SendServerHello(extensions, false);
     if (abbreviated_) {
         if (givesTicket) SendTickets();
@@ -370,7 +374,7 @@ void TServerHandshakeLayer::SendTls13Flight() {
 
     SendMessage(htEncryptedExtensions, [&](ByteBuffer& body) {
         TTLSHelloExtensions encrypted;
-        AddRecordSizeLimit(encrypted);
+        AddSizeLimit(encrypted);
         encrypted.Encode(body);
         if (encrypted.begin() == encrypted.end()) body.AppendBE<std::uint16_t>(0);  // here an empty block is written
     });
@@ -385,9 +389,13 @@ void TServerHandshakeLayer::SendTls13Flight() {
     InstallWriteKeys();
 }
 
-void TServerHandshakeLayer::AddRecordSizeLimit(TTLSHelloExtensions& extensions) const {
-    if (options_.RecordSizeLimit != 0 && hello_.Extensions.Has(etRecordSizeLimit))
+void TServerHandshakeLayer::AddSizeLimit(TTLSHelloExtensions& extensions) const {
+    if (!hello_.Extensions.Has(etRecordSizeLimit)) {
+        if (const auto* length = hello_.Extensions.Find(etMaxFragmentLength))
+            Set(extensions, etMaxFragmentLength, [&](ByteBuffer& body) { body.Append(length->Body); });
+    } else if (options_.RecordSizeLimit != 0) {
         Set(extensions, etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+    }
 }
 
 void TServerHandshakeLayer::SendServerKeyExchange() {

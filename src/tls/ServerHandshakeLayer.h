@@ -40,7 +40,7 @@ private:
     void ReadClientKeyExchange(TlsReader body);
 
     void SendServerHello(const TTLSHelloExtensions& extensions, bool asksForRetry);
-    void AddRecordSizeLimit(TTLSHelloExtensions& extensions) const;
+    void AddSizeLimit(TTLSHelloExtensions& extensions) const;
     void SendFlight();
     void SendTls13Flight();
     void SendServerKeyExchange();

@@ -84,6 +84,40 @@ TEST_F(EngineTest, AnotherGroupThanTheFirst) {
     EXPECT_THROW(ends.Handshake(), EQsAlertError);
 }
 
+// The bytes on the way tell how long records are.
+TEST_F(EngineTest, ShortRecords) {
+    struct Row {
+        std::optional<TQsMaxFragmentLengthType> MaxFragmentLength;
+        std::uint16_t ClientLimit, ServerLimit;
+        std::size_t ToServer, ToClient;  // the longest records
+    };
+    using enum TQsMaxFragmentLengthType;
+    constexpr Row rows[] = {{std::nullopt, 0, 0, 16384, 16384},
+                            {mfl_2_9, 0, 700, 512, 512},
+                            {mfl_2_12, 0, 0, 4096, 4096},
+                            {mfl_2_10, 2048, 0, 16384, 2048},
+                            {mfl_2_10, 2048, 600, 600, 2048}};
+    for (const auto& row : rows) {
+        auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+        auto server = ServerOptions(client);
+        client.MaxFragmentLength = row.MaxFragmentLength;
+        client.RecordSizeLimit = row.ClientLimit;
+        server.RecordSizeLimit = row.ServerLimit;
+        Ends ends(client, server);
+        ends.Handshake();
+        std::size_t longest[2] = {};
+        ASSERT_TRUE(ends.Exchange(40000, [&](const Bytes& data, bool fromServer) {
+            for (std::size_t at = 0; at < data.size();) {
+                const std::size_t size = LoadBE<std::uint16_t>(&data[at + 3]);
+                longest[fromServer] = std::max(longest[fromServer], size - 24);  // nonce and tag
+                at += 5 + size;
+            }
+        }));
+        EXPECT_EQ(longest[0], row.ToServer);
+        EXPECT_EQ(longest[1], row.ToClient);
+    }
+}
+
 TEST_F(EngineTest, SessionsGoOn) {
     for (const auto version : {spTls12, spTls13}) {
         auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});

@@ -58,13 +58,13 @@ protected:
         }
         bool IsReady() const { return !Client.IsHandshaking() && !Server.IsHandshaking(); }
         // Whether data goes through in both directions.
-        bool Exchange(std::size_t size = 40000) {
+        bool Exchange(std::size_t size = 40000, const Middle& middle = {}) {
             ReadByClient.clear();
             ReadByServer.clear();
             const Bytes question(size, std::byte{'q'}), answer(size + 1, std::byte{'a'});
             Client.Write(question, [this](auto data) { Add(toServer_, data); });
             Server.Write(answer, [this](auto data) { Add(toClient_, data); });
-            Run();
+            Run(middle);
             return ReadByServer == question && ReadByClient == answer;
         }
 

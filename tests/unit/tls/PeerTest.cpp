@@ -68,7 +68,8 @@ TEST_F(PeerTest, Servers) {
             {"sh", "-c",
              "cd '" + folder_.string() + "' && " + row.Server + std::to_string(port) + row.Arguments + " 2>/dev/null"});
         auto options = Options(row.Protocols, row.OnlySuite == caNone ? suites : std::vector{row.OnlySuite});
-        options.RecordSizeLimit = 1000;
+        options.RecordSizeLimit = 1000;                                  // gnutls knows both,
+        options.MaxFragmentLength = TQsMaxFragmentLengthType::mfl_2_10;  // openssl only this
         TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
         ConnectWhenListening(tcp);
         TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
