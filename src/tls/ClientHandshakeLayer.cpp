@@ -101,6 +101,7 @@ void TClientHandshakeLayer::PrepareExtensions() {
             if (Offers(spTls12)) body.AppendBE<std::uint16_t>(0x0303);
         });
         if (const auto* cookie = received_.Find(etCookie)) set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
+        if (options_.PostHandshakeAuth) set(etPostHandshakeAuth);
         set(etPskKeyExchangeModes, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
     }
     if (options_.UseSecureSessionResumption && Offers(spTls12)) set(etSessionTicket);
@@ -193,6 +194,9 @@ void TClientHandshakeLayer::Renegotiate() {
 bool TClientHandshakeLayer::IsExpected(TQsHandshakeType type) const {
     const auto lastIs = [last = lastMessage_](auto... types) { return ((last == types) || ...); };
     if (type == htServerHello || !isVersionFixed_) return type == htServerHello && isHelloSent_;
+    if (IsTls13() && !handshaking_)
+        return type == htNewSessionTicket || type == htKeyUpdate ||
+               (type == htCertificateRequest && sent_.Has(etPostHandshakeAuth));
     if (IsTls13()) {
         switch (type) {
             case htEncryptedExtensions:
@@ -205,9 +209,6 @@ bool TClientHandshakeLayer::IsExpected(TQsHandshakeType type) const {
                 return lastIs(htCertificate);
             case htFinished:
                 return lastIs(abbreviated_ ? htEncryptedExtensions : htCertificateVerify);
-            case htNewSessionTicket:
-            case htKeyUpdate:
-                return !handshaking_;
             default:
                 return false;
         }
@@ -279,6 +280,9 @@ void TClientHandshakeLayer::AfterMessage(TQsHandshakeType type) {
             return Renegotiate();
         case htServerHelloDone:
             return SendClientFlight();
+        case htCertificateRequest:
+            if (!handshaking_) AnswerPostHandshakeRequest();
+            return;
         case htKeyUpdate:
             if (std::exchange(keyUpdateWanted_, false)) SendKeyUpdate(false);
             return;
@@ -362,7 +366,8 @@ void TClientHandshakeLayer::AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAl
 void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) const {
     for (const auto& extension : received) {
         if (extension.Type == etCookie && !isRetried_) continue;  // comes with the wish for another hello
-        if (extension.Type == etSignatureAlgorithms || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
+        const bool isOnlyAsked = extension.Type == etSignatureAlgorithms || extension.Type == etPostHandshakeAuth;
+        if (isOnlyAsked || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
     }
 }
 
@@ -460,6 +465,7 @@ void TClientHandshakeLayer::ReadServerKeyExchange(TlsReader body) {
 void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
     certificateRequested_ = true;
     if (IsTls13()) {
+        if (!handshaking_) transcript_.ContinueFrom(wholeHandshake_);
         requestContext_ = Copy(body.ReadVector8());
         const auto extensions = TTLSHelloExtensions::Decode(body);
         if (!extensions.Has(etSignatureAlgorithms)) throw EQsAlertError(adMissingExtension, seMissingExtension);
@@ -524,16 +530,27 @@ void TClientHandshakeLayer::SendClientKeyExchange() {
     SetMasterSecret(secret);
 }
 
-void TClientHandshakeLayer::FinishTls13() {
-    DeriveApplicationSecrets();
+void TClientHandshakeLayer::SendTls13Answer() {
     SendOwnCertificate();
     if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
     SendFinished();
+}
+
+void TClientHandshakeLayer::FinishTls13() {
+    DeriveApplicationSecrets();
+    SendTls13Answer();
     session_.MasterSecret = schedule_->Derive("res master", transcript_.Hash());
     ownTrafficSecret_ = std::move(ownApplicationSecret_);
     peerTrafficSecret_ = std::move(peerApplicationSecret_);
     InstallWriteKeys();
     InstallReadKeys();
     keyExchange_.reset();
+    if (sent_.Has(etPostHandshakeAuth)) wholeHandshake_.ContinueFrom(transcript_);
     EndHandshake();
+}
+
+// Says the same as inside a handshake, and leaves the keys as they are.
+void TClientHandshakeLayer::AnswerPostHandshakeRequest() {
+    SendTls13Answer();
+    transcript_.Clear();
 }

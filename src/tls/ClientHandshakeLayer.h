@@ -46,7 +46,9 @@ private:
     void SendClientFlight();
     void SendClientKeyExchange();
     void SendOwnCertificate();
+    void SendTls13Answer();
     void FinishTls13();
+    void AnswerPostHandshakeRequest();
 
     std::shared_ptr<const TQsSSLSessionInfo> resumed_;
     TTLSHelloExtensions sent_, received_;
@@ -61,4 +63,5 @@ private:
     bool isSecureRenegotiation_ = false;
     bool certificateRequested_ = false;
     std::vector<TQsSSLSignatureScheme> acceptedSchemes_;  // of our certificate
+    Transcript wholeHandshake_;                           // what later answers to a certificate request begin with
 };

@@ -41,6 +41,8 @@ struct TQsSecurityOptions {
     std::optional<TQsMaxFragmentLengthType> MaxFragmentLength;
     // A client asks for tickets, with which later connections go on. TLS 1.3 gives them without being asked.
     bool UseSecureSessionResumption = false;
+    // A client lets the server ask for its certificate at any time after the handshake. TLS 1.3 alone knows that.
+    bool PostHandshakeAuth = false;
     // No empty record after a handshake that ends with a CBC cipher. It protects old versions, and confuses old servers.
     bool DisableInsertEmptyFragment = false;
 

@@ -41,6 +41,11 @@ void Transcript::ReplaceByItsHash() {
     Add(message.Data());
 }
 
+void Transcript::ContinueFrom(const Transcript& other) {
+    messages_.Clear();
+    hash_ = other.hash_->Clone();
+}
+
 void Transcript::Clear() {
     messages_ = {};
     hash_.reset();

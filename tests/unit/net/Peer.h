@@ -59,6 +59,11 @@ public:
         return line;
     }
 
+    void WriteLine(std::string line) {
+        line += '\n';
+        if (write(input_, line.data(), line.size()) < 0) throw std::runtime_error("the peer has gone");
+    }
+
 private:
     pid_t id_ = 0;
     int output_ = -1;

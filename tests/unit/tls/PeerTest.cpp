@@ -115,6 +115,41 @@ TEST_F(PeerTest, Clients) {
     }
 }
 
+// A server that asks who we are, again and again: openssl does it for the line "c", and changes keys for "K".
+TEST_F(PeerTest, CertificatesAfterTheHandshake) {
+    for (const bool hasCertificate : {true, false}) {
+        const int port = FreePort();
+        Process server({"sh", "-c",
+                        "cd '" + folder_.string() +
+                            "' && exec stdbuf -oL openssl s_server -verify 1 -CAfile ec.crt -cert rsa.crt -key rsa.key -accept " +
+                            std::to_string(port) + " 2>&1"});
+        const auto readUntil = [&](const std::string& last) {
+            std::string text;
+            for (int lines = 0; lines < 300 && !text.ends_with(last + '\n'); ++lines) text += server.ReadLine() + '\n';
+            return text;
+        };
+        auto options = Options({spTls13}, suites);
+        options.PostHandshakeAuth = true;
+        if (hasCertificate) options.OwnCertificate = own_[1];
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+        connection.Handshake();
+        connection.Send(AsBytes("ready\n"));
+        readUntil("ready");
+        for (const std::string command : {"c", "K", "c"}) {
+            server.WriteLine(command);
+            readUntil("SSL_do_handshake -> 1");  // it has asked
+            EXPECT_FALSE(connection.WaitForData(0));
+            connection.Send(AsBytes("after " + command + "\n"));
+            const auto text = readUntil("after " + command);
+            EXPECT_TRUE(text.ends_with("after " + command + "\n")) << text;
+            EXPECT_EQ(text.find("depth=0 CN = localhost\nverify return:1") != std::string::npos, hasCertificate && command == "c")
+                << text;
+        }
+    }
+}
+
 // What a listener for notifications does: it looks now and then, then waits for as long as it takes.
 TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     const int port = FreePort();
