@@ -50,8 +50,8 @@ public:
     bool EmptyStringAsNull = false;  // when a text is put
 
     // A copy of a large value, to be read or changed in parts. SetBlob stores it. They raise "Field is not BLOB".
-    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
-    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+    virtual Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
+    virtual void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
 
     // Compares two values that are not null: -1, 0 or 1. A text or the text of a field is compared with the text of anything.
     virtual int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,

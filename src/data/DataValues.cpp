@@ -321,7 +321,9 @@ void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const 
     CheckIsBlob(field);
     auto& cell = record.Cells()[field.FieldNo - 1];
     cell.SetNull();
-    if (blob.IsNull()) return;
-    blob.SetIsUnicode(field.DataType == dtWideMemo);
-    cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));
+    if (!blob.IsNull()) {
+        blob.SetIsUnicode(field.DataType == dtWideMemo);
+        cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));
+    }
+    SetChanged(field, record);
 }

@@ -22,14 +22,17 @@ void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
     oid_ = oid;
     content_.clear();
     isNull_ = oid == 0;
-    loaded_ = false;
+    loaded_ = hasChanges_ = false;
 }
 
-void TPgSQLLargeObject::CheckConnection() const {
+void TPgSQLLargeObject::CheckConnection() {
     if (!connection_.GetConnected()) throw Exception("Connection is not connected");
-    if (!connection_.GetInternalTransaction().GetInTransaction()) {
+    auto& transaction = connection_.GetInternalTransaction();
+    transaction.BeginStatement();
+    if (!transaction.GetInTransaction()) {
         throw Exception("Active transaction is required for operations with large objects");
     }
+    transaction.SendBegin();
 }
 
 void TPgSQLLargeObject::WithObject(const std::function<void(std::int32_t descriptor)>& operation) {
@@ -75,6 +78,7 @@ void TPgSQLLargeObject::WriteBlob() {
         api_.LOTruncate(descriptor, NarrowTo<std::int32_t>(content_.size()));
     });
     loaded_ = true;
+    hasChanges_ = false;
 }
 
 void TPgSQLLargeObject::WriteAt(std::int32_t descriptor, std::size_t position, std::span<const std::byte> from) {
@@ -120,6 +124,7 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
     if (Cached) {
         Load();
+        hasChanges_ = true;
         return TBlob::Write(position, from);
     }
     if (oid_ == 0) CreateObject();
@@ -130,7 +135,7 @@ void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> f
 void TPgSQLLargeObject::Truncate(std::size_t size) {
     if (Cached) {
         if (size != 0) Load();
-        loaded_ = true;
+        loaded_ = hasChanges_ = true;
         return TBlob::Truncate(size);
     }
     if (oid_ == 0) return;
@@ -138,4 +143,16 @@ void TPgSQLLargeObject::Truncate(std::size_t size) {
         const auto end = static_cast<std::size_t>(api_.LOSeek(descriptor, 0, FromEnd));
         if (size < end) api_.LOTruncate(descriptor, NarrowTo<std::int32_t>(size));
     });
+}
+
+Variant ToLargeObjectOID(TBlob& blob, TPgSQLConnection& connection) {
+    if (blob.IsNull()) return Variant::NullValue();
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    if (!object) {
+        TPgSQLLargeObject copy(connection);
+        copy.SetAsBytes(blob.GetAsBytes());
+        return ToLargeObjectOID(copy, connection);
+    }
+    if (object->HasChanges() || object->GetOID() == 0) object->WriteBlob();
+    return object->GetOID();
 }

@@ -8,7 +8,8 @@
 
 class TPgSQLConnection;
 
-// A large object of the server, found by its OID. What talks to the server needs an open transaction.
+// A large object of the server, found by its OID. What talks to the server needs an open transaction. As the value of a parameter
+// it stores its changes and passes on its OID.
 //
 // As a rule the content is in memory: it is read when it is first asked for, and WriteBlob stores it.
 // With Cached off every operation goes to the server.
@@ -24,7 +25,8 @@ public:
     void CreateObject();  // a new one, empty on the server
     void UnlinkObject();  // deletes it on the server
     void ReadBlob();
-    void WriteBlob();  // creates the object when there is none
+    void WriteBlob();                                // creates the object when there is none
+    bool HasChanges() const { return hasChanges_; }  // that WriteBlob has not stored
 
     std::size_t GetSize() override;
     std::size_t Read(std::size_t position, std::span<std::byte> to) override;
@@ -32,7 +34,7 @@ public:
     void Truncate(std::size_t size) override;
 
 private:
-    void CheckConnection() const;
+    void CheckConnection();
     // Opens the object for as long as the operation runs.
     void WithObject(const std::function<void(std::int32_t descriptor)>& operation);
     void WriteAt(std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
@@ -42,4 +44,9 @@ private:
     TPgSQLLargeObjectsAPI api_;
     std::uint32_t oid_;
     bool loaded_ = false;
+    bool hasChanges_ = false;
 };
+
+// The OID that stands for a blob in an oid column, or null. Changes are stored on the server first; any other blob becomes a new
+// large object.
+Variant ToLargeObjectOID(TBlob& blob, TPgSQLConnection& connection);

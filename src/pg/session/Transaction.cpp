@@ -77,6 +77,11 @@ void TPgSQLTransaction::AddBegin(PgRequest& request) {
     if (!waitingBegin_.empty()) request.Prelude(waitingBegin_);
 }
 
+void TPgSQLTransaction::SendBegin() {
+    if (ServerStatus() == 'I' && !waitingBegin_.empty()) Run(waitingBegin_);
+    waitingBegin_.clear();
+}
+
 void TPgSQLTransaction::Run(std::string_view sql) {
     auto& protocol = connection_.GetProtocol();
     if (protocol.TransactionStatus() == 'I') connection_.GetKnownStatements().TransactionEnded();
@@ -107,8 +112,7 @@ void TPgSQLTransaction::Rollback() { End("ROLLBACK"); }
 
 void TPgSQLTransaction::RunForSavepoint(std::string_view command, std::string_view name) {
     CheckActive();
-    if (ServerStatus() == 'I') Run(waitingBegin_);
-    waitingBegin_.clear();
+    SendBegin();
     Run(std::string(command) + GetSavepointName(name));
 }
 

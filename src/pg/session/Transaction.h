@@ -26,6 +26,7 @@ public:
     void StatementFailed(bool hasBegun) noexcept;
     // Every statement's request takes along what waits, as its first message.
     void AddBegin(PgRequest& request);
+    void SendBegin();  // for other requests: by itself
 
     void Commit() override;  // raises when the server undid the transaction instead
     [[noreturn]] static void RaiseRolledBack();  // to whoever wanted to commit

@@ -9,6 +9,7 @@
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/statement/Bind.h"
+#include "pg/statement/BlobParams.h"
 #include "pg/statement/PlanText.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
@@ -222,6 +223,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     rowsAffected_ = 0;
     try {
         const TimeLimit limit(AfterSeconds(CommandTimeout));
+        const BlobParams blobs(Params, connection_);
         if (parsed_->HasDollarMarkers) {
             const auto sql = WriteValuesIntoSQL(options.Item);
             RunPrepared(sql, result, options);

@@ -48,6 +48,10 @@ public:
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
     Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
 
+    // A large object is read from the server when somebody asks for its content, and written by SetBlob.
+    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const override;
+    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
+
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
     TFieldOrigins DescribeFieldOrigins(std::string_view query) override;

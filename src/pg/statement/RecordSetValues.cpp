@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/ValueObject.h"
@@ -27,6 +28,19 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
     return row;
+}
+
+// Large objects
+
+Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
+    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+    return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
+}
+
+void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
+    PutFieldAsVariant(field, record, ToLargeObjectOID(blob, command_.GetConnection()));
 }
 
 // Values for statements

@@ -80,4 +80,43 @@ TEST_F(LargeObjectTest, OnTheServer) {
     Run("SELECT lo_unlink(" + std::to_string(oid) + ")");
 }
 
+// A field with an OID reads and writes the object behind it; so does a parameter.
+TEST_F(LargeObjectTest, FieldsAndParameters) {
+    Run("CREATE TEMP TABLE files (id int, content oid, raw bytea)");
+    EXPECT_EQ(Failure("INSERT INTO files VALUES (0, :c)", {New<TPgSQLLargeObject>(connection)}), "no error: 1");  // null
+    const auto object = New<TPgSQLLargeObject>(connection);
+    object->SetAsString("first");
+    EXPECT_EQ(Failure("INSERT INTO files VALUES (1, :c)", {object}),
+              "Active transaction is required for operations with large objects");
+
+    connection.AutoCommit = false;
+    const auto plain = New<TBlob>();
+    plain->SetAsString("in the row");
+    EXPECT_EQ(RunMany("INSERT INTO files VALUES (:i, :c, :r)", {{1, object, plain}, {2, Variant::NullValue(), New<TBlob>()}}),
+              "2");
+    EXPECT_FALSE(object->HasChanges());
+
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT id, content, convert_from(raw, 'UTF8') FROM files ORDER BY id");
+    rows.Execute();
+    EXPECT_EQ(Show(rows), "0,-,-;1," + std::to_string(object->GetOID()) + ",in the row;2,-,-;");
+    const auto& content = rows.Fields()[1];
+    for (const char* text : {"second, longer text", "third"}) {
+        for (const int number : {2, 3}) {
+            rows.SetRecordNo(number);
+            auto record = rows.GetRecord();
+            const auto blob = rows.GetBlob(content, record);
+            blob->SetAsString(text);
+            rows.SetBlob(content, record, *blob);
+            rows.UpdateRecord(record);
+            EXPECT_EQ(rows.GetBlob(content, *rows.GetCurrentItem())->GetAsString(), text);
+            EXPECT_EQ(AsText(Stored(static_cast<std::uint32_t>(rows.GetCurrentItem()->Cells()[1].Integer))), text);
+        }
+    }
+    EXPECT_EQ(AsText(Stored(object->GetOID())), "third");  // still the same object
+    connection.GetInternalTransaction().Rollback();
+    connection.AutoCommit = true;
+    EXPECT_EQ(Run("SELECT count(*) FROM files"), "1;");
+}
+
 }  // namespace
