@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,8 @@ public:
     TParamDescs Params;
     int CommandTimeout = 0;        // seconds; 0 waits without limit
     bool AutoCreateParams = true;  // the markers of a new text make the parameters
+
+    std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
 
     // Sets the text as the caller wrote it, and reads its markers.
     virtual void SetSQL(std::string_view text) = 0;

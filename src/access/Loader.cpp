@@ -53,6 +53,7 @@ void TVkLoader::CreateColumnsFromTable() {
     Reset();
     GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
     rows_->Open();
+    if (SkipReadOnlyFields) FindReadOnlyFields(*rows_);
     Columns.clear();
     for (const auto& field : rows_->Fields()) {
         if (!SkipReadOnlyFields || !field->ReadOnly) Columns.push_back(MakeColumn(*field));

@@ -66,6 +66,8 @@ public:
 protected:
     TVkLoader(std::unique_ptr<TVkRecordSet> rows, const TSQLInfo& info) : rows_(std::move(rows)), info_(info) {}
 
+    // Finds the fields of the open table that take no values.
+    virtual void FindReadOnlyFields(TVkRecordSet&) {}
     virtual void InternalPrepare() = 0;
     virtual void WriteRow(std::span<const Variant> values) = 0;
     virtual void InternalFinish() = 0;
@@ -93,6 +95,7 @@ public:
     TVkSimpleLoader(std::unique_ptr<TVkRecordSet> rows, const TSQLInfo& info) : TVkLoader(std::move(rows), info) {}
 
 private:
+    void FindReadOnlyFields(TVkRecordSet& table) override { table.DescribeFieldOrigins(GetCommand().GetUserSQL()); }
     void InternalPrepare() override;
     void WriteRow(std::span<const Variant> values) override;
     void InternalFinish() override { GetCommand().Unprepare(); }

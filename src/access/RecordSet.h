@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "access/Command.h"
@@ -16,6 +17,12 @@ public:
     int FetchRows = 25;
     // With FetchAll off: only the current block stays in memory, and there is no way back.
     bool UniDirectional = false;
+    bool TrimFixedChar = true;  // char(n) without its padding; taken when the result is described
+
+    std::function<void(bool succeeded)> OnAfterOpen;  // when the first records are there, or have failed to come
+    std::function<bool()> OnCheckCancel;              // asked while records are read. True: those there are stay, no others come
+    std::function<void()> OnAfterFetch;               // after each attempt to read records
+
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
 

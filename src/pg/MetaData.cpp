@@ -88,7 +88,7 @@ constexpr CatalogQuery queries[] = {
      "",
      "i.indisprimary DESC, n.nspname, c.relname, x.relname, i.position",
      {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"INDEX_NAME", "x.relname"}, {"INDEX_OID", "x.oid"}}},
-     ""},
+     "TABLE_SCHEMA"},
     {"constraints",
      {ofTable, "",
       "s.conname AS CONSTRAINT_NAME, CASE s.contype WHEN 'n' THEN 'NOT NULL' WHEN 'c' THEN 'CHECK'"

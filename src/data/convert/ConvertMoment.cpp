@@ -24,7 +24,8 @@ Moment MomentOf(double milliseconds) {
 }
 
 Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly) {
-    if (TryParseDouble(text)) return {.Status = csInvalidDateTimeValue};  // the parser would take 17 for an hour
+    if (info.Format.empty() && TryParseDouble(text))
+        return {.Status = csInvalidDateTimeValue};  // the parser would take 17 for an hour
     const auto parsed = TryStrToSQLTimeStamp(text, info.Format, *info.FormatSettings);
     if (!parsed || !(timeOnly ? parsed->HasTime : parsed->HasDate)) return {.Status = csInvalidDateTimeValue};
     Moment moment{parsed->Fields};

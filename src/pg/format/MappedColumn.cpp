@@ -6,7 +6,7 @@
 
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/Converters.h"
-#include "pg/format/TypeRegistry.h"
+#include "pg/format/FieldMapping.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
@@ -15,21 +15,6 @@
 using enum TConvertStatus;
 
 namespace {
-
-// A rule for the name wins over one for the type, and the cursor's over the connection's.
-const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection) {
-    if (!own.Enabled || own.Count() + connection.Count() == 0) return nullptr;
-    const auto modifier = DecodeTypeModifier(field.TypeOID, field.TypeModifier);
-    for (const auto* rules : {&own, &connection}) {
-        if (const auto* rule = rules->GetRuleByFieldName(field.Name, field.DatabaseType, modifier.Length, modifier.Scale)) {
-            return rule;
-        }
-    }
-    for (const auto* rules : {&own, &connection}) {
-        if (const auto* rule = rules->GetRuleByDBType(field.DatabaseType, modifier.Length, modifier.Scale)) return rule;
-    }
-    return nullptr;
-}
 
 // The code that stands for the column's cells among the converters.
 TDataType SourceTypeOf(const TPgSQLFieldDesc& field) {

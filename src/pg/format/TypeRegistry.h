@@ -21,6 +21,7 @@ struct PgFieldOptions {
     bool CursorAsString = false;
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
+    bool TrimFixedChar = true;
 };
 
 // How a column, or the value of a parameter, is stored and described.

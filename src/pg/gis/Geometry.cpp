@@ -94,6 +94,22 @@ void Check(const TPgGisBaseGeom& geometry, int depth) {
 
 }  // namespace
 
+double TPgGisBaseGeom::GetOrdinate(std::size_t index) const {
+    if (Kind != Point) RaiseInvalidGeometryType();
+    if (Ordinates.empty()) throw Exception("Variable not allow the null value");
+    return Ordinates.at(index);
+}
+
+double TPgGisBaseGeom::GetZ() const {
+    if (Dimension != DimensionKind::XYZ && Dimension != DimensionKind::XYZM) RaiseInvalidGeometryType();
+    return GetOrdinate(2);
+}
+
+double TPgGisBaseGeom::GetM() const {
+    if (Dimension != DimensionKind::XYM && Dimension != DimensionKind::XYZM) RaiseInvalidGeometryType();
+    return GetOrdinate(Dimension == DimensionKind::XYM ? 2 : 3);
+}
+
 void CheckGeometry(const TPgGisBaseGeom& geometry) { Check(geometry, 0); }
 
 const GeometryKindInfo* FindGeometryKind(std::uint32_t kind) {

@@ -40,7 +40,16 @@ struct TPgGisBaseGeom {
     std::vector<double> Ordinates;                // point after point
     std::vector<TPgGisBaseGeom> Items;            // the rings of a polygon or a triangle are line strings
 
+    // The ordinates of a point. Raise when it is empty or does not have them.
+    double GetX() const { return GetOrdinate(0); }
+    double GetY() const { return GetOrdinate(1); }
+    double GetZ() const;
+    double GetM() const;
+
     bool IsEmpty() const { return Ordinates.empty() && Items.empty(); }
+
+private:
+    double GetOrdinate(std::size_t index) const;
 };
 
 // Raises when the geometry is not made as its kind demands: closed rings, curves that meet...

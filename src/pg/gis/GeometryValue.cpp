@@ -2,11 +2,18 @@
 
 #include "pg/gis/Ewkb.h"
 #include "pg/gis/Wkt.h"
+#include "runtime/Error.h"
 
 void TPgGisGeometry::SetGeometry(TPgGisBaseGeom geometry) {
     CheckGeometry(geometry);
     geometry_ = std::move(geometry);
     SetIsNull(false);
+}
+
+const TPgGisBaseGeom& TPgGisGeometry::GetAs(GeometryKind kind) const {
+    if (GetIsNull()) throw Exception("Variable not allow the null value");
+    if (geometry_.Kind != kind) RaiseInvalidGeometryType();
+    return geometry_;
 }
 
 std::string TPgGisGeometry::GetAsString() const { return GetIsNull() ? "[null]" : WriteWkt(geometry_); }

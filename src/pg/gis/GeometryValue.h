@@ -13,6 +13,8 @@ public:
     explicit TPgGisGeometry(std::string_view text) { SetAsString(text); }
 
     const TPgGisBaseGeom& Geometry() const { return geometry_; }
+    // The same for who expects that kind: raises when there is another one, or null.
+    const TPgGisBaseGeom& GetAs(GeometryKind kind) const;
     void SetGeometry(TPgGisBaseGeom geometry);  // raises when it cannot be, and keeps the old one
 
     std::string GetAsString() const override;          // SRID=4326;POINT(1 2), or [null]

@@ -11,6 +11,7 @@
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/PlanText.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
@@ -21,8 +22,8 @@ namespace {
 
 // Whatever else runs may have changed tables, types or the search path.
 bool KeepsMeaning(std::string_view command) {
-    constexpr std::array commands = {"SELECT", "INSERT", "UPDATE", "DELETE",   "MERGE",     "COPY",    "FETCH",
-                                     "BEGIN",  "START",  "COMMIT", "ROLLBACK", "SAVEPOINT", "RELEASE", "SHOW"};
+    constexpr std::array commands = {"SELECT", "INSERT", "UPDATE",   "DELETE",    "MERGE",   "COPY", "FETCH",  "BEGIN",
+                                     "START",  "COMMIT", "ROLLBACK", "SAVEPOINT", "RELEASE", "SHOW", "DECLARE"};
     return std::ranges::find(commands, command) != commands.end();
 }
 
@@ -154,7 +155,7 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     Description description;
     {
         PgRequest request(connection_.GetProtocol(), description);
-        request.Parse("", sql);
+        request.Parse("", sql, GetDeclaredTypes());
         request.DescribeStatement("");
         // Older servers do not renew their plans whenever they must.
         const bool asksForProcess = !statements.KnowsProcess() && connection_.VersionIsEqualOrHigher(9, 3);
@@ -176,7 +177,7 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
-        statement.DeclaredTypes.push_back(SurvivesCasts(wireType, stores) ? type : 0);
+        statement.DeclaredTypes.push_back(DescribeParamTypes || SurvivesCasts(wireType, stores) ? type : 0);
     }
     const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
     const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;
@@ -194,6 +195,16 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
         statement.ResultFormats = {0};
     }
     return statements.Learn(sql, std::move(statement));
+}
+
+std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
+    std::vector<std::uint32_t> types;
+    if (!DescribeParamTypes) return types;
+    for (const int index : parsed_->Bound) {
+        if (index >= Params.Count()) throw Exception("Invalid parameters specified");
+        types.push_back(GetTypeOid(Params[index].DataType, Params[index].SubDataType));
+    }
+    return types;
 }
 
 void TPgSQLCommand::Prepare() {
@@ -224,8 +235,10 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     try {
         const TimeLimit limit(AfterSeconds(CommandTimeout));
         const BlobParams blobs(Params, connection_);
-        if (parsed_->HasDollarMarkers) {
-            const auto sql = WriteValuesIntoSQL(options.Item);
+        if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
+            auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
+            if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
+            connection_.GetKnownStatements().Forget(sql);
             RunPrepared(sql, result, options);
             connection_.GetKnownStatements().Forget(sql);
         } else {
@@ -337,16 +350,30 @@ void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, Kno
     }
 }
 
+void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
+    try {
+        run();
+    } catch (...) {
+        if (OnExecuted) OnExecuted(false);
+        throw;
+    }
+    if (OnExecuted) OnExecuted(true);
+}
+
 void TPgSQLCommand::Execute() {
-    if (HasOutputs()) return ExecuteForOutputs();
-    CommandResult result;
-    Run(result, {});
+    TellExecuted([this] {
+        if (HasOutputs()) return ExecuteForOutputs();
+        CommandResult result;
+        Run(result, {});
+    });
 }
 
 void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
-    CheckBatch(iterations + offset);
-    CommandResult result;
-    Run(result, {.Item = offset, .Items = iterations});
+    TellExecuted([=, this] {
+        CheckBatch(iterations + offset);
+        CommandResult result;
+        Run(result, {.Item = offset, .Items = iterations});
+    });
 }
 
 void TPgSQLCommand::BreakExec() { connection_.CancelQuery(); }

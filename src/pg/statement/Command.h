@@ -49,6 +49,9 @@ public:
 
     bool MergeParamsByName = true;  // markers of one name share a parameter; taken when the text is set
 
+    // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
+    bool DescribeParamTypes = false;
+
     void SetSQL(std::string_view text) override;
     // A text that ParseSql has read already, which needs no connection and no lock.
     void SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText = {});
@@ -87,6 +90,7 @@ private:
         bool AllAsText = false;  // columns come in the server's text form
         std::string Portal;      // a named one stays open when it has more rows
         std::int32_t RowLimit = 0;
+        std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
     };
     void Run(CommandResult& result, const RunOptions& options);
     void RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options);
@@ -94,6 +98,8 @@ private:
     void Send(const std::string& sql, KnownStatement* known, CommandResult& result, const RunOptions& options);
     void AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, const RunOptions& options) const;
     KnownStatement& Describe(const std::string& sql);
+    std::vector<std::uint32_t> GetDeclaredTypes() const;
+    void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }

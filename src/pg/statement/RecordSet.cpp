@@ -11,7 +11,11 @@ TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connec
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
-    return std::make_unique<RowReader>(command_.GetConnection(), FieldOptions, storage_, breakFetch_);
+    auto options = FieldOptions;
+    options.TrimFixedChar &= TrimFixedChar;
+    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, storage_, breakFetch_);
+    reader->OnCheckCancel = OnCheckCancel;
+    return reader;
 }
 
 // Preparing
@@ -39,45 +43,86 @@ void TPgSQLRecordSet::Execute(int iterations) {
     auto& transaction = command_.GetConnection().GetInternalTransaction();
     const bool begins = transaction.BeginStatement();
     try {
-        if (iterations > 1 && command_.CanBatch()) {
-            command_.CheckBatch(iterations);
-            const auto reader = NewReader();
-            command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
-            returnsRows_ = reader->HasRows;
-            rowsAffected_ = command_.GetRowsAffected();
-        } else {
-            for (int item = 0; item < iterations; ++item) RunOne(item, iterations == 1);
-        }
+        command_.TellExecuted([=, this] { RunAll(iterations); });
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
     } catch (...) {
         InitData();
         transaction.StatementFailed(begins);
+        if (OnAfterFetch) OnAfterFetch();
+        if (OnAfterOpen) OnAfterOpen(false);
         throw;
     }
     active_ = returnsRows_;
+    if (!returnsRows_) return;
+    if (OnAfterFetch) OnAfterFetch();
+    if (OnAfterOpen) OnAfterOpen(true);
+}
+
+void TPgSQLRecordSet::RunAll(int iterations) {
+    if (iterations == 1 || !command_.CanBatch()) {
+        for (int item = 0; item < iterations; ++item) RunOne(item, iterations == 1);
+        return;
+    }
+    command_.CheckBatch(iterations);
+    const auto reader = NewReader();
+    command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
+    returnsRows_ = reader->HasRows;
+    rowsAffected_ = command_.GetRowsAffected();
 }
 
 void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
     auto reader = NewReader();
     TPgSQLCommand::RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
-    // Only a transaction keeps a portal open between two requests.
-    const bool inBlocks = !FetchAll && isOnly && !command_.IsSimple() &&
-                          (!connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction());
-    if (inBlocks) {
-        options.Portal = connection.GetProtocol().NewCursorName();
-        options.RowLimit = FetchRows;
-    } else if (isOnly && !command_.IsSimple() && !FieldEncryption) {
-        reader->OnRowsReady = OnRowsReady;
-    }
     ClosePortal();
-    command_.Run(*reader, options);
+    const bool inBlocks = !FetchAll && isOnly && !command_.IsSimple();
+    // Only a transaction keeps a portal open between two requests.
+    const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
+    const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
+    if (inBlocks) options.Portal = connection.GetProtocol().NewCursorName();
+    if (!inBlocks || !isHeld || !RunAsCursor(*reader, options.Portal)) {
+        if (inBlocks && hasTransaction) {
+            options.RowLimit = FetchRows;
+        } else if (isOnly && !command_.IsSimple() && !FieldEncryption) {
+            reader->OnRowsReady = OnRowsReady;
+        }
+        command_.Run(*reader, options);
+    }
     returnsRows_ = reader->HasRows;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
     stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
+    if (reader->IsCanceled()) return ClosePortal();
+    reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
     StartReadAhead();
+}
+
+// False for a query that cannot be a cursor, such as one that locks rows. It has not run then.
+bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
+    auto& connection = command_.GetConnection();
+    const auto lock = connection.GetProtocol().Lock();
+    try {
+        CommandResult declared;
+        command_.Run(declared, {.Cursor = name});
+    } catch (const EPgError& error) {
+        // By itself the text may work, or have its errors where they are.
+        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42");
+        if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
+        return false;
+    }
+    try {
+        PgRequest request(connection.GetProtocol(), reader);
+        request.DescribePortal(name);
+        request.Execute(name, FetchRows);
+        request.Run();
+        reader.Finish();
+    } catch (...) {
+        connection.GetProtocol().ClosePortalLater(name);
+        HandleFetchError();
+    }
+    if (!reader.IsSuspended) connection.GetProtocol().ClosePortalLater(name);
+    return true;
 }
 
 void TPgSQLRecordSet::InternalOpen() {
@@ -112,6 +157,10 @@ void TPgSQLRecordSet::HandleFetchError() {
 
 bool TPgSQLRecordSet::Fetch() {
     if (!stream_) return false;
+    if (IsCanceled()) {
+        ClosePortal();
+        return false;
+    }
     auto& protocol = command_.GetConnection().GetProtocol();
     const auto lock = protocol.Lock();
     if (UniDirectional && storage_.use_count() == 1) {
@@ -132,8 +181,10 @@ bool TPgSQLRecordSet::Fetch() {
     } catch (...) {
         storage_->Items.resize(before);  // what was there stays readable
         ClosePortal();
+        if (OnAfterFetch) OnAfterFetch();
         HandleFetchError();
     }
+    if (OnAfterFetch) OnAfterFetch();
     return storage_->Items.size() > before;
 }
 

@@ -6,9 +6,12 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
+#include "pg/format/Converters.h"
+#include "pg/format/FieldMapping.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
 #include "pg/statement/Command.h"
@@ -34,6 +37,10 @@ public:
     // time, at most 50; below 0 none.
     int ReadAheadCount = 0;
 
+    // With FetchAll off: the rows can be read on after the end of the transaction. The server stores them all for that, as it
+    // does for whoever reads in blocks without a transaction.
+    bool WithHold = false;
+
     TPgSQLCommand& GetCommand() override { return command_; }
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
@@ -43,6 +50,9 @@ public:
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
     void SetToEnd() override;
+    // Fields are shown, and written, as these rules or those of the connection say.
+    TVkMapRules MapRules{PgDBTypeInfos};
+
     // Values with a class of their own (format/ValueObject.h) as their text.
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
@@ -82,16 +92,23 @@ private:
     void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
+    const FieldMapping* FindMapping(const TFieldDesc& field) const;
+    Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
     std::unique_ptr<RowReader> NewReader();
+    void RunAll(int iterations);
     void RunOne(int item, bool isOnly);
+    bool RunAsCursor(RowReader& reader, const std::string& name);
+    bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::set<std::uint32_t> GetFieldTables() const;
 
     TPgSQLCommand command_;
-    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
-    std::unique_ptr<RowReader> reader_;       // that reads them
+    std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
+    std::unique_ptr<RowReader> reader_;                   // that reads them
+    mutable std::weak_ptr<RecordStorage> mappedRecords_;  // that have the fields of the next
+    mutable std::vector<std::unique_ptr<FieldMapping>> mappings_;
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

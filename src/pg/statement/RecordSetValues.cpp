@@ -13,7 +13,28 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 
+// Found when somebody asks for the first value of a result.
+const FieldMapping* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
+    const auto& rules = command_.GetConnection().MapRules;
+    if (!MapRules.Enabled || MapRules.Count() + rules.Count() == 0) return nullptr;
+    if (mappedRecords_.lock() != storage_) {
+        mappings_.clear();
+        for (const auto& one : Fields()) {
+            const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
+            const auto* rule = column ? FindMapRule(*column, MapRules, rules) : nullptr;
+            mappings_.push_back(rule ? std::make_unique<FieldMapping>(*column, *rule) : nullptr);
+        }
+        mappedRecords_ = storage_;
+    }
+    return mappings_[static_cast<std::size_t>(field.FieldNo - 1)].get();
+}
+
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    const auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
+    return mapping ? mapping->Read(record.Cells()[field.FieldNo - 1]) : GetOwnValue(field, record);
+}
+
+Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
@@ -93,7 +114,7 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& re
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
     if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
-    return GetFieldAsVariant(field, record);
+    return GetOwnValue(field, record);
 }
 
 bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
@@ -140,9 +161,11 @@ void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const 
 }
 
 // Whatever can be sent to a column can be put into its field.
-void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
+    const auto* mapping = FindMapping(field);
+    const auto value = mapping ? mapping->Write(given) : given;
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject;
+    const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject && field.DataType != dtTime;
     if (!column || isCommon) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
 
     auto& connection = command_.GetConnection();

@@ -12,13 +12,18 @@ namespace {
 // The value itself, until its type is known.
 void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
 
+CodecSettings WithOptions(CodecSettings settings, const PgFieldOptions& options) {
+    settings.TrimFixedChar &= options.TrimFixedChar;
+    return settings;
+}
+
 }  // namespace
 
 RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
                      const std::atomic<bool>& canceled)
     : connection_(connection),
       options_(options),
-      settings_(connection.GetCodecSettings()),
+      settings_(WithOptions(connection.GetCodecSettings(), options)),
       storage_(storage),
       canceled_(canceled) {}
 
@@ -130,6 +135,8 @@ void RowReader::Finish() {
 
 void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
+    if (OnCheckCancel && !dropsRows_) dropsRows_ = OnCheckCancel();
+    if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);

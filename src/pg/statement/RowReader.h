@@ -27,6 +27,10 @@ public:
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
+    // Asked now and then while rows arrive. After the first yes those that still come are dropped.
+    std::function<bool()> OnCheckCancel;
+    bool IsCanceled() const { return dropsRows_; }
+
     void Describe(const TPgSQLItemDescs& columns);
 
     void Restart() override;
@@ -56,4 +60,5 @@ private:
     std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;                 // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;           // of the rows since
+    bool dropsRows_ = false;
 };

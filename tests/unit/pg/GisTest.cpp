@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "pg/gis/Ewkb.h"
+#include "pg/gis/GeometryEditor.h"
 #include "pg/gis/GeometryValue.h"
 #include "pg/gis/Wkt.h"
 #include "runtime/Error.h"
@@ -208,6 +209,80 @@ TEST(Gis, HostileValues) {
             bytes[i] = before;
         }
     }
+}
+
+// What each kind allows, and what it becomes.
+TEST(Gis, Editing) {
+    using Change = void (*)(TPgGisEditor&);
+    const struct {
+        const char *Before, *After;  // or the error, which changes nothing
+        Change Change;
+    } cases[] = {
+        {"LINESTRING(0 0,1 1)", "LINESTRING(0 0,5 6,1 1,7 8)",
+         [](auto& e) {
+             e.Append(MakePoint({7, 8})), e.Insert(1, MakePoint({5, 6}));
+         }},
+        {"LINESTRING(0 0,1 1,2 2)", "LINESTRING(0 0,9 9)",
+         [](auto& e) {
+             e.Delete(1), e.SetItem(1, MakePoint({9, 9}));
+         }},
+        {"LINESTRING(0 0,1 1)", "Index out of range",
+         [](auto& e) {
+             e.Insert(2, MakePoint({7, 8}));
+         }},
+        {"LINESTRING(0 0,1 1)", "Invalid type of variable",
+         [](auto& e) {
+             e.Append(MakePoint({7, 8, 9}, DimensionKind::XYZ));
+         }},
+        {"CIRCULARSTRING(0 0,1 1,2 0)", "Operation not supported",
+         [](auto& e) {
+             e.Append(MakePoint({7, 8}));
+         }},
+        {"CIRCULARSTRING(0 0,1 1,2 0)", "CIRCULARSTRING(0 0,1 5,2 0)",
+         [](auto& e) {
+             e.SetItem(1, MakePoint({1, 5}));
+         }},
+        {"TRIANGLE((0 0,1 0,0 1,0 0))", "TRIANGLE((4 4,1 0,0 1,4 4))",
+         [](auto& e) {
+             e.SetItem(3, MakePoint({4, 4}));
+         }},
+        {"TRIANGLE((0 0,1 0,0 1,0 0))", "Operation not supported", [](auto& e) { e.Delete(1); }},
+        {"POLYGON((0 0,1 0,1 1,0 0))", "POLYGON((3 3,1 0,1 1,3 3))",
+         [](auto& e) {
+             e.GetRing(0).SetItem(0, MakePoint({3, 3}));
+         }},
+        {"POLYGON((0 0,1 0,1 1,0 0))", "You cannot work with last and first element", [](auto& e) { e.GetRing(0).Delete(3); }},
+        {"POLYGON((0 0,1 0,1 1,0 0))", "Operation not supported",
+         [](auto& e) {
+             e.GetRing(0).Append(MakePoint({3, 3}));
+         }},
+        {"POLYGON((0 0,1 0,1 1,0 0))", "The first and last points must be equal",
+         [](auto& e) { e.Append(ReadWkt("LINESTRING(0 0,1 1)")); }},
+        {"POLYGON((0 0,1 0,1 1,0 0))", "Invalid type of variable", [](auto& e) { e.Append(ReadWkt("POINT(0 0)")); }},
+        {"MULTIPOINT((1 2),(3 4))", "MULTIPOINT((3 4))", [](auto& e) { e.Delete(0); }},
+        {"COMPOUNDCURVE((0 0,1 1),(1 1,2 2),(2 2,3 3))",
+         "The last point of the previos line must be equal to the first point of the next line", [](auto& e) { e.Delete(1); }},
+        {"COMPOUNDCURVE((0 0,1 1),(1 1,2 2))", "COMPOUNDCURVE((0 0,1 1))", [](auto& e) { e.Delete(1); }},
+        {"GEOMETRYCOLLECTION(POINT(1 2))", "GEOMETRYCOLLECTION(POINT(1 2),POINT(1 2))", [](auto& e) { e.Append(e.GetItem(0)); }},
+    };
+    for (const auto& test : cases) {
+        auto geometry = ReadWkt(test.Before);
+        TPgGisEditor editor(geometry);
+        const auto error = ErrorOf([&] { test.Change(editor); });
+        EXPECT_EQ(error.empty() ? WriteWkt(geometry) : error, test.After) << test.Before;
+        EXPECT_TRUE(error.empty() || WriteWkt(geometry) == test.Before) << test.Before;
+    }
+}
+
+TEST(Gis, TypedAccess) {
+    TPgGisGeometry value;
+    EXPECT_EQ(ErrorOf([&] { value.GetAs(GeometryKind::Point); }), "Variable not allow the null value");
+    value.SetAsString("POINTM(1 2 3)");
+    EXPECT_EQ(ErrorOf([&] { value.GetAs(GeometryKind::LineString); }), "Invalid type of variable");
+    const auto& point = value.GetAs(GeometryKind::Point);
+    EXPECT_EQ(point.GetX() + 10 * point.GetY() + 100 * point.GetM(), 321);
+    EXPECT_EQ(ErrorOf([&] { point.GetZ(); }), "Invalid type of variable");
+    EXPECT_EQ(ErrorOf([&] { ReadWkt("POINT EMPTY").GetX(); }), "Variable not allow the null value");
 }
 
 }  // namespace

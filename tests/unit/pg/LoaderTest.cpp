@@ -183,6 +183,15 @@ TEST_F(LoaderTest, Names) {
     EXPECT_EQ(FailureOf([&] { loader.Columns.GetColumn("none"); }), "Invalid column name");
 }
 
+TEST_F(LoaderTest, InsertsWhatTheTableTakes) {
+    Run("CREATE TEMP TABLE numbered (id int GENERATED ALWAYS AS IDENTITY, a int, twice int GENERATED ALWAYS AS (a * 2) STORED)");
+    TVkSimpleLoader loader(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
+    loader.TableName = "numbered";
+    loader.CreateColumnsFromTable();
+    Load(loader, {{std::int32_t{4}}, {std::int32_t{5}}});
+    EXPECT_EQ(Run("SELECT * FROM numbered"), "1,4,8;2,5,10;");
+}
+
 // The same rules for both ways to load.
 TEST_F(LoaderTest, OrderOfCells) {
     Run("CREATE TEMP TABLE loaded (a int, b text)");

@@ -1,7 +1,7 @@
 #include "pg/MetaData.h"
 
-#include "sql/PgDialect.h"
 #include "pg/values/TypeCodes.h"
+#include "sql/PgDialect.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {
@@ -149,6 +149,7 @@ TEST_F(MetaDataTest, Restrictions) {
               "ProcedureParameters;Procedures;Restrictions;Schemas;Sequences;Tables;Users;");
     EXPECT_EQ(Ask("restrictions", {{"METAINFO_NAME", "Sequences"}}, {"METADATA_NAME", "RESTRICTION_NAME"}),
               "sequences,SEQUENCE_SCHEMA;sequences,SEQUENCE_NAME;sequences,SEQUENCE_OID;");
+    EXPECT_EQ(Ask("IndexColumns", {{"TABLE_SCHEMA", "public"}, {"TABLE_NAME", "pg_class"}}, {"INDEX_NAME"}), "");
     for (const auto* kind : {"roles", "userdefinedtypes", "x"}) EXPECT_THROW(Ask(kind, {}, {}), Exception) << kind;
     EXPECT_THROW(Ask("procedureparameters", {}, {}), Exception);
 }

@@ -440,4 +440,96 @@ TEST_F(RecordSetTest, FiltersAndSortsBlocks) {
     Run("ROLLBACK");
 }
 
+// Without a transaction, and across its end, the rows still come block by block.
+TEST_F(RecordSetTest, ReadsBlocksThatOutlastTheTransaction) {
+    Run("CREATE TEMP TABLE locked AS SELECT 1 AS i");
+    for (const bool inTransaction : {false, true}) {
+        if (inTransaction) connection.GetInternalTransaction().StartTransaction();
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.FetchRows = 1000;
+        rows.WithHold = inTransaction;
+        rows.GetCommand().SetSQL("SELECT i, i / 4.0 AS q, :t || i AS t FROM generate_series(1, :n::int) AS i");
+        SetValues(rows.GetCommand(), {"a'", 100'500});
+        rows.Open();
+        std::int64_t sum = 0;
+        for (int count = 1; const auto* record = rows.GetNextRecord(); ++count) {
+            sum += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToInt64();
+            EXPECT_EQ(rows.GetRecordCount() % 1000, count > 100'000 ? 500 : 0);
+            if (count == 1500 && inTransaction) connection.GetInternalTransaction().Commit();
+            if (count == 3500) Run("SELECT 1");  // others use the session meanwhile
+        }
+        EXPECT_EQ(sum, 100'500LL * 100'501 / 2);
+        EXPECT_EQ(rows.GetRecordCount(), 100'500);
+        rows.SetRecordNo(7);
+        EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields()[2], *rows.GetCurrentItem()).ToText(), "a'7");
+        rows.Close();
+        EXPECT_EQ(Run("SELECT count(*) FROM pg_cursors WHERE name <> ''"), "0;");
+    }
+    // What cannot be a cursor is read as a whole, and an error is the server's own.
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    for (const char* sql : {"SELECT i FROM locked FOR UPDATE", "SHOW server_version", "UPDATE locked SET i = 2 RETURNING i"}) {
+        rows.GetCommand().SetSQL(sql);
+        rows.Execute();
+        EXPECT_EQ(rows.GetRecordCount(), 1) << sql;
+    }
+    rows.GetCommand().SetSQL("SELECT 1 / (3 - i) FROM generate_series(1, 5) AS i");
+    EXPECT_THROW(rows.Execute(), EPgError);
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
+TEST_F(RecordSetTest, TellsWhatHappens) {
+    std::string events;
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().OnExecuted = [&](bool succeeded) { events += succeeded ? "run " : "not run "; };
+    rows.OnAfterFetch = [&] { events += "fetched "; };
+    rows.OnAfterOpen = [&](bool succeeded) { events += succeeded ? "open " : "not open "; };
+    rows.GetCommand().SetSQL("SELECT 1 / i FROM generate_series(:low::int, 60) AS i");
+    SetValues(rows.GetCommand(), {0});
+    EXPECT_THROW(rows.Execute(), EPgError);
+    EXPECT_EQ(std::exchange(events, ""), "not run fetched not open ");
+    SetValues(rows.GetCommand(), {1});
+    rows.FetchAll = false;
+    rows.Execute();
+    EXPECT_EQ(std::exchange(events, ""), "run fetched open ");
+    rows.SetToEnd();
+    EXPECT_EQ(std::exchange(events, ""), "fetched fetched ");
+
+    // Canceled: what is there stays, and the session goes on.
+    for (const bool fetchAll : {false, true}) {
+        int asked = 0;
+        rows.OnCheckCancel = [&] { return ++asked == 3; };
+        rows.FetchAll = fetchAll;
+        rows.GetCommand().SetSQL("SELECT repeat('x', 1000) FROM generate_series(1, 100000)");
+        rows.Execute();
+        rows.SetToEnd();
+        EXPECT_GT(rows.GetRecordCount(), 0);
+        EXPECT_LT(rows.GetRecordCount(), 10'000);
+        EXPECT_EQ(Run("SELECT 1"), "1;");
+    }
+}
+
+TEST_F(RecordSetTest, TrimsAndDeclares) {
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT 'ab'::char(4)");
+    for (const bool trims : {true, false}) {
+        rows.TrimFixedChar = trims;
+        rows.Execute();
+        EXPECT_EQ(Show(rows), trims ? "ab;" : "ab  ;");
+    }
+    rows.GetCommand().SetSQL("SELECT pg_typeof(:p)");
+    for (const bool declares : {true, false, true}) {
+        rows.GetCommand().DescribeParamTypes = declares;
+        rows.GetCommand().Params[0].DataType = dtFloat;
+        SetValues(rows.GetCommand(), {2.5});
+        if (!declares) {
+            EXPECT_THROW(rows.Execute(), EPgError);  // nothing else says what it is
+            continue;
+        }
+        rows.Execute();
+        EXPECT_EQ(Show(rows), "double precision;");
+    }
+}
+
 }  // namespace

@@ -1,0 +1,106 @@
+#include "pg/gis/GeometryEditor.h"
+
+#include <algorithm>
+
+#include "runtime/Error.h"
+
+using enum GeometryKind;
+
+TPgGisBaseGeom MakePoint(std::vector<double> ordinates, DimensionKind dimension) {
+    TPgGisBaseGeom point{.Kind = Point, .Dimension = dimension, .Ordinates = std::move(ordinates)};
+    CheckGeometry(point);
+    return point;
+}
+
+// A triangle is one ring, and its items are the points of that.
+bool TPgGisEditor::HasPoints() const {
+    return geometry_.Kind == LineString || geometry_.Kind == CircularString || geometry_.Kind == Triangle;
+}
+
+std::vector<double>& TPgGisEditor::Points() const {
+    const bool hasRing = geometry_.Kind == Triangle && !geometry_.Items.empty();
+    return hasRing ? geometry_.Items.front().Ordinates : geometry_.Ordinates;
+}
+
+std::size_t TPgGisEditor::GetCount() const { return HasPoints() ? Points().size() / PointSize() : geometry_.Items.size(); }
+
+void TPgGisEditor::CheckIndex(std::size_t index) const {
+    if (index >= GetCount()) throw Exception("Index out of range");
+}
+
+void TPgGisEditor::CheckPoint(const TPgGisBaseGeom& item) const {
+    if (item.Kind != Point || item.Dimension != geometry_.Dimension || item.IsEmpty()) RaiseInvalidGeometryType();
+}
+
+void TPgGisEditor::CheckCanGrow(bool inMiddle) const {
+    const bool isFixed = geometry_.Kind == CircularString || geometry_.Kind == Triangle;
+    if (isFixed || (isRing_ && !inMiddle)) throw Exception("Operation not supported");
+}
+
+// Members depend on each other, and the whole is checked before it takes the place of the old one.
+template <class Change> void TPgGisEditor::ChangeItems(Change&& change) {
+    auto changed = geometry_;
+    change(changed.Items);
+    CheckGeometry(changed);
+    geometry_ = std::move(changed);
+}
+
+TPgGisBaseGeom TPgGisEditor::GetItem(std::size_t index) const {
+    CheckIndex(index);
+    if (!HasPoints()) return geometry_.Items[index];
+    const auto point = Points().begin() + static_cast<std::ptrdiff_t>(index * PointSize());
+    return {.Kind = Point,
+            .Dimension = geometry_.Dimension,
+            .ShowsZ = geometry_.ShowsZ,
+            .Ordinates = {point, point + static_cast<std::ptrdiff_t>(PointSize())}};
+}
+
+void TPgGisEditor::SetItem(std::size_t index, const TPgGisBaseGeom& item) {
+    CheckIndex(index);
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items[index] = TPgGisBaseGeom(item); });
+    CheckPoint(item);
+    const auto set = [&](std::size_t place) {
+        std::ranges::copy(item.Ordinates, Points().begin() + static_cast<std::ptrdiff_t>(place * PointSize()));
+    };
+    const auto last = GetCount() - 1;
+    const bool isClosed = isRing_ || geometry_.Kind == Triangle;
+    set(index);
+    if (isClosed && index == 0) set(last);
+    if (isClosed && index == last) set(0);
+}
+
+void TPgGisEditor::Append(const TPgGisBaseGeom& item) {
+    CheckCanGrow(false);
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items.push_back(TPgGisBaseGeom(item)); });
+    CheckPoint(item);
+    const auto point = item.Ordinates;
+    Points().insert(Points().end(), point.begin(), point.end());
+}
+
+void TPgGisEditor::Insert(std::size_t index, const TPgGisBaseGeom& item) {
+    CheckCanGrow(true);
+    CheckIndex(index);
+    const auto place = static_cast<std::ptrdiff_t>(index);
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items.insert(items.begin() + place, TPgGisBaseGeom(item)); });
+    if (isRing_ && (index == 0 || index + 1 == GetCount())) throw Exception("You cannot work with last and first element");
+    CheckPoint(item);
+    const auto point = item.Ordinates;
+    Points().insert(Points().begin() + place * static_cast<std::ptrdiff_t>(PointSize()), point.begin(), point.end());
+}
+
+void TPgGisEditor::Delete(std::size_t index) {
+    CheckCanGrow(true);
+    CheckIndex(index);
+    const auto place = static_cast<std::ptrdiff_t>(index);
+    if (!HasPoints()) return ChangeItems([&](auto& items) { items.erase(items.begin() + place); });
+    if (isRing_ && (index == 0 || index + 1 == GetCount())) throw Exception("You cannot work with last and first element");
+    const auto size = static_cast<std::ptrdiff_t>(PointSize());
+    const auto point = Points().begin() + place * size;
+    Points().erase(point, point + size);
+}
+
+TPgGisEditor TPgGisEditor::GetRing(std::size_t index) {
+    if (geometry_.Kind != Polygon) RaiseInvalidGeometryType();
+    CheckIndex(index);
+    return TPgGisEditor(geometry_.Items[index], true);
+}
