@@ -213,10 +213,10 @@ TEST(Gis, HostileValues) {
 
 // What each kind allows, and what it becomes.
 TEST(Gis, Editing) {
-    using Change = void (*)(TPgGisEditor&);
+    using Edit = void (*)(TPgGisEditor&);
     const struct {
         const char *Before, *After;  // or the error, which changes nothing
-        Change Change;
+        Edit Change;
     } cases[] = {
         {"LINESTRING(0 0,1 1)", "LINESTRING(0 0,5 6,1 1,7 8)",
          [](auto& e) {
