@@ -27,6 +27,7 @@ public:
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
 
     virtual TVkCommand& GetCommand() = 0;
+    using TMemData::GetSortOptions;
 
     // The statement has rows, as the server described them.
     virtual bool ReturnsRows() const = 0;

@@ -1,6 +1,8 @@
 #include "access/SmartFetch.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 namespace {
 
@@ -31,7 +33,9 @@ void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
     Run(query_.SelectNothing());
     storage_ = records_->GetStorage();  // which has the fields, and will have the records
-    for (const auto& field : Fields()) all_.push_back(field.get());
+    for (const auto& field : Fields()) {
+        if (!field->ParentField) all_.push_back(field.get());
+    }
     keyFields_ = FindUpdatingTable(*records_, query_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
     const bool areExact = std::ranges::all_of(keyFields_, [this](const auto* field) { return records_->HasExactValue(*field); });
     if (keyFields_.empty() || !areExact) throw ESmartFetchError("Key fields not found");
@@ -45,11 +49,15 @@ void TSmartFetch::InternalOpen() {
 
 void TSmartFetch::ReadKeys() {
     Run(query_.Select(Fields(), firstFields_));
+    // Members follow their field, here and there.
+    std::vector<int> places;
+    std::size_t next = 0;
+    for (const auto& field : records_->Fields()) {
+        places.push_back(field->ParentField ? places.back() + 1 : firstFields_[next++]->FieldNo - 1);
+    }
     for (const auto* row : records_->GetStorage()->Items) {
         auto* item = storage_->AppendItem();
-        for (std::size_t i = 0; i < firstFields_.size(); ++i) {
-            item->Cells()[firstFields_[i]->FieldNo - 1] = CopyCell(row->Cells()[i], storage_->Memory);
-        }
+        for (std::size_t i = 0; i < places.size(); ++i) item->Cells()[places[i]] = CopyCell(row->Cells()[i], storage_->Memory);
         indexes_[item] = items_.size();
         items_.push_back(item);
     }
@@ -62,13 +70,34 @@ void TSmartFetch::InternalClose() {
     items_.clear();
     indexes_.clear();
     isFetched_.clear();
+    live_.clear();
+    gone_.clear();
     records_->Close();
+}
+
+bool TSmartFetch::IsFirst(const TFieldDesc& field) const {
+    const auto* column = &field;
+    while (column->ParentField) column = column->ParentField;
+    return Contains(firstFields_, *column);
+}
+
+// Sorting
+
+int TSmartFetch::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                           TCompareOptions options) const {
+    return records_->InternalCompareFieldValue(a, aType, b, bType, options);
+}
+
+void TSmartFetch::InitSortColumn(TSortColumn& column) const {
+    if (!IsFirst(*column.FieldDesc)) {
+        throw ESmartFetchError("To sort by " + column.FieldDesc->Name + " it must be one of the PrefetchedFields");
+    }
 }
 
 // Reading the rest of a record
 
 Variant TSmartFetch::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    if (!Contains(firstFields_, field)) CheckRecordFetched(record);
+    if (!IsFirst(field)) CheckRecordFetched(record);
     return records_->GetFieldAsVariant(field, record);
 }
 
@@ -98,8 +127,25 @@ void TSmartFetch::ReadGroup(const std::vector<std::size_t>& group) const {
     }
     sql.Text += "\nWHERE " + conditions;
     Run(sql);
-    for (const auto* row : records_->GetStorage()->Items) TakeRow(*row, group);
+    if (LiveBlock) Release();
+    const auto values = records_->GetStorage();
+    storage_->Sources.push_back(values);
+    for (const auto* row : values->Items) TakeRow(*row, group);
     records_->Close();
+    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t index) { return !isFetched_[index]; });
+}
+
+// Copies of records share their values, and changed ones have some of their own. As long as there are any, all stay.
+void TSmartFetch::Release() const {
+    const auto isChanged = [this](std::size_t index) { return items_[index]->Status != TItemStatus::isUnmodified; };
+    if (HasCopies() || std::ranges::any_of(live_, isChanged)) return;
+    for (const auto index : std::exchange(live_, {})) {
+        isFetched_[index] = false;
+        for (const auto& field : Fields()) {
+            if (!IsFirst(*field)) items_[index]->Cells()[field->FieldNo - 1].SetNull();
+        }
+    }
+    storage_->Sources.clear();
 }
 
 void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group) const {
@@ -112,9 +158,26 @@ void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group
     const auto found = std::ranges::find_if(group, isRow);
     if (found == group.end()) throw ESmartFetchError("Several records have the same key fields");
     auto* cells = items_[*found]->Cells();
-    for (const auto* field : all_) {
-        const int i = field->FieldNo - 1;
-        if (!Contains(firstFields_, *field)) cells[i] = CopyCell(row.Cells()[i], storage_->Memory);
+    for (const auto& field : Fields()) {
+        if (!IsFirst(*field)) cells[field->FieldNo - 1] = row.Cells()[field->FieldNo - 1];
     }
     isFetched_[*found] = true;
+    live_.push_back(*found);
+}
+
+// Records that the server has deleted. Whoever stands on one goes on with the next.
+void TSmartFetch::BeforeMove() {
+    for (const auto index : std::exchange(gone_, {})) {
+        const auto& shown = storage_->Items;
+        const auto found = std::ranges::find(shown, items_[index]);
+        if (found == shown.end()) continue;
+        const auto place = static_cast<int>(found - shown.begin());
+        const int position = std::exchange(position_, place);
+        auto onChange = std::exchange(OnChangeRecord, nullptr);
+        const bool isLocal = std::exchange(LocalUpdate, true);
+        DeleteRecord();
+        LocalUpdate = isLocal;
+        OnChangeRecord = std::move(onChange);
+        position_ = position >= place ? position - 1 : position;
+    }
 }

@@ -26,20 +26,31 @@ public:
     std::string KeyFields;         // separated by ";"; empty: the primary keys of all tables in the query
     std::string PrefetchedFields;  // read with the keys. Only these two kinds can be sorted and filtered by
     int FetchRows = 25;            // records that are read together
+    bool LiveBlock = true;         // only the last ones read keep their fields; others are read again when they are wanted
 
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
-    // For those who copy a record or look at its cells. Raises "Record is not found" when the server has it no more.
+    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                  TCompareOptions options) const override;
+
+    // For those who copy a record or look at its cells. Raises "Record is not found" when the server has it no more; the next
+    // move then passes over it.
     void CheckRecordFetched(const Item& record) const;
 
 private:
     void InternalOpen() override;
     void InternalClose() override;
 
+    void BeforeMove() override;
+    void InitSortColumn(TSortColumn& column) const override;
+    TCompareOptions GetSortOptions(const TSortColumn& column) const override { return records_->GetSortOptions(column); }
+
+    bool IsFirst(const TFieldDesc& field) const;
     void Run(const TGeneratedSql& sql) const;
     void ReadKeys();
     std::vector<std::size_t> GetGroup(std::size_t index) const;
     void ReadGroup(const std::vector<std::size_t>& group) const;
     void TakeRow(const Item& row, const std::vector<std::size_t>& group) const;
+    void Release() const;
 
     const std::unique_ptr<TVkRecordSet> records_;  // runs the statements
     const TSQLInfo& info_;
@@ -47,5 +58,8 @@ private:
     TFieldList all_, keyFields_, firstFields_;  // the last ones are read at the beginning
     std::vector<Item*> items_;                  // in the order of the query
     std::unordered_map<const Item*, std::size_t> indexes_;
+
+    mutable std::vector<std::size_t> live_;  // records that have all their fields now
     mutable std::vector<bool> isFetched_;
+    mutable std::vector<std::size_t> gone_;  // records to be removed
 };

@@ -110,6 +110,8 @@ RecordView& TMemData::View() {
 bool TMemData::FetchMore() { return view_ ? view_->Sets.front()->Fetch() : Fetch(); }
 bool TMemData::CanFetchMore() const { return view_ ? view_->Sets.front()->CanFetch() : CanFetch(); }
 
+bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_->Records == storage_ ? 2 : 1); }
+
 bool TMemData::OwnsView() const { return view_ && view_->Sets.front() == this; }
 
 void TMemData::Arrange() const {
@@ -117,6 +119,7 @@ void TMemData::Arrange() const {
 }
 
 void TMemData::Settle() {
+    BeforeMove();
     if (!view_) return;
     if (!view_->IndexFieldNames.empty()) {
         while (FetchMore()) {

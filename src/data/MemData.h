@@ -125,6 +125,10 @@ protected:
     // Asks the source for more records; false when none came.
     virtual bool Fetch() { return false; }
     virtual bool CanFetch() const { return false; }
+    // Called when the position is about to change, and before the records are arranged or edited.
+    virtual void BeforeMove() {}
+    // Somebody else holds the records: a copy of one, a bookmark, another set.
+    bool HasCopies() const;
     void InitData() override;
     void AfterOpen() override { Arrange(); }
     bool ReleaseSharedData() override;

@@ -140,7 +140,8 @@ public:
     std::vector<Item*> Items;     // those that are shown, in order
     std::vector<Item*> AllItems;  // also the hidden ones; empty until somebody sorts, filters or edits
     Arena Memory;
-    std::size_t ObjectCells = 0;  // rows are only walked for releasing when there are any
+    std::vector<std::shared_ptr<RecordStorage>> Sources;  // others whose memory the cells point into, too
+    std::size_t ObjectCells = 0;                          // rows are only walked for releasing when there are any
 
     Item* NewItem();  // unlinked, all cells null
     Item* AppendItem() {

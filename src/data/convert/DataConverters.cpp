@@ -193,6 +193,9 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
     } else if constexpr (From == dtBoolean) {
         const bool value = LoadStored<From>(info.Source) != 0;
         return FromNumber<To>(info, value, ImageOf<dtInt16>(value));
+    } else if constexpr (From == dtCurrency && To == dtBCD) {
+        constexpr long double binaryNoise = 0.09L;  // of the fourth place: the amount has no other digits
+        return StoreBcd(info, LoadStored<From>(info.Source), binaryNoise);
     } else {
         const auto value = LoadStored<From>(info.Source);
         return FromNumber<To>(info, value, ImageOf<From>(value));
@@ -269,7 +272,9 @@ template <int From, int To> constexpr void AddPair(ConverterTable& table, std::s
     constexpr TDataType from{From}, to{To};
     if constexpr (Contains(TargetsOf(from), to)) {
         const auto length = LengthConverterOf(from, to);
-        table[count++] = {from, to, Convert<from, to>, Convert<to, from>, length, Contains(Decimals, to) ? length : nullptr};
+        // An amount that is written to a decimal is taken at its word.
+        constexpr auto back = from == dtBCD && to == dtCurrency ? dtFloat : to;
+        table[count++] = {from, to, Convert<from, to>, Convert<back, from>, length, Contains(Decimals, to) ? length : nullptr};
     }
 }
 

@@ -112,6 +112,7 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         return false;
     }
     try {
+        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
         PgRequest request(connection.GetProtocol(), reader);
         request.DescribePortal(name);
         request.Execute(name, FetchRows);

@@ -6,8 +6,8 @@
 #include <map>
 #include <set>
 
-#include "data/convert/DataConverters.h"
 #include "data/RecordStorage.h"
+#include "data/convert/DataConverters.h"
 #include "runtime/Bytes.h"
 #include "runtime/Text.h"
 #include "runtime/Variant.h"
@@ -175,7 +175,8 @@ TEST(Converters, CoverEveryPairOnce) {
             }
             EXPECT_EQ(converter->ScaleConverter != nullptr, length != lengths.end() && (to == 19 || to == 20));
             if (const auto* back = Find(to, from)) {
-                EXPECT_EQ(back->Converter, converter->BackConverter);
+                const auto* given = from == dtBCD && to == dtCurrency ? Find(dtFloat, dtBCD) : back;  // has no noise to lose
+                EXPECT_EQ(given->Converter, converter->BackConverter);
             }
         }
     }
@@ -290,6 +291,13 @@ TEST(Converters, TurnTextsAndFloatsIntoNumbers) {
     for (const auto& [number, to, with, expected] : numbers) {
         EXPECT_EQ(converter.Run(dtFloat, number, to, with), expected) << number << " to " << to;
     }
+}
+
+// Digits behind the fourth place come from the binary form of an amount, but belong to any other number.
+TEST(Converters, TakeAmountsWithoutTheirBinaryNoise) {
+    EXPECT_EQ(Converter().Run(dtCurrency, 1.23450005, dtBCD), (Outcome{csSuccess, "12345"}));
+    EXPECT_EQ(Converter().Run(dtCurrency, 1.23455, dtBCD), (Outcome{csFractionTruncated, untouched}));
+    EXPECT_EQ(Converter().Run(dtFloat, 1.23450005, dtBCD), (Outcome{csFractionTruncated, untouched}));
 }
 
 TEST(Converters, KeepDatesAndTheirMicroseconds) {

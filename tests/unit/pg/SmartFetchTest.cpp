@@ -95,12 +95,59 @@ TEST_F(SmartFetchTest, ReadsOnlyWhatIsAskedFor) {
     };
     EXPECT_EQ(value(2, "title"), "ttt");  // came with the keys
     EXPECT_EQ(value(2, "price"), "0");
-    EXPECT_EQ(value(6, "title"), "ttttttt");
-    EXPECT_EQ(Failure([&] { value(6, "price"); }), "Record is not found");
+    EXPECT_EQ(value(6, "title"), "ttttttttt");  // the two in front of it are gone
     EXPECT_EQ(value(8, "price"), "0");
     Run("UPDATE books SET price = 1");
-    EXPECT_EQ(value(10, "price"), "0");  // a neighbour of the first one
+    EXPECT_EQ(value(9, "price"), "0");  // a neighbour of the first one
     EXPECT_EQ(value(30, "price"), "1");
+}
+
+// Only the last group stays in memory, records that are gone are passed over, and what is sorted has the server's order.
+TEST_F(SmartFetchTest, FollowsTheServer) {
+    Run("CREATE TEMP TABLE tasks (id int PRIMARY KEY, lasts interval, cost numeric, ends timetz, note text)");
+    Run("INSERT INTO tasks SELECT i, i * interval '7 hours', 10 ^ i, time '12:00' + i * interval '1 minute', 'note ' || i "
+        "FROM generate_series(1, 40) i");
+    auto rows = Read("SELECT * FROM tasks ORDER BY id");
+    rows.PrefetchedFields = "lasts; cost; ends";
+    rows.FetchRows = 5;
+    rows.Open();
+    const auto note = [&] { return rows.GetFieldAsVariant(rows.Fields().FieldByName("note"), *rows.GetCurrentItem()).ToText(); };
+    for (const char* order : {"lasts DESC", "cost DESC", "ends DESC"}) {
+        rows.SetIndexFieldNames(order);
+        rows.SetRecordNo(1);
+        EXPECT_EQ(note(), "note 40") << order;
+    }
+    EXPECT_EQ(Failure([&] { rows.SetIndexFieldNames("note"); }), "To sort by note it must be one of the PrefetchedFields");
+    rows.SetIndexFieldNames("");
+
+    Run("DELETE FROM tasks WHERE id IN (3, 4, 6, 40)");
+    std::string read;
+    for (rows.SetToBegin(); rows.GetNextRecord();) read += Failure([&] { read += note() + ";"; }) == "no error" ? "" : "gone;";
+    std::string expected;
+    for (int i = 1; i < 40; ++i) {
+        if (i != 3 && i != 4 && i != 6) expected += "note " + std::to_string(i) + ";";
+        if (i == 5) expected += "gone;";  // nobody knew when it became the current one
+    }
+    EXPECT_EQ(read, expected);
+    EXPECT_EQ(rows.GetRecordCount(), 36);
+
+    Run("UPDATE tasks SET note = 'new'");
+    for (const bool isLive : {true, false}) {
+        rows.LiveBlock = isLive;
+        for (const int number : {1, 20}) {
+            rows.SetRecordNo(number);
+            note();
+        }
+        Run("UPDATE tasks SET note = 'newer'");
+        rows.SetRecordNo(1);
+        EXPECT_EQ(note(), isLive ? "newer" : "new") << isLive;
+        const auto copy = rows.GetRecord();  // keeps its values
+        rows.SetRecordNo(20);
+        note();
+        EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields().FieldByName("note"), copy).ToText(), isLive ? "newer" : "new");
+        Run("UPDATE tasks SET note = 'new'");
+        rows.Reopen();
+    }
 }
 
 TEST_F(SmartFetchTest, NeedsAKey) {
