@@ -471,12 +471,30 @@ void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
         if (!extensions.Has(etSignatureAlgorithms)) throw EQsAlertError(adMissingExtension, seMissingExtension);
         auto schemes = extensions.Read(etSignatureAlgorithms);
         acceptedSchemes_ = ReadSignatureSchemes(schemes);
-        return;
+        std::vector<TQsDistinguishedName> authorities;
+        if (extensions.Has(etCertificateAuthorities)) {
+            auto names = extensions.Read(etCertificateAuthorities);
+            authorities = ReadAuthorities(names);
+            names.Finish();
+        }
+        return ChooseCertificate(authorities);
     }
     body.ReadVector8();  // kinds of certificates: the schemes say it better
     if (session_.Protocol >= spTls12) acceptedSchemes_ = ReadSignatureSchemes(body);
-    body.ReadVector16();  // names of authorities: the user has chosen the certificate, or has none
+    const auto authorities = body.AtEnd() ? std::vector<TQsDistinguishedName>() : ReadAuthorities(body);
     body.Finish();
+    ChooseCertificate(authorities);
+}
+
+void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedName> authorities) {
+    ownCertificate_ = options_.OwnCertificate ? &*options_.OwnCertificate : nullptr;
+    for (const auto& authority : authorities) {
+        if (ownCertificate_) return;
+        const auto isIssuer = [&](const auto& link) { return link->GetIssuerName().Equals(authority); };
+        const auto found = std::ranges::find_if(options_.ClientCertificates,
+                                                [&](const auto& own) { return std::ranges::any_of(own.Chain, isIssuer); });
+        if (found != options_.ClientCertificates.end()) ownCertificate_ = &*found;
+    }
 }
 
 void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
@@ -497,13 +515,13 @@ void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
 // ---- our answer ----
 
 void TClientHandshakeLayer::SendOwnCertificate() {
-    if (certificateRequested_) SendCertificate(options_.OwnCertificate ? &*options_.OwnCertificate : nullptr);
+    if (certificateRequested_) SendCertificate(ownCertificate_);
 }
 
 void TClientHandshakeLayer::SendClientFlight() {
     SendOwnCertificate();
     SendClientKeyExchange();
-    if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
+    if (certificateRequested_ && ownCertificate_) SendCertificateVerify(*ownCertificate_, acceptedSchemes_);
     SendChangeCipherSpec();
     SendFinished();
     if (session_.Suite->Mode == TCipherMode::cmCBC && !options_.DisableInsertEmptyFragment)
@@ -532,7 +550,7 @@ void TClientHandshakeLayer::SendClientKeyExchange() {
 
 void TClientHandshakeLayer::SendTls13Answer() {
     SendOwnCertificate();
-    if (certificateRequested_ && options_.OwnCertificate) SendCertificateVerify(*options_.OwnCertificate, acceptedSchemes_);
+    if (certificateRequested_ && ownCertificate_) SendCertificateVerify(*ownCertificate_, acceptedSchemes_);
     SendFinished();
 }
 

@@ -42,6 +42,7 @@ private:
     void ReadKeyShare();
     void ReadServerKeyExchange(TlsReader body);
     void ReadCertificateRequest(TlsReader body);
+    void ChooseCertificate(std::span<const TQsDistinguishedName> authorities);
     void ReadNewSessionTicket(TlsReader body);
     void SendClientFlight();
     void SendClientKeyExchange();
@@ -62,6 +63,7 @@ private:
     bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
     bool isSecureRenegotiation_ = false;
     bool certificateRequested_ = false;
+    const TQsOwnCertificate* ownCertificate_ = nullptr;   // to be shown
     std::vector<TQsSSLSignatureScheme> acceptedSchemes_;  // of our certificate
     Transcript wholeHandshake_;                           // what later answers to a certificate request begin with
 };

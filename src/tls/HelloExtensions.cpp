@@ -27,6 +27,7 @@ constexpr std::pair<TTLSExtensionType, std::string_view> names[] = {
     {etSupportedVersions, "SupportedVersions"},
     {etCookie, "Cookie"},
     {etPskKeyExchangeModes, "PskKeyExchangeModes"},
+    {etCertificateAuthorities, "CertificateAuthorities"},
     {etPostHandshakeAuth, "PostHandshakeAuth"},
     {etSignatureAlgorithmsCert, "SignatureAlgorithmsCert"},
     {etKeyShare, "KeyShare"},
@@ -109,4 +110,21 @@ std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from) {
         if (TCipherSuites::IsKnownCurve(group) || TCipherSuites::FiniteFieldBits(group) != 0) groups.push_back(group);
     }
     return groups;
+}
+
+void AppendAuthorities(ByteBuffer& to, std::span<const TQsDistinguishedName> authorities) {
+    const TlsVector vector(to, 2);
+    for (const auto& authority : authorities) AppendVector(to, 2, authority.Encode());
+}
+
+std::vector<TQsDistinguishedName> ReadAuthorities(TlsReader& from) {
+    std::vector<TQsDistinguishedName> authorities;
+    for (TlsReader names(from.ReadVector16()); !names.AtEnd();) {
+        const auto name = names.ReadVector16();
+        try {
+            authorities.push_back(TQsDistinguishedName::Decode(name));
+        } catch (const EQsError&) {  // one that cannot be read has issued nothing of ours
+        }
+    }
+    return authorities;
 }

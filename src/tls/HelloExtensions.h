@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "pki/DistinguishedName.h"
 #include "tls/CipherSuites.h"
 #include "tls/MessageData.h"
 
@@ -24,6 +25,7 @@ enum class TTLSExtensionType : std::uint16_t {
     etSupportedVersions = 43,
     etCookie = 44,
     etPskKeyExchangeModes = 45,
+    etCertificateAuthorities = 47,
     etPostHandshakeAuth = 49,
     etSignatureAlgorithmsCert = 50,
     etKeyShare = 51,
@@ -77,3 +79,7 @@ std::uint16_t DrawGrease();
 void AppendSignatureSchemes(ByteBuffer& to, std::span<const TQsSSLSignatureScheme> schemes);
 std::vector<TQsSSLSignatureScheme> ReadSignatureSchemes(TlsReader& from);
 std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from);
+
+// The names of authorities in a request for a certificate.
+void AppendAuthorities(ByteBuffer& to, std::span<const TQsDistinguishedName> authorities);
+std::vector<TQsDistinguishedName> ReadAuthorities(TlsReader& from);

@@ -35,6 +35,8 @@ struct TQsSecurityOptions {
     TQsCertificateRules Certificates;
     // The one to show; a server must have it, a client is free to.
     std::optional<TQsOwnCertificate> OwnCertificate;
+    // Where that one is missing, a client shows the first of these that an authority named by the server has issued.
+    std::vector<TQsOwnCertificate> ClientCertificates;
     std::size_t MinDHEKeyLength = 1024;  // bits
     std::uint16_t RecordSizeLimit = 0;   // of what the peer puts into one record; 0: as much as it likes
     // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.
@@ -48,6 +50,7 @@ struct TQsSecurityOptions {
 
     // Of servers alone.
     bool RequestClientCertificate = false;
+    std::vector<TQsDistinguishedName> CertificateAuthorities;  // told to clients that have to choose a certificate
     bool AllowRenegotiation = false;
     bool RequireExtendedMasterSecret = false;
     int SessionTicketCount = 0;

@@ -438,12 +438,16 @@ void TServerHandshakeLayer::SendCertificateRequest() {
             TTLSHelloExtensions extensions;
             Set(extensions, etSignatureAlgorithms,
                 [](ByteBuffer& schemes) { AppendSignatureSchemes(schemes, DefaultSignatureSchemes()); });
+            if (!options_.CertificateAuthorities.empty()) {
+                Set(extensions, etCertificateAuthorities,
+                    [&](ByteBuffer& names) { AppendAuthorities(names, options_.CertificateAuthorities); });
+            }
             return extensions.Encode(body);
         }
         constexpr std::byte kinds[] = {std::byte{1}, std::byte{64}};  // RSA, ECDSA
         AppendVector(body, 1, kinds);
         if (session_.Protocol >= spTls12) AppendSignatureSchemes(body, DefaultSignatureSchemes());
-        body.AppendBE<std::uint16_t>(0);  // any authority
+        AppendAuthorities(body, options_.CertificateAuthorities);
     });
 }
 

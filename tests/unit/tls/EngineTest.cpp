@@ -164,6 +164,37 @@ TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     }
 }
 
+TEST_F(EngineTest, CertificatesForTheServersAuthorities) {
+    const auto name = [](const TQsOwnCertificate& own) { return own.Chain.front()->GetIssuerName(); };
+    const auto first = MakeOwnCertificate("first", "rsa:2048", "First"),
+               second = MakeOwnCertificate("second", "rsa:2048", "Second");
+    struct Row {
+        std::vector<TQsDistinguishedName> Authorities;
+        const TQsOwnCertificate* Shown;
+    };
+    const Row rows[] = {{{name(own_[0]), name(second), name(first)}, &second},
+                        {{name(first)}, &first},
+                        {{name(own_[0])}, nullptr},
+                        {{}, nullptr}};
+    for (const auto version : {spSsl3, spTls11, spTls12, spTls13}) {
+        for (const auto& row : rows) {
+            auto client = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
+            auto server = ServerOptions(client);
+            client.ClientCertificates = {first, second};
+            server.RequestClientCertificate = true;
+            server.CertificateAuthorities = row.Authorities;
+            Ends ends(client, server);
+            ends.Handshake();
+            ASSERT_TRUE(ends.IsReady() && ends.Exchange());
+            const auto shown = ends.Server.GetPeerCertificates();
+            ASSERT_EQ(shown.size(), row.Shown ? 1 : 0);
+            if (row.Shown) {
+                EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
+            }
+        }
+    }
+}
+
 // Whatever is changed on the way, nobody may end up with a connection that carries something else than was sent.
 TEST_F(EngineTest, SomebodyChangesTheHandshake) {
     std::mt19937 random(1);

@@ -18,12 +18,14 @@ protected:
     static void SetUpTestSuite() {
         ProgramTest::SetUpTestSuite();
         for (const auto& [name, kind] : {std::pair("rsa", "rsa:2048"), {"ec", "ec -pkeyopt ec_paramgen_curve:P-256"}}) {
-            const std::string file = name;
-            Run("openssl req -x509 -nodes -days 30 -subj /CN=localhost -newkey " + std::string(kind) + " -keyout " + file +
-                ".key -out " + file + ".crt");
-            own_[name == std::string("ec")] = {TQsCertificate::ImportAllFromFile(folder_ / (file + ".crt")),
-                                               ImportKeyFromFile(folder_ / (file + ".key"))};
+            own_[name == std::string("ec")] = MakeOwnCertificate(name, kind);
         }
+    }
+    static TQsOwnCertificate MakeOwnCertificate(const std::string& file, const std::string& kind,
+                                                const std::string& subject = "localhost") {
+        Run("openssl req -x509 -nodes -days 30 -subj /CN=" + subject + " -newkey " + kind + " -keyout " + file + ".key -out " +
+            file + ".crt");
+        return {TQsCertificate::ImportAllFromFile(folder_ / (file + ".crt")), ImportKeyFromFile(folder_ / (file + ".key"))};
     }
 
     static TQsSecurityOptions Options(TQsSSLProtocols protocols, std::vector<TQsSSLCipherAlgorithm> suites) {

@@ -117,6 +117,7 @@ TEST_F(PeerTest, Clients) {
 
 // A server that asks who we are, again and again: openssl does it for the line "c", and changes keys for "K".
 TEST_F(PeerTest, CertificatesAfterTheHandshake) {
+    const auto other = MakeOwnCertificate("other", "rsa:2048", "Other");
     for (const bool hasCertificate : {true, false}) {
         const int port = FreePort();
         Process server({"sh", "-c",
@@ -130,7 +131,8 @@ TEST_F(PeerTest, CertificatesAfterTheHandshake) {
         };
         auto options = Options({spTls13}, suites);
         options.PostHandshakeAuth = true;
-        if (hasCertificate) options.OwnCertificate = own_[1];
+        // The server names the authorities of its file.
+        if (hasCertificate) options.ClientCertificates = {other, own_[1]};
         TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
         ConnectWhenListening(tcp);
         TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
