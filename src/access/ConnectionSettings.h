@@ -14,7 +14,7 @@ struct ConnectionSettings : TransportOptions {
     ConnectionSettings() { Timeout = 15; }
 
     std::string Username;
-    std::string Password;
+    SecretText Password;
     std::string Database;
     bool MultipleConnections = true;  // the driver's own work may open a second connection
 

@@ -15,19 +15,20 @@ constinit const LexerConfig connectionLexer{.Symbols = symbols, .Keywords = {}, 
 
 constexpr std::string_view hidden = "***";
 
-std::string UnquoteText(std::string_view value) {
-    if (value.size() < 2 || value.front() != '"' || value.back() != '"') return std::string(value);
+SecretText UnquoteText(std::string_view value) {
+    if (value.size() < 2 || value.front() != '"' || value.back() != '"') return value;
     value = Trim(value.substr(1, value.size() - 2));
-    std::string text;
+    SecretText text;
     for (std::size_t i = 0; i < value.size(); ++i) {
-        text += value[i];
+        text.Append(value.substr(i, 1));
         if (value.substr(i, 2) == "\"\"") ++i;
     }
     return text;
 }
 
-void CheckNewName(const NameValues& pairs, std::string_view name) {
-    if (FindValue(pairs, name)) throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(name));
+void CheckNewName(const ConnectionPairs& pairs, std::string_view name) {
+    if (std::ranges::any_of(pairs, [&](const auto& pair) { return EqualsNoCase(pair.first, name); }))
+        throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(name));
 }
 
 const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
@@ -37,11 +38,11 @@ const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, s
 
 }  // namespace
 
-NameValues ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown) {
+ConnectionPairs ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown) {
     text = Trim(text);
     TParser lexer(text, connectionLexer);
     lexer.LineCommentsOff = true;
-    NameValues pairs;
+    ConnectionPairs pairs;
     // Blanks and quotes around and inside a piece stay as they are written.
     const auto readUntil = [&](bool equalSignEnds) {
         const auto start = static_cast<std::size_t>(lexer.CurrPos());
@@ -67,20 +68,20 @@ NameValues ParseConnectionString(std::string_view text, const std::function<bool
     return pairs;
 }
 
-std::string JoinConnectionString(const NameValues& pairs) {
-    std::string text;
+SecretText JoinConnectionString(const ConnectionPairs& pairs) {
+    SecretText text;
     for (const auto& [name, value] : pairs) {
-        if (!text.empty()) text += ';';
-        text.append(name).append("=").append(QuoteText(value));
+        if (!text.empty()) text.Append(";");
+        text.Append(name).Append("=").Append(QuoteText(value));
     }
     return text;
 }
 
-std::string QuoteText(std::string_view value) {
+SecretText QuoteText(std::string_view value) {
     const bool special = value.find("/*") != value.npos || std::any_of(value.begin(), value.end(), [](unsigned char c) {
                              return c == ';' || c == '=' || c == '"' || c < 0x20;
                          });
-    return special ? Enclose(value, '"') : std::string(value);
+    return special ? SecretText(Enclose(value, '"')) : SecretText(value);
 }
 
 bool TConnectionStringParam::MatchesName(std::string_view name) const {
@@ -103,10 +104,12 @@ std::string_view TConnectionStringParam::MemberName(std::size_t ordinal) const {
 }
 
 void ReadSetting(std::string_view text, std::string& value) { value = text; }
+void ReadSetting(std::string_view text, SecretText& value) { value = text; }
 void ReadSetting(std::string_view text, int& value) { value = ParseInt32(text); }
 void ReadSetting(std::string_view text, bool& value) { value = ParseBool(text); }
 void ReadSetting(std::string_view text, std::optional<bool>& value) { value = ParseBool(text); }
 std::string SettingToText(const std::string& value) { return value; }
+SecretText SettingToText(const SecretText& value) { return value; }
 std::string SettingToText(int value) { return std::to_string(value); }
 std::string SettingToText(bool value) { return value ? "True" : "False"; }
 std::string SettingToText(const std::optional<bool>& value) { return value ? SettingToText(*value) : std::string(); }
@@ -114,12 +117,12 @@ std::string SettingToText(const std::optional<bool>& value) { return value ? Set
 TConnectionStringBuilder::TConnectionStringBuilder(std::initializer_list<Table> tables, UnknownParam processUnknownParam)
     : tables_(tables), processUnknownParam_(processUnknownParam) {}
 
-std::string TConnectionStringBuilder::Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const {
-    NameValues pairs;
+SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const {
+    ConnectionPairs pairs;
     for (const Table table : tables_) {
         for (const auto& param : table) {
             auto value = param.Get(param, settings);
-            const bool isImplicit = !param.ImplicitDefault.empty() && value == param.ImplicitDefault;
+            const bool isImplicit = !param.ImplicitDefault.empty() && std::string_view(value) == param.ImplicitDefault;
             if (isImplicit || value == param.Get(param, defaults)) continue;
             pairs.emplace_back(param.Name, std::move(value));
         }
@@ -127,8 +130,9 @@ std::string TConnectionStringBuilder::Write(const ConnectionSettings& settings, 
     return JoinConnectionString(pairs);
 }
 
-void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text, const NameValues& arguments) const {
-    NameValues pairs = ParseConnectionString(text, [this](std::string_view name) { return ParamByName(name) != nullptr; });
+void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text,
+                                     const ConnectionPairs& arguments) const {
+    ConnectionPairs pairs = ParseConnectionString(text, [this](std::string_view name) { return ParamByName(name) != nullptr; });
     for (const auto& [name, value] : arguments) {
         CheckNewName(pairs, name);
         pairs.emplace_back(name, value);
@@ -172,12 +176,12 @@ const TConnectionStringParam* TConnectionStringBuilder::ParamByName(std::string_
 
 std::string TConnectionStringBuilder::HideSecrets(std::string_view text) const {
     try {
-        NameValues pairs = ParseConnectionString(text);
+        ConnectionPairs pairs = ParseConnectionString(text);
         for (auto& [name, value] : pairs) {
             const TConnectionStringParam* param = ParamByName(name);
             if (!param || param->Secret) value = hidden;
         }
-        return JoinConnectionString(pairs);
+        return std::string(JoinConnectionString(pairs));
     } catch (const Exception&) {
         return std::string(hidden);  // who knows what it holds
     }

@@ -9,10 +9,12 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "access/ConnectionSettings.h"
 #include "runtime/Error.h"
+#include "runtime/SecretText.h"
 #include "runtime/Text.h"
 
 class EConnectionStringError : public Exception {
@@ -20,12 +22,15 @@ public:
     using Exception::Exception;
 };
 
+// Names and values; passwords are among them.
+using ConnectionPairs = std::vector<std::pair<std::string, SecretText>>;
+
 // One key of a connection string. Tables of them are constants; ConnectionKey makes their rows.
 struct TConnectionStringParam {
     std::string_view Name;                     // as it is written back
     std::array<std::string_view, 6> Synonyms;  // accepted when reading; unused places are empty
     void (*Set)(const TConnectionStringParam& key, ConnectionSettings& settings, std::string_view text);
-    std::string (*Get)(const TConnectionStringParam& key, const ConnectionSettings& settings);
+    SecretText (*Get)(const TConnectionStringParam& key, const ConnectionSettings& settings);
     std::string_view ImplicitDefault{};           // another text that means the same as the default
     std::span<const std::string_view> Members{};  // of an enumeration, by ordinal
     std::string_view MemberPrefix{};              // may be left out
@@ -49,14 +54,14 @@ public:
     TConnectionStringBuilder(std::initializer_list<Table> tables, UnknownParam processUnknownParam = nullptr);
 
     // The settings that the text names, and the further pairs, whose texts are taken verbatim. All others have their defaults.
-    template <class Settings> Settings Read(std::string_view text, const NameValues& arguments = {}) const {
+    template <class Settings> Settings Read(std::string_view text, const ConnectionPairs& arguments = {}) const {
         Settings settings;
         Apply(settings, text, arguments);
         return settings;
     }
 
     // All settings that differ from their defaults.
-    template <class Settings> std::string GetConnectionString(const Settings& settings) const {
+    template <class Settings> SecretText GetConnectionString(const Settings& settings) const {
         return Write(settings, Settings());
     }
 
@@ -66,10 +71,10 @@ public:
     std::string HideSecrets(std::string_view text) const;
 
 private:
-    void Apply(ConnectionSettings& settings, std::string_view text, const NameValues& arguments) const;
+    void Apply(ConnectionSettings& settings, std::string_view text, const ConnectionPairs& arguments) const;
     void SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param, std::string_view text) const;
     void CheckSeparators(std::string_view value) const;
-    std::string Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
+    SecretText Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
 
     std::vector<Table> tables_;
     UnknownParam processUnknownParam_;
@@ -78,13 +83,13 @@ private:
 // The pairs of a connection string, names and values trimmed and values without their quotes. A name may come once.
 // With isKnown, a piece that has no "=" and is no name either raises. It may be the rest of a password that was not quoted, so no
 // message repeats it.
-NameValues ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown = {});
+ConnectionPairs ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown = {});
 
 // "name=value" pairs joined by ";", each value in quotes when it needs them.
-std::string JoinConnectionString(const NameValues& pairs);
+SecretText JoinConnectionString(const ConnectionPairs& pairs);
 
 // A value as ParseConnectionString reads it back, whatever it holds; only blanks at its ends are lost.
-std::string QuoteText(std::string_view value);
+SecretText QuoteText(std::string_view value);
 
 // Rows for the tables. The key of a member, or of a member of one:
 //     ConnectionKey<&PgSettings::Schema>("Schema", {"Initial Schema"})
@@ -92,10 +97,12 @@ std::string QuoteText(std::string_view value);
 
 // The texts of plain values.
 void ReadSetting(std::string_view text, std::string& value);
+void ReadSetting(std::string_view text, SecretText& value);
 void ReadSetting(std::string_view text, int& value);
 void ReadSetting(std::string_view text, bool& value);
 void ReadSetting(std::string_view text, std::optional<bool>& value);
 std::string SettingToText(const std::string& value);
+SecretText SettingToText(const SecretText& value);
 std::string SettingToText(int value);
 std::string SettingToText(bool value);
 std::string SettingToText(const std::optional<bool>& value);
@@ -115,10 +122,10 @@ constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array
             ReadSetting(text, value);
         }
     };
-    constexpr auto get = [](const TConnectionStringParam& key, const ConnectionSettings& settings) {
+    constexpr auto get = [](const TConnectionStringParam& key, const ConnectionSettings& settings) -> SecretText {
         const auto& value = ((static_cast<const Owner&>(settings).*First).*....*Rest);
         if constexpr (std::is_enum_v<std::remove_cvref_t<decltype(value)>>) {
-            return std::string(key.MemberName(static_cast<std::size_t>(value)));
+            return key.MemberName(static_cast<std::size_t>(value));
         } else {
             return SettingToText(value);
         }

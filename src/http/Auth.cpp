@@ -8,9 +8,9 @@
 
 namespace {
 
-using TextHash = std::function<std::string(const std::string&)>;
+using TextHash = std::function<std::string(std::string_view)>;
 
-template <class Hash> std::string HashText(const std::string& text) { return BytesToHex(Hash().ComputeHash(AsBytes(text))); }
+template <class Hash> std::string HashText(std::string_view text) { return BytesToHex(Hash().ComputeHash(AsBytes(text))); }
 
 TextHash FindHash(std::string_view algorithm) {
     if (algorithm.empty() || EqualsNoCase(algorithm, "MD5")) return HashText<THash_MD5>;
@@ -33,11 +33,14 @@ std::string EscapeAndQuote(std::string_view text) {
 
 }  // namespace
 
-std::string MakeAuthorization(const TQsNetworkCredential& credentials) {
+SecretText MakeAuthorization(const TQsNetworkCredential& credentials) {
     using enum TQsWebAuthenticationType;
-    if (credentials.AuthenticationType == watBearerToken && !credentials.Token.empty()) return "Bearer " + credentials.Token;
+    if (credentials.AuthenticationType == watBearerToken && !credentials.Token.empty()) {
+        return SecretText("Bearer ").Append(credentials.Token);
+    }
     if (credentials.AuthenticationType != watBasic || credentials.UserName.empty() || credentials.Password.empty()) return {};
-    return "Basic " + TBase64::Encode(AsBytes(credentials.UserName + ":" + credentials.Password));
+    const SecretText login = SecretText(credentials.UserName).Append(":").Append(credentials.Password);
+    return SecretText("Basic ").Append(SecretText(TBase64::Encode(AsBytes(login))));
 }
 
 std::string AnswerDigest(std::string_view challenge, const TQsNetworkCredential& credentials, std::string_view method,
@@ -53,7 +56,7 @@ std::string AnswerDigest(std::string_view challenge, const TQsNetworkCredential&
     if (!hash || !TQsHttpParser::ContainsToken("auth", parameter("qop"))) return {};
 
     constexpr auto count = "00000001";
-    const std::string secret = hash(credentials.UserName + ":" + realm + ":" + credentials.Password);
+    const std::string secret = hash(SecretText(credentials.UserName + ":" + realm + ":").Append(credentials.Password));
     const std::string request = hash(std::string(method) + ":" + std::string(target));
     const std::string response = hash(secret + ":" + nonce + ":" + count + ":" + std::string(clientNonce) + ":auth:" + request);
     const bool hidesUser = EqualsNoCase(parameter("userhash"), "true");

@@ -6,7 +6,7 @@
 #include "http/Settings.h"
 
 // "Basic ..." or "Bearer ..."; empty when the credentials are of another kind or incomplete.
-std::string MakeAuthorization(const TQsNetworkCredential& credentials);
+SecretText MakeAuthorization(const TQsNetworkCredential& credentials);
 
 // "Digest ...", the answer to a challenge of RFC 7616. Empty when the challenge is of another kind.
 // The method and the target are those of the request line; the client nonce is any text that is new each time.

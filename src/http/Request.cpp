@@ -34,19 +34,19 @@ void Notify(const std::function<void()>& event) {
 // The lines above the body. Nothing that comes from outside can add one.
 class HeadWriter {
 public:
-    void Add(std::string_view name, std::string_view value) { AddLine(std::string(name) + ": " + std::string(value)); }
+    void Add(std::string_view name, std::string_view value) { AddLine(SecretText(name).Append(": ").Append(value)); }
     void AddIfSet(std::string_view name, std::string_view value) {
         if (!value.empty()) Add(name, value);
     }
-    void AddLine(const std::string& line) {
+    void AddLine(std::string_view line) {
         constexpr std::string_view lineEnds("\r\n\0", 3);
         if (line.find_first_of(lineEnds) != line.npos) throw ArgumentException("A request header must not contain line breaks");
-        text_ += line + "\r\n";
+        text_.Append(line).Append("\r\n");
     }
-    std::string Finish() { return text_ + "\r\n"; }
+    SecretText Finish() { return text_.Append("\r\n"); }
 
 private:
-    std::string text_;
+    SecretText text_;
 };
 
 std::string ReadErrorPage(TVkHttpWebResponse& response) {
@@ -234,7 +234,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
 
 // Sending
 
-std::string TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::string& target) const {
+SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::string& target) const {
     const HttpRequestOptions& o = options_;
     HeadWriter head;
     head.AddLine(NameOf(method) + " " + target + " HTTP/" + o.ProtocolVersion.ToText());

@@ -89,7 +89,7 @@ private:
     std::unique_ptr<TVkHttpWebResponse> Exchange();
     std::shared_ptr<HttpExchange> Connect();
     void OpenTunnel(std::shared_ptr<HttpExchange> exchange);
-    std::string MakeHead(TQsRequestMethod method, const std::string& target) const;
+    SecretText MakeHead(TQsRequestMethod method, const std::string& target) const;
     void SendBody(TQsSecureConnection& connection);
 
     bool MustRepeat(TVkHttpWebResponse& response);

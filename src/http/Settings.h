@@ -21,8 +21,8 @@ enum class TQsWebAuthenticationType { watBasic, watDigest, watBearerToken, watOt
 struct TQsNetworkCredential {
     TQsWebAuthenticationType AuthenticationType = TQsWebAuthenticationType::watBasic;
     std::string UserName;
-    std::string Password;
-    std::string Token;
+    SecretText Password;
+    SecretText Token;
 };
 
 // Without an address and without system settings there is no proxy.

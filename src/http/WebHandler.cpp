@@ -25,9 +25,8 @@ void TVkWebHandler::EndWriteBuffer() {
 }
 
 void TVkWebHandler::FlushWriteBuffer() {
-    if (writeBuffer_.IsEmpty()) return;
-    WriteRaw(writeBuffer_.Data());
-    writeBuffer_.Clear();
+    if (writeBuffer_.empty()) return;
+    WriteRaw(std::exchange(writeBuffer_, {}));
 }
 
 // A request that is cut short must not count as sent.
@@ -37,9 +36,9 @@ void TVkWebHandler::WriteRaw(std::span<const std::byte> from) {
 
 void TVkWebHandler::Write(std::span<const std::byte> from) {
     if (!gathering_) return WriteRaw(from);
-    if (writeBuffer_.Size() + from.size() >= writeBufferSize) FlushWriteBuffer();
+    if (writeBuffer_.size() + from.size() >= writeBufferSize) FlushWriteBuffer();
     if (from.size() >= writeBufferSize) return WriteRaw(from);
-    writeBuffer_.Append(from);
+    writeBuffer_.insert(writeBuffer_.end(), from.begin(), from.end());
 }
 
 void TVkWebHandler::WriteLine(std::string_view text) {

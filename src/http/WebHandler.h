@@ -42,7 +42,7 @@ private:
     std::size_t ReadMore(std::size_t room);  // one raw read behind the buffered bytes
     std::size_t TakeBuffered(std::span<std::byte> to);
 
-    ByteBuffer writeBuffer_;
+    SecretBytes writeBuffer_;  // heads hold passwords
     bool gathering_ = false;
     Bytes readBuffer_;
     std::size_t readPos_ = 0;

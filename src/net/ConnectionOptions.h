@@ -3,6 +3,8 @@
 #include <optional>
 #include <string>
 
+#include "runtime/SecretText.h"
+
 // How a connection reaches its server beyond host and port: plain values that are copied and compared whole.
 
 enum class TIPVersion { ivIPv4, ivIPv6, ivIPBoth };
@@ -15,8 +17,8 @@ struct THttpOptions {
     bool Enabled = false;
     std::string Url;
     std::string Username;
-    std::string Password;
-    std::string Token;
+    SecretText Password;
+    SecretText Token;
     THttpAuthenticationType AuthenticationType = THttpAuthenticationType::atBasic;
     bool TrustServerCertificate = false;
 
@@ -34,7 +36,7 @@ struct TProxyOptions {
     std::string Hostname;
     int Port = 0;
     std::string Username;
-    std::string Password;
+    SecretText Password;
     TVkSocksVersion SocksVersion = TVkSocksVersion::svNoSocks;
     bool ResolveDNS = true;          // SOCKS5: look the target up here, instead of leaving its name to the proxy
     bool IsWebProxy = false;         // the HTTP client speaks to its HTTP proxy itself
@@ -54,7 +56,7 @@ struct TSSLOptions {
     std::string CA;
     std::string Cert;
     std::string Key;
-    std::string KeyPassword;
+    SecretText KeyPassword;
     std::string Cipher;
     // These relax the check of the server's certificate.
     bool IgnoreServerCertificateValidity = false;
@@ -74,9 +76,9 @@ struct TSSHOptions {
     std::string Hostname;
     int Port = 22;
     std::string Username;
-    std::string Password;
+    SecretText Password;
     std::string ClientKey;
-    std::string ClientKeyPassword;
+    SecretText ClientKeyPassword;
     std::string ServerKey;
     std::string Path;  // folder of the key storage
 

@@ -42,14 +42,19 @@ void Send(TVkVio& vio, const ByteBuffer& request) {
     if (vio.Write(request.Data()) != request.Size()) ThrowLastError(vio);
 }
 
+void Send(TVkVio& vio, const SecretText& request) {
+    if (vio.Write(AsBytes(request)) != std::string_view(request).size()) ThrowLastError(vio);
+}
+
 void AppendNumbers(ByteBuffer& buffer, std::initializer_list<std::uint8_t> numbers) {
     buffer.Append(std::as_bytes(std::span(numbers.begin(), numbers.size())));
 }
 
 // One byte tells the length.
-void AppendShortText(ByteBuffer& buffer, const std::string& text) {
+template <class Buffer> void AppendShortText(Buffer& buffer, std::string_view text) {
     if (text.size() > 255) throw ArgumentException("A name or password for a Socks proxy has at most 255 bytes");
-    buffer.AppendBE<std::uint8_t>(static_cast<std::uint8_t>(text.size()));
+    const char size = static_cast<char>(text.size());
+    buffer.Append(std::string_view(&size, 1));
     buffer.Append(text);
 }
 
@@ -103,8 +108,7 @@ void LogInToSocks5(TVkVio& vio, const TProxyOptions& proxy) {
     if (version != socks5 || method == noMethod) throw SocketException("Socks access denided", 0);
     if (method != passwordAuthentication) return;
 
-    ByteBuffer login;
-    AppendNumbers(login, {1});
+    SecretText login = "\1";
     AppendShortText(login, proxy.Username);
     AppendShortText(login, proxy.Password);
     Send(vio, login);
@@ -173,14 +177,14 @@ void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& pr
     std::string host = target.Host.find(':') == std::string::npos ? target.Host : "[" + target.Host + "]";
     host += ":" + std::to_string(target.Port);
     std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
-    ByteBuffer request;
+    SecretText request;
     if (proxy.Username.empty()) {
         request.Append(fmt::sprintf("CONNECT %s HTTP/1.0%s\r\n\r\n", host, agent));
     } else {
         // Some proxies refuse a request of version 1.1 that has no Host.
-        std::string login = TBase64::Encode(AsBytes(proxy.Username + ":" + proxy.Password));
-        request.Append(
-            fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: Basic %s\r\n\r\n", host, host, agent, login));
+        const SecretText login = SecretText(proxy.Username).Append(":").Append(proxy.Password);
+        request.Append(fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: Basic ", host, host, agent));
+        request.Append(SecretText(TBase64::Encode(AsBytes(login)))).Append("\r\n\r\n");
     }
     Send(vio, request);
     CheckHttpResponse(ReadHttpResponseHeader(vio));

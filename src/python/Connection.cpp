@@ -97,8 +97,8 @@ PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     });
 }
 
-NameValues ReadKeywords(PyObject* keywords) {
-    NameValues pairs;
+ConnectionPairs ReadKeywords(PyObject* keywords) {
+    ConnectionPairs pairs;
     if (!keywords) return pairs;
     const TPythonSequence items(keywords);
     items.ForEach(
@@ -113,14 +113,15 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         const char* given = "";
         if (!PyArg_ParseTuple(args, "|s", &given)) throw PythonError{};
 
-        const std::string text(given);
-        const NameValues pairs = ReadKeywords(keywords);
+        const std::string_view text(given);
+        const ConnectionPairs pairs = ReadKeywords(keywords);
         const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
         const auto session = connection->Session();  // a pool may replace it
         RunInterruptible(*session, [&](Interruptible&) { connection->Open(); });
-        SetMember(Of(self).ConnectString,
-                  NewText(text + (text.empty() || pairs.empty() ? "" : ";") + JoinConnectionString(pairs)));
+        SecretText whole = text;
+        whole.Append(text.empty() || pairs.empty() ? "" : ";").Append(JoinConnectionString(pairs));
+        SetMember(Of(self).ConnectString, NewText(whole));
         const auto old = std::exchange(Of(self).Native, connection);
         if (old) Close(old);
         return 0;

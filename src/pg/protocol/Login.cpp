@@ -115,11 +115,13 @@ void TPgSQLLogin::Authenticate() {
 }
 
 void TPgSQLLogin::SendPassword(std::string_view password) {
+    net_.Out().Extend(password.size() + 6);  // so that it is written to one place only
+    net_.Out().Clear();
     {
         auto message = net_.Message('p');
         net_.WriteCString(password);
     }
-    net_.Flush();
+    net_.Flush(true);
 }
 
 void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {

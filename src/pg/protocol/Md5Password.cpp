@@ -1,6 +1,7 @@
 #include "pg/protocol/Md5Password.h"
 
 #include "crypto/hash/Hash.h"
+#include "runtime/SecretText.h"
 
 namespace {
 
@@ -13,5 +14,6 @@ std::string HexDigest(std::string_view first, std::span<const std::byte> second)
 }  // namespace
 
 std::string MakeMD5Password(std::string_view user, std::string_view password, std::span<const std::byte> salt) {
-    return "md5" + HexDigest(HexDigest(password, AsBytes(user)), salt);
+    const SecretText stored = HexDigest(password, AsBytes(user));  // as good as the password
+    return "md5" + HexDigest(stored, salt);
 }

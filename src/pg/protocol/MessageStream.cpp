@@ -69,7 +69,7 @@ void TPgSQLNet::WriteString(std::string_view text) {
 
 void TPgSQLNet::WriteCString(std::string_view text) { AppendText(out_, text); }
 
-bool TPgSQLNet::Flush() {
+bool TPgSQLNet::Flush(bool isSecret) {
     if (out_.IsEmpty()) return false;
     const auto size = out_.Size();
     std::size_t written = 0;
@@ -78,6 +78,7 @@ bool TPgSQLNet::Flush() {
     } catch (const SocketException&) {
         // Closed by another thread: told like any other loss.
     }
+    if (isSecret) Wipe(out_.Data());
     if (size > KeptCapacity) out_ = ByteBuffer();
     out_.Clear();
     if (written != size) RaiseTransportError();

@@ -67,7 +67,7 @@ public:
     ByteBuffer& Out() { return out_; }
     void WriteString(std::string_view text);   // encoded, then a zero byte; a text that holds one itself raises
     void WriteCString(std::string_view text);  // the same, always UTF-8: for start-up and passwords
-    bool Flush();                              // one write; false when nothing was waiting. A failure raises EPgError
+    bool Flush(bool isSecret = false);         // one write; false when nothing was waiting. A failure raises EPgError
 
     ServerMessage ReadMessage();
     char ReadByte();  // the bare answer to an SSL request

@@ -9,11 +9,11 @@
 #include "pg/format/Encoders.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/MessageStream.h"
-#include "sql/PgDialect.h"
 #include "runtime/Encoding.h"
 #include "runtime/FunctionRef.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -90,6 +90,7 @@ std::size_t TPgSQLProtocol20::WriteNoWait(std::span<const std::byte> from) {
     }
     const auto size = toServer_.Size();
     const auto sent = server_->Write(toServer_.Data());
+    if (!questions_.empty() && questions_.front().Kind == Asked::Login) Wipe(toServer_.Data());  // a password
     toServer_.Clear();
     SetError(server_->LastError(), server_->LastErrorCode());
     return sent == size ? from.size() : 0;
@@ -110,6 +111,7 @@ bool TPgSQLProtocol20::WriteMessage() {
         case 'p':
             toServer_.AppendBE<std::uint32_t>(static_cast<std::uint32_t>(LengthSize + body.Left()));
             toServer_.Append(body.Rest());
+            Wipe(std::as_writable_bytes(std::span(written_).first(size)));  // a password
             break;
         case 'Q':
             Ask({Asked::Text}, Decode(body.ReadCString()));

@@ -46,11 +46,11 @@ constexpr TConnectionStringParam serverKeys[] = {
 class ConnectionStringTest : public testing::Test {
 protected:
     // The value of a key, as it is written; or the message of the failure.
-    std::string Read(const char* key, std::string_view text, const NameValues& arguments = {}) const {
+    std::string Read(const char* key, std::string_view text, const ConnectionPairs& arguments = {}) const {
         try {
             const auto settings = builder.Read<Settings>(text, arguments);
             const auto* param = builder.ParamByName(key);
-            return param->Get(*param, settings);
+            return std::string(param->Get(*param, settings));
         } catch (const EConnectionStringError& error) {
             return error.what();
         }
@@ -94,7 +94,7 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
 }
 
 TEST_F(ConnectionStringTest, TakesArgumentsVerbatim) {
-    const NameValues arguments{{"password", " x/*y;\"z=1 "}, {"port", " 5433 "}, {"colour", " Blue "}};
+    const ConnectionPairs arguments{{"password", " x/*y;\"z=1 "}, {"port", " 5433 "}, {"colour", " Blue "}};
     EXPECT_EQ(Read("Password", "Server=h", arguments), " x/*y;\"z=1 ");
     EXPECT_EQ(Read("Port", "Server=h", arguments), "5433");
     EXPECT_EQ(Read("Colour", "Server=h", arguments), "Blue");
@@ -122,8 +122,8 @@ TEST_F(ConnectionStringTest, ReadsBackWhatItWrites) {
         for (auto length = random() % 10; length > 0; --length) value += alphabet[random() % alphabet.size()];
         value = Trim(value);
         const auto settings = builder.Read<Settings>("Fast=1", {{"Server", value}, {"Port", "5433"}});
-        const std::string text = builder.GetConnectionString(settings);
-        ASSERT_EQ(builder.Read<Settings>(text), settings) << text;
+        const SecretText text = builder.GetConnectionString(settings);
+        ASSERT_EQ(builder.Read<Settings>(text), settings) << std::string_view(text);
     }
 }
 

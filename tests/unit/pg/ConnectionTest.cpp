@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "ServerSession.h"
@@ -13,9 +14,10 @@ namespace {
 class ConnectionTest : public ServerTest {
 protected:
     static void Configure(TPgSQLConnection& connection, std::string_view keys = {}) {
-        NameValues pairs = ParseConnectionString(keys);
+        ConnectionPairs pairs = ParseConnectionString(keys);
         const auto add = [&](const char* name, const char* variable) {
-            if (!FindValue(pairs, name)) pairs.emplace_back(name, ReadEnvironment(variable));
+            const auto isName = [name](const auto& pair) { return EqualsNoCase(pair.first, name); };
+            if (std::ranges::none_of(pairs, isName)) pairs.emplace_back(name, ReadEnvironment(variable));
         };
         add("Host", "PGHOST");
         add("Port", "PGPORT");

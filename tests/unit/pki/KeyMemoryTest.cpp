@@ -1,16 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <sstream>
-
 #include "pki/KeyFile.h"
+#include "unit/pki/MemorySearch.h"
 
 namespace {
 
-// Keys of throw-away use, encrypted with the password "abc12345", and a part of their private values. That part is masked, so
-// that the test itself leaves no copy.
-constexpr unsigned char Mask = 0x5A;
-
+// Keys of throw-away use, encrypted with the password "abc12345", and a part of their private values, masked.
 struct File {
     std::string_view Text, Secret;
 };
@@ -67,29 +62,6 @@ constexpr File Files[] = {
         OfEd25519,
     },
 };
-
-// Copies in the memory that this process can write to, in either byte order.
-std::size_t CountCopies(std::string_view secret) {
-    std::size_t count = 0;
-    std::ifstream maps("/proc/self/maps");
-    for (std::string line; std::getline(maps, line);) {
-        std::uintptr_t start = 0, end = 0;
-        char dash;
-        std::string access;
-        std::istringstream(line) >> std::hex >> start >> dash >> end >> access;
-        if (!access.starts_with("rw")) continue;
-        const auto* memory = reinterpret_cast<const char*>(start);
-        const std::size_t size = secret.size();
-        for (std::size_t at = 0; at + size <= end - start; ++at) {
-            std::size_t same = 0, sameBackwards = 0;
-            while (same < size && (memory[at + same] ^ Mask) == secret[same]) ++same;
-            while (sameBackwards < size && (memory[at + sameBackwards] ^ Mask) == secret[size - 1 - sameBackwards])
-                ++sameBackwards;
-            if (same == size || sameBackwards == size) ++count;
-        }
-    }
-    return count;
-}
 
 TEST(KeyMemory, NothingIsLeftOfAKey) {
 #ifdef __SANITIZE_ADDRESS__

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "runtime/Bytes.h"
+
+// A password or something like it. Its memory is wiped on growth, on assignment and at the end. There is no way to a std::string
+// but an explicit one: that would leave a copy behind.
+class SecretText {
+public:
+    SecretText() = default;
+    SecretText(std::string_view text) : text_(text.begin(), text.end()) {}
+    SecretText(const std::string& text) : SecretText(std::string_view(text)) {}
+    SecretText(std::string&& text) : SecretText(std::string_view(text)) { Wipe(text); }
+    SecretText(const char* text) : SecretText(std::string_view(text)) {}
+
+    operator std::string_view() const { return {text_.data(), text_.size()}; }
+    bool empty() const { return text_.empty(); }
+    bool operator==(const SecretText&) const = default;
+
+    SecretText& Append(std::string_view text) {
+        text_.insert(text_.end(), text.begin(), text.end());
+        return *this;
+    }
+
+private:
+    std::vector<char, WipingAllocator<char>> text_;  // a std::string would keep short ones inside itself
+};

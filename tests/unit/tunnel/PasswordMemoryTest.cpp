@@ -1,0 +1,59 @@
+#include "pg/session/Connection.h"
+#include "pg/session/ConnectionKeys.h"
+#include "tunnel/SSLIOHandler.h"
+#include "unit/pg/ServerSession.h"
+#include "unit/pki/MemorySearch.h"
+
+namespace {
+
+constexpr std::string_view Password = "Winterkrähe; im \"Schnee\"";
+// What the server keeps of it: the password itself never goes into a statement.
+constexpr std::string_view ScramVerifier =
+    "SCRAM-SHA-256$4096:MDEyMzQ1Njc4OWFiY2RlZg==$63G3bBdphbIw9yjAcDzEF7YmrUJNLLyMdtfJ82x7SFo=:"
+    "tWObvYeg99XHC9n7kgPetmSIjt0ur5oydX79BPSyPIQ=";
+constexpr std::string_view Md5Verifier = "md51a842061ecf7d63744e3fec7ef51200d";
+
+using PasswordMemory = ServerTest;
+
+TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer has too much memory of its own";
+#endif
+    std::string masked;
+    for (const char c : Password) masked += static_cast<char>(c ^ SearchMask);
+    const auto admin = Connect();
+    const auto setPassword = [&](std::string_view user, std::string_view text) {
+        QueryText(*admin, "ALTER ROLE " + std::string(user) + " PASSWORD '" + std::string(text) + "'");
+    };
+
+    for (const std::string_view user : {"login_password", "login_md5", "login_scram"}) {
+        setPassword(user, user == "login_md5" ? Md5Verifier : ScramVerifier);
+        for (const std::string_view mode : {"smDisable", "smRequire"}) {
+            {
+                SecretText text = "Password=";
+                text.Append(QuoteText(Password));
+                ConnectionPairs pairs{{"Host", ReadEnvironment("PGHOST")},
+                                      {"Port", ReadEnvironment("PGPORT")},
+                                      {"Database", ReadEnvironment("PGDATABASE", "postgres")},
+                                      {"User", user},
+                                      {"SSL Mode", mode},
+                                      {"SSL CA Cert", ReadEnvironment("PGSSLROOTCERT")}};
+                for (const char* name :
+                     {"SSL Key Password", "SSH Password", "SSH Client Key Password", "Http Password", "Proxy Password"}) {
+                    pairs.emplace_back(name, Password);
+                }
+                TPgSQLConnection connection;
+                connection.Settings = TConnectionStringBuilder({PgConnectionKeys}).Read<PgSettings>(text, pairs);
+                connection.Handlers.Tls = [] { return std::make_unique<TSSLIOHandler>(); };
+                connection.Connect();
+                EXPECT_EQ(QueryValue(connection.GetProtocol(), "SELECT current_user"), user);
+                EXPECT_GE(CountCopies(masked), 1u) << "the search does not work";
+                connection.Disconnect();
+            }
+            EXPECT_EQ(CountCopies(masked), 0u) << user << ", SSL mode " << mode;
+        }
+        setPassword(user, "login password");
+    }
+}
+
+}  // namespace
