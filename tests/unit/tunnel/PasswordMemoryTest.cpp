@@ -6,12 +6,13 @@
 
 namespace {
 
-constexpr std::string_view Password = "Winterkrähe; im \"Schnee\"";
+constexpr std::string_view Password =
+    "Winterkrähe; im \"Schnee\", und weit hinter den stillen Bergen ein Licht, das keiner mehr löscht";
 // What the server keeps of it: the password itself never goes into a statement.
 constexpr std::string_view ScramVerifier =
-    "SCRAM-SHA-256$4096:MDEyMzQ1Njc4OWFiY2RlZg==$63G3bBdphbIw9yjAcDzEF7YmrUJNLLyMdtfJ82x7SFo=:"
-    "tWObvYeg99XHC9n7kgPetmSIjt0ur5oydX79BPSyPIQ=";
-constexpr std::string_view Md5Verifier = "md51a842061ecf7d63744e3fec7ef51200d";
+    "SCRAM-SHA-256$4096:MDEyMzQ1Njc4OWFiY2RlZg==$QKdaoIQqgmsnm5LGNzSOBVCvM5DG1sVH7Ygh3LDmtqQ=:"
+    "+jISMfmgJrQWkLibwUeuuBc9cI3c7vBDC6+1atOFwSw=";
+constexpr std::string_view Md5Verifier = "md51fa59be8d6ae1007a23fb55a62317ecb";
 
 using PasswordMemory = ServerTest;
 
@@ -19,8 +20,9 @@ TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer has too much memory of its own";
 #endif
+    // The end of it: memory that is given back is soon overwritten at its start.
     std::string masked;
-    for (const char c : Password) masked += static_cast<char>(c ^ SearchMask);
+    for (const char c : Password.substr(Password.size() - 24)) masked += static_cast<char>(c ^ SearchMask);
     const auto admin = Connect();
     const auto setPassword = [&](std::string_view user, std::string_view text) {
         QueryText(*admin, "ALTER ROLE " + std::string(user) + " PASSWORD '" + std::string(text) + "'");
