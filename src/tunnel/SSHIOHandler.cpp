@@ -166,7 +166,9 @@ std::unique_ptr<TVkIOHandler::Handle> TSSHIOHandler::Connect(const TransportPlan
     // Many servers take a password only as the answer to a question.
     parameters.Authentication = TQsSSHAuthentication::atKeyboardInteractive;
     parameters.OnAuthenticationPrompt = [password = parameters.Password](const auto&, const auto&, const auto&) {
-        return std::vector<std::string>{std::string(AsText(password))};
+        std::vector<std::string> answers;  // wiped by the asker; a list in braces would leave a copy
+        answers.emplace_back(AsText(password));
+        return answers;
     };
     return OpenTunnel(plan, parameters, stop);
 }
