@@ -49,6 +49,7 @@ try:
     %s
     print("done")
 except KeyboardInterrupt:
+    signal.signal(signal.SIGINT, signal.SIG_IGN)  # the second may come when the first was enough
     print("interrupted")
 """ % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
             return printed, time.monotonic() - start
