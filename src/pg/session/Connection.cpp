@@ -9,13 +9,14 @@
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
-    protocol_.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
+    session_->Protocol.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
         if (OnNotification) OnNotification(channel, processId, payload);
     };
-    protocol_.OnParameterStatus = [this](const std::string& name, const std::string& value) { ReadServerParameter(name, value); };
+    session_->Protocol.OnParameterStatus = [this](const std::string& name, const std::string& value) { ReadServerParameter(name, value); };
 }
 
-TPgSQLConnection::~TPgSQLConnection() = default;  // the session ends with its protocol
+// The session may outlive its owner in connections that share it. It is over for them as well.
+TPgSQLConnection::~TPgSQLConnection() { Disconnect(); }
 
 // Settings
 
@@ -38,14 +39,14 @@ std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const
 }
 
 void TPgSQLConnection::Connect() {
-    if (connected_ && !protocol_.IsBroken() && !IsInherited()) return;
+    if (connected_ && !session_->Protocol.IsBroken() && !IsInherited()) return;
     Disconnect();
     try {
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
-        protocol_.Connect(MakeTransportPlan(), Settings);
+        session_->Protocol.Connect(MakeTransportPlan(), Settings);
         connected_ = true;
         SessionOpened();
-        cancelTarget_ = protocol_.GetCancelTarget();
+        cancelTarget_ = session_->Protocol.GetCancelTarget();
         SetUpSession();
     } catch (const EPgError& error) {
         Disconnect();
@@ -66,17 +67,33 @@ void TPgSQLConnection::Disconnect() {
     if (!connected_) return;
     connected_ = false;
     if (!IsInherited()) cancelTarget_.store(nullptr);
-    protocol_.Terminate();
-    protocol_.ServerVersionFull.clear();
     transaction_.SessionClosed();
-    knownStatements_ = KnownStatements(protocol_);
     types_.ForgetUserTypes();
+    if (session_ != ownSession_) {
+        session_ = ownSession_;
+        return;
+    }
+    session_->Protocol.Terminate();
+    session_->Protocol.ServerVersionFull.clear();
+    session_->Statements = KnownStatements(session_->Protocol);
+}
+
+void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
+    if (&source == this) return;
+    Disconnect();
+    TakeSettings(source);
+    source.GetProtocol();  // raises when there is nothing to share
+    source.transaction_.SendBegin();
+    session_ = source.session_;
+    cancelTarget_ = source.cancelTarget_.load();
+    connected_ = true;
+    transaction_.AssignConnect(source.transaction_);
 }
 
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
-    return protocol_;
+    return session_->Protocol;
 }
 
 void TPgSQLConnection::Ping() {
@@ -117,5 +134,5 @@ std::string TPgSQLConnection::GetServerVersionFull() {
 
 bool TPgSQLConnection::VersionIsEqualOrHigher(int major, int minor) const {
     if (!connected_) return false;
-    return std::pair(protocol_.MajorVersion, protocol_.MinorVersion) >= std::pair(major, minor);
+    return std::pair(session_->Protocol.MajorVersion, session_->Protocol.MinorVersion) >= std::pair(major, minor);
 }

@@ -6,8 +6,7 @@
 
 #include "access/Connection.h"
 #include "pg/format/TypeRegistry.h"
-#include "pg/protocol/Protocol.h"
-#include "pg/session/KnownStatements.h"
+#include "pg/session/Session.h"
 #include "pg/session/Settings.h"
 #include "pg/session/Transaction.h"
 #include "pg/values/CodecSettings.h"
@@ -19,6 +18,8 @@
 //     connection.Settings.Username = "alice";
 //     connection.Connect();
 class TPgSQLConnection final : public TVkConnection {
+    const std::shared_ptr<PgSession> ownSession_ = std::make_shared<PgSession>();  // first: OnNotice is a part of it
+
 public:
     TPgSQLConnection();
     ~TPgSQLConnection() override;
@@ -36,6 +37,9 @@ public:
     void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
     void Connect() override;
+    // Shares the open session of another connection, which keeps it: Disconnect only gives it back, and it is lost when its owner
+    // closes it. One thread uses the two.
+    void AssignConnect(TPgSQLConnection& source);
     void Disconnect() override;
     bool GetConnected() const override { return connected_; }  // also when the session was lost meanwhile
     void Ping() override;
@@ -47,9 +51,9 @@ public:
     TPgSQLProtocol& GetProtocol();
     TPgSQLTypes& GetTypes() { return types_; }
     // In plain 'texts' a backslash protects the quote behind it. The server says so; any thread may ask.
-    bool HasEscapesInTexts() const { return hasEscapesInTexts_; }
+    bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
-    KnownStatements& GetKnownStatements() { return knownStatements_; }
+    KnownStatements& GetKnownStatements() { return session_->Statements; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
 
@@ -63,7 +67,7 @@ public:
 
     std::string GetCurrentSchema();  // where unqualified names are created; asks the server
 
-    std::function<void(const TPgErrors&)>& OnNotice = protocol_.OnNotice;
+    std::function<void(const TPgErrors&)>& OnNotice = ownSession_->Protocol.OnNotice;
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
 
 private:
@@ -76,13 +80,10 @@ private:
     void SetSearchPath(std::string_view names);
     void ReadServerParameter(const std::string& name, const std::string& value);
 
-    TPgSQLProtocol protocol_;
+    std::shared_ptr<PgSession> session_ = ownSession_;  // or that of another connection
     TPgSQLTypes types_{Settings.TypeOptions};
-    KnownStatements knownStatements_{protocol_};
-    TPgSQLTransaction transaction_{*this, protocol_};
-    CodecSettings codecSettings_;
+    TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
-    std::atomic<bool> hasEscapesInTexts_ = false;
     bool connected_ = false;
 };
 

@@ -35,21 +35,21 @@ DateSettings ParseDateStyle(std::string_view value) {
 }  // namespace
 
 void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::string& value) {
-    if (!EqualsNoCase(name, "application_name")) knownStatements_.SettingChanged();
+    if (!EqualsNoCase(name, "application_name")) session_->Statements.SettingChanged();
     if (EqualsNoCase(name, "DateStyle")) {
         const auto date = ParseDateStyle(value);
-        codecSettings_.DateStyle = date.Style;
-        codecSettings_.DateOrder = date.Order;
+        session_->Codec.DateStyle = date.Style;
+        session_->Codec.DateOrder = date.Order;
     } else if (EqualsNoCase(name, "integer_datetimes")) {
-        codecSettings_.IntegerDateTimes = EqualsNoCase(value, "on");
+        session_->Codec.IntegerDateTimes = EqualsNoCase(value, "on");
     } else if (EqualsNoCase(name, "standard_conforming_strings")) {
-        hasEscapesInTexts_ = EqualsNoCase(value, "off");
+        session_->HasEscapesInTexts = EqualsNoCase(value, "off");
     }
 }
 
 CodecSettings TPgSQLConnection::GetCodecSettings() const {
-    auto settings = codecSettings_;
-    const auto& encoding = protocol_.TextEncoding();
+    auto settings = session_->Codec;
+    const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
@@ -58,16 +58,16 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
 
 // Most servers need not be told anything.
 void TPgSQLConnection::SetUpSession() {
-    if (protocol_.MajorVersion < 9) protocol_.ReadServerVersion();  // may be a server of another kind
-    codecSettings_.WideMoney = VersionIsEqualOrHigher(8, 3);
+    if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
+    session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     const auto encoding = GetWantedEncoding();
-    if (!EqualsNoCase(encoding, protocol_.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
+    if (!EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
 }
 
 void TPgSQLConnection::ResetSession() {
     QueryText(GetProtocol(), "DISCARD ALL");
-    knownStatements_.SessionReset();
+    session_->Statements.SessionReset();
     SetUpSession();
 }
 
@@ -75,7 +75,7 @@ void TPgSQLConnection::ResetSession() {
 // One that is not known here would garble texts: then the server converts to UTF-8.
 std::string_view TPgSQLConnection::GetWantedEncoding() const {
     const auto& name = Settings.Charset;
-    return !name.empty() && !protocol_.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
+    return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
@@ -88,7 +88,7 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
     if (names == Settings.Schema) return;
     if (connected_ && !Settings.TypeOptions.WireCompatibleMode) {
         SetSearchPath(names.empty() ? "public" : names);
-        knownStatements_.MeaningChanged();
+        session_->Statements.MeaningChanged();
     }
     Settings.Schema = names;
 }

@@ -34,7 +34,7 @@ std::string GetSavepointName(std::string_view name) {
 
 }  // namespace
 
-char TPgSQLTransaction::ServerStatus() const { return connection_.GetConnected() ? protocol_.TransactionStatus() : 'I'; }
+char TPgSQLTransaction::ServerStatus() const { return connection_.GetConnected() ? session_->Protocol.TransactionStatus() : 'I'; }
 
 bool TPgSQLTransaction::GetInTransaction() const { return !waitingBegin_.empty() || ServerStatus() != 'I'; }
 
@@ -49,11 +49,14 @@ std::string TPgSQLTransaction::GetBeginSQL() const {
 void TPgSQLTransaction::StartTransaction() {
     if (!connection_.GetConnected()) throw Exception("One of the connections in the transaction is not active");
     CheckInactive();
+    isOwn_ = true;
     Run(GetBeginSQL());
 }
 
 void TPgSQLTransaction::StartWithNextRequest() {
-    if (!GetInTransaction()) waitingBegin_ = GetBeginSQL();
+    if (GetInTransaction()) return;
+    isOwn_ = true;
+    waitingBegin_ = GetBeginSQL();
 }
 
 bool TPgSQLTransaction::BeginStatement() {
@@ -64,7 +67,7 @@ bool TPgSQLTransaction::BeginStatement() {
 
 void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
     // With the session the transaction is lost, too, and a commit must say so.
-    if (protocol_.IsBroken()) return;
+    if (session_->Protocol.IsBroken()) return;
     try {
         if (hasBegun && GetInTransaction()) Rollback();
     } catch (const std::exception&) {
@@ -90,6 +93,7 @@ void TPgSQLTransaction::Run(std::string_view sql) {
 
 void TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
+    if (!isOwn_) return;
     const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
     waitingBegin_.clear();
     if (!begun) return;

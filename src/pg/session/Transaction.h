@@ -1,18 +1,20 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "access/Transaction.h"
 
 class PgRequest;
 class TPgSQLConnection;
-class TPgSQLProtocol;
+struct PgSession;
 
 // The transaction of a PostgreSQL session. Whether one is open is always what the server said last: statements such as
 // BEGIN or a failed COMMIT change it too.
 class TPgSQLTransaction final : public TVkTransaction {
 public:
-    TPgSQLTransaction(TPgSQLConnection& connection, TPgSQLProtocol& protocol) : connection_(connection), protocol_(protocol) {}
+    TPgSQLTransaction(TPgSQLConnection& connection, const std::shared_ptr<PgSession>& session)
+        : connection_(connection), session_(session) {}
 
     // Also when BEGIN still waits, and when the session was lost before the end of its transaction.
     bool GetInTransaction() const override;
@@ -35,7 +37,12 @@ public:
     void ReleaseSavepoint(std::string_view name) override;
     void RollbackToSavepoint(std::string_view name) override;
 
-    void SessionClosed() { waitingBegin_.clear(); }
+    // Takes part in the transaction that another connection has open. Its end is left to that one.
+    void AssignConnect(const TPgSQLTransaction& source) { isOwn_ = !source.GetInTransaction(); }
+    void SessionClosed() {
+        waitingBegin_.clear();
+        isOwn_ = true;
+    }
 
 private:
     char ServerStatus() const;  // 'I' without a session
@@ -45,6 +52,7 @@ private:
     void RunForSavepoint(std::string_view command, std::string_view name);
 
     TPgSQLConnection& connection_;
-    TPgSQLProtocol& protocol_;
+    const std::shared_ptr<PgSession>& session_;  // of the connection
+    bool isOwn_ = true;
     std::string waitingBegin_;  // stays set after it was sent, until the server is seen in a transaction
 };

@@ -357,4 +357,35 @@ TEST_F(ConnectionTest, CopyOfSettingsOpensASessionOfItsOwn) {
     EXPECT_NE(copy.GetProcessID(), connection.GetProcessID());
 }
 
+TEST_F(ConnectionTest, ConnectionsCanShareASession) {
+    TPgSQLConnection guest;
+    connection.GetInternalTransaction().StartTransaction();
+    Run(connection, "INSERT INTO connection_test VALUES (1)");
+    guest.AssignConnect(connection);
+    EXPECT_EQ(guest.GetProcessID(), connection.GetProcessID());
+    EXPECT_EQ(Ask(guest, "SELECT count(*) FROM connection_test"), "1");
+
+    // The transaction stays with the one who began it, and so does the session.
+    guest.GetInternalTransaction().Rollback();
+    guest.GetInternalTransaction().Commit();
+    EXPECT_EQ(CountSeenByOther(), "0");
+    connection.GetInternalTransaction().Commit();
+    EXPECT_EQ(CountSeenByOther(), "1");
+    guest.Disconnect();
+    EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
+
+    // What the guest begins it also ends.
+    guest.AssignConnect(connection);
+    guest.GetInternalTransaction().StartTransaction();
+    Run(guest, "DELETE FROM connection_test");
+    guest.GetInternalTransaction().Commit();
+    EXPECT_EQ(CountSeenByOther(), "0");
+
+    connection.Disconnect();
+    EXPECT_EQ(FailureOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
+    guest.Connect();
+    EXPECT_EQ(Ask(guest, "SELECT 42"), "42");
+    EXPECT_FALSE(connection.GetConnected());
+}
+
 }  // namespace

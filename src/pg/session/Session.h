@@ -1,0 +1,15 @@
+#pragma once
+
+#include <atomic>
+
+#include "pg/protocol/Protocol.h"
+#include "pg/session/KnownStatements.h"
+#include "pg/values/CodecSettings.h"
+
+// One login at a server and what we know of it. Connections may share it.
+struct PgSession {
+    TPgSQLProtocol Protocol;
+    KnownStatements Statements{Protocol};
+    CodecSettings Codec;
+    std::atomic<bool> HasEscapesInTexts = false;
+};
