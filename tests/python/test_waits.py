@@ -38,18 +38,21 @@ class WaitTest(unittest.TestCase):
             start = time.monotonic()
             printed = run_program("""
 import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)  # whatever the shell of the tests has set
 settings = %r
 postgresql.connection_pool.enabled = %s
 connection = connect(**settings, Autocommit=False)
 cursor = connection.cursor().execute("SELECT 1")
-os.kill(%d, signal.SIGSTOP)
+relay = %d
+os.kill(relay, signal.SIGSTOP)
+while " T " not in open("/proc/%%d/stat" %% relay).read():
+    pass
 for number in range(%d):
     threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
 try:
     %s
     print("done")
 except KeyboardInterrupt:
-    signal.signal(signal.SIGINT, signal.SIG_IGN)  # the second may come when the first was enough
     print("interrupted")
 """ % ({key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}, pooling, process, interrupts, work))
             return printed, time.monotonic() - start
