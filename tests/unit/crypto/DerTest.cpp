@@ -2,17 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Reference.h"
 #include "crypto/QsError.h"
-
-namespace {
-
-Bytes FromHex(std::string_view hex) {
-    Bytes bytes(hex.size() / 2);
-    DecodeHex(hex, bytes);
-    return bytes;
-}
-
-}  // namespace
 
 // The encodings are those of "openssl asn1parse -genstr".
 TEST(Der, WritesWhatItReads) {
