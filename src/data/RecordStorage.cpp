@@ -17,6 +17,26 @@ void ReturnFreedMemory() {
 #endif
 }
 
+// glibc gives the end of the heap back to the system when it is larger than twice the largest mapped block that was ever freed.
+// So each result of some megabytes would pay for its pages again, three times what reading it takes.
+std::size_t PrepareHeap() {
+    constexpr std::size_t size = 16 << 20, page = 4096;
+#ifdef __GLIBC__
+    static std::once_flag once;
+    // Volatile: a compiler may leave out a block that nobody uses.
+    std::call_once(once, [] {
+        void* volatile mapped = std::malloc(size);
+        std::free(mapped);
+    });
+    void* const volatile block = std::malloc(size);  // now at the end of the heap, where it stays when it is free
+    if (!block) return size;
+    const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;
+    madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
+    std::free(block);
+#endif
+    return size / 2;
+}
+
 namespace {
 
 constexpr std::size_t FirstChunkSize = 4096;

@@ -103,6 +103,10 @@ private:
 // Gives the system what the process holds without use. It takes a while: for when something large was freed.
 void ReturnFreedMemory();
 
+// Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
+// fault for each. Returns the size of that part.
+std::size_t PrepareHeap();
+
 // As long as one lives, results that are freed leave all their memory to the next ones. Afterwards most of it goes back to the
 // system.
 class ReusedMemory {

@@ -154,23 +154,41 @@ inline const TPgSQLFieldDesc& RowBuilder::Field(std::size_t index) const {
 PyRef RowBuilder::BuildDescription() const {
     PyRef items = Check(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())));
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-        TPgSQLFieldDesc field = Field(i);
+        PyRef item;
         if (const MappedColumn* cast = columns_[i].Cast) {
+            TPgSQLFieldDesc field = Field(i);
             field.DataType = cast->DataType();
             field.Length = cast->Length();
             field.Scale = cast->Scale();
+            item = NewDescription(field);
+        } else {
+            item = NewDescription(Field(i));
         }
-        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), NewDescription(field).Release());
+        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), item.Release());
     }
     return items;
 }
 
+namespace {
+
+// Python takes its larger objects from the heap.
+void CountLargeValue(std::size_t size) {
+    static std::size_t left = 1024 * 1024;  // belongs to the interpreter lock
+    if (left < size) left = PrepareHeap();
+    left -= std::min(left, size);
+}
+
+}  // namespace
+
 inline PyObject* RowBuilder::BuildValue(const Cell* cells, std::size_t index) const {
-    if (cells[index].IsNull) {
+    constexpr std::uint32_t smallSize = 512;
+    const Cell& cell = cells[index];
+    if (cell.IsNull) {
         Py_INCREF(Py_None);
         return Py_None;
     }
-    return columns_[index].Build(cells[index], columns_[index]);
+    if (cell.Length > smallSize && cell.Kind == CellKind::Slice) CountLargeValue(cell.Length);
+    return columns_[index].Build(cell, columns_[index]);
 }
 
 PyObject* RowBuilder::BuildTuple(const Cell* cells) const {
