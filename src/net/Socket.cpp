@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <fmt/printf.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sched.h>
 #include <unistd.h>
@@ -212,7 +213,10 @@ Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadl
         std::this_thread::sleep_for(napTime);
         transfer = TryRead(to);
     }
-    return transfer.Error == EAGAIN ? SleepAndRead(to, deadline) : transfer;
+    if (transfer.Error != EAGAIN) return transfer;
+    // The peer may hold the last bytes back until it knows that the others have arrived, and we would tell it 40 ms later.
+    SetOption(IPPROTO_TCP, TCP_QUICKACK, 1);
+    return SleepAndRead(to, deadline);
 }
 
 // Sleeps in the read itself where it can: that is one call of the system less than waiting first.
