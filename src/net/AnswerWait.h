@@ -7,8 +7,8 @@
 // How to wait for a short answer: look at the socket for a moment, or go to sleep at once.
 //
 // Looking saves falling asleep and waking up. How long these take depends on the machine and on what else it does, and a reader
-// that looks may also keep a core from the server. So both ways are tried in turns, and the faster one is kept for a while: a
-// long one when it is the same as before.
+// that looks may also keep a core from the server. So both ways are tried in turns, and the faster one is kept for a while: the
+// longer, the more often it was the same. The first answers of a connection say little: the server fills its caches.
 class AnswerWait {
 public:
     using Duration = std::chrono::steady_clock::duration;
@@ -25,8 +25,9 @@ public:
             looks_ = !looks_;
         } else if (trial_ == trialCount) {
             looks_ = taken_[true] < taken_[false];
-            left_ = looks_ == looked_ ? confirmedLength : keptLength;
+            kept_ = looks_ == looked_ ? std::min(kept_ * 2, longestKept) : firstKept;
             looked_ = looks_;
+            left_ = kept_;
         } else {
             trial_ = 0;
             taken_ = {};
@@ -34,11 +35,12 @@ public:
     }
 
 private:
-    static constexpr int trialLength = 16, trialCount = 4, keptLength = 1000, confirmedLength = 10'000;
+    static constexpr int trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
 
     std::array<Duration, 2> taken_{};
     bool looks_ = true;
-    bool looked_ = false;  // what the last trials said
-    int trial_ = 0;
-    int left_ = trialLength;
+    bool looked_ = true;  // what the last trials said
+    int kept_ = firstKept / 2;
+    int trial_ = trialCount;
+    int left_ = 4 * trialLength;
 };
