@@ -47,6 +47,8 @@ public:
     TFieldDesc& Add(std::unique_ptr<TFieldDesc> field);
     TFieldDesc& Insert(int index, std::unique_ptr<TFieldDesc> field);
     void Clear() { fields_.clear(); }
+    // Takes the fields of another list. They belong to both from then on, so nobody may change them.
+    void Share(const TFieldDescs& other) { fields_ = other.fields_; }
     int Count() const { return static_cast<int>(fields_.size()); }
     TFieldDesc& operator[](int index) const { return *fields_[index]; }
     auto begin() const { return fields_.begin(); }
@@ -60,5 +62,5 @@ public:
     void MakeNamesUnique();
 
 private:
-    std::vector<std::unique_ptr<TFieldDesc>> fields_;
+    std::vector<std::shared_ptr<TFieldDesc>> fields_;
 };

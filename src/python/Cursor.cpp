@@ -21,6 +21,7 @@ TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreS
     records_.FieldOptions.LongStrings = true;
     records_.FieldOptions.OidAsInteger = true;
     records_.FieldOptions.CursorAsString = true;
+    records_.SharesFields = true;
 }
 
 void TPythonPostgreSQLCursor::Reset() {

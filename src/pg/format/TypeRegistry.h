@@ -22,6 +22,8 @@ struct PgFieldOptions {
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
     bool TrimFixedChar = true;
+
+    bool operator==(const PgFieldOptions&) const = default;
 };
 
 // How a column, or the value of a parameter, is stored and described.

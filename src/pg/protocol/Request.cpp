@@ -143,6 +143,10 @@ void PgRequest::EndBind(std::span<const std::int16_t> resultFormats) {
 
 void PgRequest::DescribeStatement(std::string_view statement) { AddNamed('D', 'S', statement); }
 void PgRequest::DescribePortal(std::string_view portal) { AddNamed('D', 'P', portal); }
+void PgRequest::DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns) {
+    columns_ = std::move(columns);
+    if (!*columns_) DescribePortal(portal);
+}
 
 void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
     Add('E', [&] {
@@ -282,7 +286,9 @@ void PgRequest::ReadAnswer() {
             break;
         }
         case '2':
-            if (preludes_ == 0) ++bound_;
+            if (preludes_ > 0) break;
+            ++bound_;
+            if (columns_ && *columns_) Tell([&] { handler_.OnFields(**columns_); });
             break;
         case 't': {
             auto types = ReadParameterDescription(body);
@@ -290,11 +296,13 @@ void PgRequest::ReadAnswer() {
             break;
         }
         case 'T': {
-            auto fields = ReadRowDescription(body, net_);
-            Tell([&] { handler_.OnFields(std::move(fields)); });
+            const auto fields = ReadRowDescription(body, net_);
+            if (columns_) *columns_ = fields;
+            Tell([&] { handler_.OnFields(fields); });
             break;
         }
         case 'n':
+            if (columns_) columns_->emplace();
             Tell([&] { handler_.OnFields({}); });
             break;
         case 's':

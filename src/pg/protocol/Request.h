@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -19,8 +20,12 @@ struct TPgSQLItemDesc {
     std::int32_t TypeSize = 0;
     std::int32_t TypeModifier = 0;
     std::int32_t FormatCode = 0;  // 0 text, 1 binary
+
+    bool operator==(const TPgSQLItemDesc&) const = default;
 };
 using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
+// What the server said once about the columns of a statement; nothing yet, or none when it returns no rows.
+using DescribedColumns = std::optional<TPgSQLItemDescs>;
 
 // What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
 struct CommandTag {
@@ -35,7 +40,7 @@ CommandTag ParseCommandTag(std::string_view tag);
 class ResultHandler {
 public:
     virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
-    virtual void OnFields(TPgSQLItemDescs /*fields*/) {}                   // after a Describe; empty when there are no rows
+    virtual void OnFields(const TPgSQLItemDescs& /*fields*/) {}            // after a Describe; empty when there are no rows
     virtual void OnRows(RowBatch& /*rows*/) {}                             // loop over them; what is left over is dropped
     virtual void OnCopyOut() {}                                            // COPY ... TO STDOUT begins
     virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}
@@ -92,6 +97,8 @@ public:
         EndBind();
     }
     void DescribePortal(std::string_view portal);
+    // The same for the portal of the Bind before it, whose statement always returns the same columns: the server is asked once.
+    void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
@@ -144,6 +151,7 @@ private:
     SessionState& session_;
     TPgSQLNet& net_;
     ResultHandler& handler_;
+    std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
     std::exception_ptr failure_;  // the first one; the handler hears nothing afterwards
     std::vector<Group> groups_;
     std::size_t answered_ = 0;   // of those

@@ -8,7 +8,7 @@ class TextResults final : public ResultHandler {
 public:
     TextResults(const SessionState& session, std::size_t count) : Results(count), session_(session) {}
 
-    void OnFields(TPgSQLItemDescs fields) override { Results.at(current_).fieldCount_ = static_cast<int>(fields.size()); }
+    void OnFields(const TPgSQLItemDescs& fields) override { Results.at(current_).fieldCount_ = static_cast<int>(fields.size()); }
 
     void OnRows(RowBatch& rows) override {
         auto& result = Results.at(current_);

@@ -74,7 +74,7 @@ KnownStatements::Plan KnownStatements::UsePlan(KnownStatement& statement, char t
     }
     statement.checkedIn_ = period_;
     statement.lastUse_ = ++counter_;
-    return {statement.plan_, isParsed};
+    return {statement.plan_, isParsed, statement.planColumns_};
 }
 
 void KnownStatements::MakePlan(KnownStatement& statement) {
@@ -83,6 +83,7 @@ void KnownStatements::MakePlan(KnownStatement& statement) {
     if (stem_.empty()) stem_ = NewStem();
     planned_.push_back(&statement);
     statement.plan_ = stem_ + std::to_string(++counter_);
+    statement.planColumns_ = std::make_shared<DescribedColumns>();
     statement.plannedAt_ = KnownStatement::Clock::now();
 }
 

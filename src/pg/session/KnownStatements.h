@@ -28,6 +28,7 @@ private:
     using Clock = std::chrono::steady_clock;
 
     std::string plan_;  // its name on the server; empty when it has none
+    std::shared_ptr<DescribedColumns> planColumns_;
     Clock::time_point plannedAt_;
     std::uint64_t ranIn_ = 0;      // the period in which it last ran
     std::uint64_t checkedIn_ = 0;  // and that in which its plan was last used
@@ -63,6 +64,7 @@ public:
     struct Plan {
         std::string_view Name;
         bool IsParsed = false;
+        std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
     };
     Plan UsePlan(KnownStatement& statement, char transactionStatus);
 

@@ -65,7 +65,7 @@ bool WantedToCommit(std::string_view sql) {
 class Description final : public ResultHandler {
 public:
     void OnParameters(std::vector<std::uint32_t> typeOids) override { Statement.ParamTypes = std::move(typeOids); }
-    void OnFields(TPgSQLItemDescs fields) override { Statement.Columns = std::move(fields); }
+    void OnFields(const TPgSQLItemDescs& fields) override { Statement.Columns = fields; }
     void OnRows(RowBatch& rows) override {
         std::span<const std::byte> row;
         rows.Next(row);
@@ -332,7 +332,11 @@ void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, Kno
         const auto plan = connection_.GetKnownStatements().UsePlan(known, connection_.GetProtocol().TransactionStatus());
         if (!plan.IsParsed) request.Parse(plan.Name, sql, known.DeclaredTypes);
         binder.Bind(request, options.Portal, plan.Name, options.Item);
-        request.DescribePortal(options.Portal);
+        if (plan.Columns && !options.AllAsText) {
+            request.DescribePortal(options.Portal, plan.Columns);
+        } else {
+            request.DescribePortal(options.Portal);
+        }
         return request.Execute(options.Portal, options.RowLimit);
     }
     int parsedRows = 0;

@@ -41,6 +41,9 @@ public:
     // does for whoever reads in blocks without a transaction.
     bool WithHold = false;
 
+    // Results of the same statement have the same fields, which nobody may change then.
+    bool SharesFields = false;
+
     TPgSQLCommand& GetCommand() override { return command_; }
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
@@ -107,6 +110,7 @@ private:
     TPgSQLCommand command_;
     std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
     std::unique_ptr<RowReader> reader_;                   // that reads them
+    RowLayout layout_;                                    // of the last result, when SharesFields
     mutable std::weak_ptr<RecordStorage> mappedRecords_;  // that have the fields of the next
     mutable std::vector<std::unique_ptr<FieldMapping>> mappings_;
     std::int64_t rowsAffected_ = 0;

@@ -34,7 +34,7 @@ void RowReader::Restart() {
 
 // Describing
 
-void RowReader::OnFields(TPgSQLItemDescs fields) {
+void RowReader::OnFields(const TPgSQLItemDescs& fields) {
     // Of several results the last one with rows stays.
     if (fields.empty()) return;
     HasRows = true;
@@ -44,9 +44,10 @@ void RowReader::OnFields(TPgSQLItemDescs fields) {
 void RowReader::Describe(const TPgSQLItemDescs& columns) {
     Renew(storage_);
     told_ = untoldSize_ = 0;
+    newTypeFields_.clear();
+    if (TakeLayout(columns)) return;
     decoders_.clear();
     decoders_.reserve(columns.size());
-    newTypeFields_.clear();
     keepsRows_ = false;
     for (const auto& column : columns) {
         auto field = std::make_unique<TPgSQLFieldDesc>();
@@ -69,6 +70,27 @@ void RowReader::Describe(const TPgSQLItemDescs& columns) {
     }
     storage_->Fields.MakeNamesUnique();
     if (newTypeFields_.empty()) DescribeMembers();
+    KeepLayout(columns);
+}
+
+bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
+    if (!Layout || Layout->Columns != columns || Layout->Options != options_ ||
+        Layout->TypeOptions != connection_.GetTypes().Options) {
+        return false;
+    }
+    storage_->Fields.Share(Layout->Fields);
+    decoders_ = Layout->Decoders;
+    keepsRows_ = Layout->KeepsRows;
+    members_.reset();
+    return true;
+}
+
+// What a type of the database's own is may change.
+void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
+    const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
+    if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
+    *Layout = {columns, options_, connection_.GetTypes().Options, {}, decoders_, keepsRows_};
+    Layout->Fields.Share(storage_->Fields);
 }
 
 void RowReader::DescribeMembers() {

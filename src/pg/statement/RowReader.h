@@ -14,6 +14,16 @@
 #include "pg/statement/RowMembers.h"
 #include "pg/values/CodecSettings.h"
 
+// What a description of columns comes to. When the next one is the same, and so are the options, its result takes it over.
+struct RowLayout {
+    TPgSQLItemDescs Columns;
+    PgFieldOptions Options;
+    PgTypeOptions TypeOptions;
+    TFieldDescs Fields;
+    std::vector<Decoder> Decoders;
+    bool KeepsRows = false;
+};
+
 // Turns data rows into records. A row is copied once, into the memory of the result; for each column one function, chosen
 // when the server describes it, fills the cell.
 class RowReader final : public CommandResult {
@@ -22,6 +32,9 @@ public:
     // Once `canceled` is set, by any thread, reading ends with an error.
     RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
               const std::atomic<bool>& canceled);
+
+    // Where the layout is kept from one result to the next; nullptr when their fields may be changed.
+    RowLayout* Layout = nullptr;
 
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
@@ -34,7 +47,7 @@ public:
     void Describe(const TPgSQLItemDescs& columns);
 
     void Restart() override;
-    void OnFields(TPgSQLItemDescs fields) override;
+    void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
     void OnWait() override;
     void OnCopyOut() override;  // what a COPY ... TO STDOUT sends becomes one row with one value
@@ -43,6 +56,8 @@ public:
     void Finish() override;
 
 private:
+    bool TakeLayout(const TPgSQLItemDescs& columns);
+    void KeepLayout(const TPgSQLItemDescs& columns);
     void SetType(TPgSQLFieldDesc& field);
     void DescribeMembers();
     void ReserveFor(RowBatch rows);

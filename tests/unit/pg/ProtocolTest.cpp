@@ -35,7 +35,7 @@ TEST(CommandTags, NamesAndCounts) {
 class Recorder : public ResultHandler {
 public:
     void OnParameters(std::vector<std::uint32_t> types) override { Events += "t" + std::to_string(types.size()) + " "; }
-    void OnFields(TPgSQLItemDescs fields) override {
+    void OnFields(const TPgSQLItemDescs& fields) override {
         Events += "T" + std::to_string(fields.size()) + " ";
         Fields = std::move(fields);
     }

@@ -27,7 +27,7 @@ constexpr PgFieldOptions CursorOptions{.LongStrings = true, .OidAsInteger = true
 // Keeps the first row of a result, decoded.
 class FirstRow : public ResultHandler {
 public:
-    void OnFields(TPgSQLItemDescs fields) override { Fields = std::move(fields); }
+    void OnFields(const TPgSQLItemDescs& fields) override { Fields = fields; }
     void OnRows(RowBatch& rows) override {
         std::span<const std::byte> row;
         if (!rows.Next(row)) return;
