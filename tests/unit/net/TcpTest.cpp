@@ -275,8 +275,13 @@ TEST(Tcp, ListensAndAccepts) {
         EXPECT_EQ(server->GetRemoteAddress(), text);
         EXPECT_EQ(client.GetRemoteAddress(), text);
 
-        auto waiting = std::async(std::launch::async, [&] { return FailureOf([&] { listener.Accept(); }); });
-        std::this_thread::sleep_for(20ms);
+        std::promise<void> started;
+        auto waiting = std::async(std::launch::async, [&] {
+            started.set_value();
+            return FailureOf([&] { listener.Accept(); });
+        });
+        started.get_future().wait();
+        std::this_thread::sleep_for(50ms);
         listener.Close();
         EXPECT_TRUE(waiting.get().starts_with("Error on accepting of incoming connection attempt:\r\n"));
     }
