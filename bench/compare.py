@@ -5,6 +5,7 @@ The number in brackets is the time divided by that of the first driver. Only fig
 import argparse
 import asyncio
 import contextlib
+import multiprocessing
 import os
 import socket
 import subprocess
@@ -161,7 +162,6 @@ class Psycopg2BehindSsh(Psycopg2):
 DRIVERS = {"postgresql": Postgresql, "psycopg2": Psycopg2, "asyncpg": Asyncpg}
 
 
-
 def keys(count):
     return [(number,) for number in range(1, count + 1)]
 
@@ -197,24 +197,38 @@ SSH_WORK = {
     "ssh_connect_5": lambda driver: driver.connect(5),
 }
 
+ALL_WORK = {**WORK, **TLS_WORK, **SSH_WORK}
 
-def measure(work, drivers):
-    """The best time of each driver. They take turns, because the machine is not equally fast at every moment."""
-    best = [float("inf")] * len(drivers)
-    for _ in range(ROUNDS):
-        for index, driver in enumerate(drivers):
+
+class Program:
+    """A driver in a process of its own, as in a program that uses it: they share no memory that one of them has warmed up."""
+
+    def __init__(self, driver, *arguments, **settings):
+        self.pipe, pipe = multiprocessing.Pipe()
+        multiprocessing.Process(target=self.serve, args=(pipe, driver, arguments, settings), daemon=True).start()
+
+    @staticmethod
+    def serve(pipe, driver, arguments, settings):
+        driver = driver(*arguments, **settings)
+        while True:
+            work = ALL_WORK[pipe.recv()]
             started = time.perf_counter()
             work(driver)
-            best[index] = min(best[index], time.perf_counter() - started)
-    return best
+            pipe.send(time.perf_counter() - started)
+
+    def measure(self, name):
+        self.pipe.send(name)
+        return self.pipe.recv()
 
 
-def compare(names, drivers, works, pattern):
+def compare(names, programs, works, pattern):
+    """Prints the best time of each driver. They take turns, because the machine is not equally fast at every moment."""
     print("%-16s" % "ms" + "".join("%20s" % name for name in names))
-    for name, work in works.items():
+    for name in works:
         if pattern not in name:
             continue
-        best = measure(work, drivers)
+        rounds = [[program.measure(name) for program in programs] for _ in range(ROUNDS)]
+        best = [min(times) for times in zip(*rounds)]
         print("%-16s" % name + "".join(
             "%20s" % ("%.1f (%.2f)" % (1000 * value, value / best[0])) for value in best), flush=True)
 
@@ -241,18 +255,18 @@ def main():
 
     subprocess.run(["psql", "-XqAt", "-v", "ON_ERROR_STOP=1"], input=TABLES, text=True, check=True)
     with busy_cores(os.cpu_count() if options.busy else 0):
-        compare(names, [DRIVERS[name]() for name in names], WORK, options.rows)
+        compare(names, [Program(DRIVERS[name]) for name in names], WORK, options.rows)
         if {"postgresql", "psycopg2"} <= set(names):
             compare_encrypted(options.rows)
 
 
 def compare_encrypted(rows):
-    encrypted = Postgresql(SSLMode="smRequire", SSLTrustServerCertificate=True)
-    compare(["postgresql", "psycopg2"], [encrypted, Psycopg2(sslmode="require")], TLS_WORK, rows)
+    encrypted = Program(Postgresql, SSLMode="smRequire", SSLTrustServerCertificate=True)
+    compare(["postgresql", "psycopg2"], [encrypted, Program(Psycopg2, sslmode="require")], TLS_WORK, rows)
     with SshServer() as gateway:
-        behind = Postgresql(UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
-                            SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)
-        compare(["postgresql", "psycopg2 + ssh -L"], [behind, Psycopg2BehindSsh(gateway)], SSH_WORK, rows)
+        behind = Program(Postgresql, UseSSH=True, SSHHostName="127.0.0.1", SSHPort=gateway.port, SSHUserName=gateway.user,
+                         SSHClientKey=gateway.client_key, SSHStoragePath=gateway.folder)
+        compare(["postgresql", "psycopg2 + ssh -L"], [behind, Program(Psycopg2BehindSsh, gateway)], SSH_WORK, rows)
 
 
 if __name__ == "__main__":
