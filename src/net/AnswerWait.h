@@ -24,17 +24,26 @@ public:
         if (++trial_ < trialCount) {
             looks_ = !looks_;
         } else if (trial_ == trialCount) {
-            looks_ = taken_[true] < taken_[false];
-            kept_ = looks_ == looked_ ? std::min(kept_ * 2, longestKept) : firstKept;
-            looked_ = looks_;
-            left_ = kept_;
+            Choose(taken_[true] < taken_[false]);
         } else {
             trial_ = 0;
             taken_ = {};
         }
     }
 
+    // Another program has got the core while we looked, for a whole time slice.
+    void LostCore() {
+        trial_ = trialCount;
+        Choose(false);
+    }
+
 private:
+    void Choose(bool looks) {
+        kept_ = looks == looked_ ? std::min(kept_ * 2, longestKept) : firstKept;
+        looks_ = looked_ = looks;
+        left_ = kept_;
+    }
+
     static constexpr int trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
 
     std::array<Duration, 2> taken_{};

@@ -242,6 +242,7 @@ Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
         do {
             transfer = TryRead(to);
         } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
+        if (std::chrono::steady_clock::now() > start + 20 * lookTime) answerWait_.LostCore();
     }
     if (transfer.Error == EAGAIN) transfer = SleepAndRead(to, deadline);
     answerWait_.Add(std::chrono::steady_clock::now() - start);
