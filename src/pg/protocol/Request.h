@@ -152,7 +152,7 @@ private:
     TPgSQLNet& net_;
     ResultHandler& handler_;
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
-    std::exception_ptr failure_;  // the first one; the handler hears nothing afterwards
+    std::exception_ptr failure_;                 // the first one; the handler hears nothing afterwards
     std::vector<Group> groups_;
     std::size_t answered_ = 0;   // of those
     std::size_t completed_ = 0;  // commands of the present one
