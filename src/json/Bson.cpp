@@ -56,7 +56,7 @@ public:
 
     void operator()(const TVkJSONObject& value) {
         WriteSized([&] {
-            for (const auto& pair : value.Pairs()) WriteElement(pair.Name, *pair.Value);
+            for (const auto& pair : value.Pairs()) WriteElement(UnescapeJSONString(pair.Name), *pair.Value);
             WriteByte(0);
         });
     }
@@ -168,6 +168,19 @@ std::string TJSONBinaryReader::TakeString() {
     const auto size = TakeNumber<std::int32_t>();  // with the zero byte behind the text
     if (size < 1) RaiseTooShort();
     return std::string(AsText(Take(static_cast<std::size_t>(size))).substr(0, static_cast<std::size_t>(size) - 1));
+}
+
+// As it would stand in JSON text. There a "/" needs no escape, and names are looked up.
+std::string TJSONBinaryReader::ReadName(TVkJSONTag&) {
+    std::string name;
+    for (const char& c : TakeName()) {
+        if (c == '/') {
+            name += c;
+        } else {
+            AppendEscaped(name, {&c, 1});
+        }
+    }
+    return name;
 }
 
 JsonObjectId TJSONBinaryReader::TakeObjectId() {

@@ -13,7 +13,7 @@ public:
     TVkJSONTag ReadTag() override;
     void BeginContainer() override;
     TVkJSONTag ArrayEnd() const override { return TVkJSONTag::jtObjectEnd; }
-    std::string ReadName(TVkJSONTag&) override { return std::string(TakeName()); }
+    std::string ReadName(TVkJSONTag& tag) override;
     void ReadIndex() override { TakeName(); }
     std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
     std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
