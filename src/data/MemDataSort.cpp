@@ -98,7 +98,7 @@ void TMemData::SetIndexFieldNames(std::string_view names) {
     auto& view = View();
     if (view.Records) {
         auto columns = ParseIndexFieldNames(names);
-        while (!columns.empty() && Fetch()) Arrange();
+        while (!columns.empty() && FetchMore()) Arrange();
         std::swap(view.IndexFields, columns);
         try {
             view.Sort();

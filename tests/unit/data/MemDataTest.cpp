@@ -374,6 +374,10 @@ TEST(MemDataTest, SharesRecords) {
     other.ShareData(blocks);
     EXPECT_EQ(blocks.GetRecordCount(), 3);
     EXPECT_EQ(other.Ids(), "1 2 3 4 5 6 7 ");
+    People sorted(7, 3);
+    other.ShareData(sorted);
+    other.SetIndexFieldNames("Id DESC");
+    EXPECT_EQ(other.GetRecordCount(), 7);
 }
 
 TEST(MemDataTest, ComesBackToBookmarks) {
