@@ -165,9 +165,14 @@ void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group
     live_.push_back(*found);
 }
 
-// Records that the server has deleted. Whoever stands on one goes on with the next.
+// Removes records that the server has deleted. The current one stays until another is current: moves and changes start from it.
 void TSmartFetch::BeforeMove() {
+    std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
+        if (items_[index] == GetCurrentItem()) {
+            kept = {index};
+            continue;
+        }
         const auto& shown = storage_->Items;
         const auto found = std::ranges::find(shown, items_[index]);
         if (found == shown.end()) continue;
@@ -178,6 +183,7 @@ void TSmartFetch::BeforeMove() {
         DeleteRecord();
         LocalUpdate = isLocal;
         OnChangeRecord = std::move(onChange);
-        position_ = position >= place ? position - 1 : position;
+        position_ = position > place ? position - 1 : position;
     }
+    gone_ = std::move(kept);
 }

@@ -131,6 +131,25 @@ TEST_F(SmartFetchTest, FollowsTheServer) {
     EXPECT_EQ(read, expected);
     EXPECT_EQ(rows.GetRecordCount(), 36);
 
+    // A record that turns out to be gone stays the current one until the next move.
+    Run("DELETE FROM tasks WHERE id IN (20, 30)");
+    const auto id = [&] { return rows.GetFieldAsVariant(rows.Fields()[0], *rows.GetCurrentItem()).ToInt64(); };
+    rows.Reopen();
+    Run("DELETE FROM tasks WHERE id IN (12, 25)");
+    rows.SetRecordNo(9);
+    EXPECT_EQ(id(), 12);
+    EXPECT_EQ(Failure(note), "Record is not found");
+    rows.GetPriorRecord();
+    EXPECT_EQ(id(), 11);
+    rows.GetNextRecord();
+    EXPECT_EQ(id(), 13);
+    while (id() != 25) rows.GetNextRecord();
+    EXPECT_EQ(Failure(note), "Record is not found");
+    rows.DeleteRecord();
+    EXPECT_EQ(id(), 26);
+    rows.GetPriorRecord();
+    EXPECT_EQ(id(), 24);
+
     Run("UPDATE tasks SET note = 'new'");
     for (const bool isLive : {true, false}) {
         rows.LiveBlock = isLive;
