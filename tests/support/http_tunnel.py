@@ -125,6 +125,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if how.startswith("cut"):
             self.send_response(200)
             self.send_header("Content-Length", len(data))
+            self.send_header("Connection", "close")
             self.end_headers()
             self.wfile.write(data[:int(how[3:])])
         elif how == "502":
