@@ -106,8 +106,11 @@ void TVkHttpWebRequest::GoTo(const std::string& address) {
 bool TVkHttpWebRequest::SendsBody() const { return method_ != rmGET && method_ != rmHEAD && method_ != rmCONNECT; }
 
 bool TVkHttpWebRequest::MayRepeat() const {
-    return options_.MaximumAutomaticReconnections > 0 && method_ != rmPOST && method_ != rmPATCH && method_ != rmCONNECT;
+    return options_.MaximumAutomaticReconnections > 0 && method_ != rmPOST && method_ != rmPATCH && method_ != rmCONNECT &&
+           CanSendBodyAgain();
 }
+
+bool TVkHttpWebRequest::CanSendBodyAgain() const { return !options_.ReadBody || !SendsBody(); }
 
 std::string TVkHttpWebRequest::Target() const {
     if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
@@ -194,11 +197,8 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         if (!isSafe) connection = nullptr;
     }
     isReused_ = connection != nullptr;
-    if (isReused_) {
-        connection->SetTimeout(options_.ReadWriteTimeout);
-    } else {
-        connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
-    }
+    if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
+    connection->SetTimeout(options_.ReadWriteTimeout);
     {
         std::lock_guard guard(lock_);
         exchange_ = exchange;
@@ -221,13 +221,22 @@ void TVkHttpWebRequest::OpenTunnel(std::shared_ptr<HttpExchange> exchange) {
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
     auto exchange = Connect();
     auto& connection = *exchange->Lease.Connection;
-    connection.BeginWriteBuffer();
-    connection.Write(AsBytes(MakeHead(method_, Target())));
-    if (SendsBody()) SendBody(connection);
-    connection.EndWriteBuffer();
+    std::exception_ptr failure;
+    try {
+        connection.BeginWriteBuffer();
+        connection.Write(AsBytes(MakeHead(method_, Target())));
+        if (SendsBody()) SendBody(connection);
+        connection.EndWriteBuffer();
+    } catch (const SocketException&) {
+        // A server that refuses a request may close without reading all of it: then its answer tells why.
+        if (!connection.WaitForData(0)) throw;
+        failure = std::current_exception();
+        exchange->IsCutShort = true;
+    }
     Notify(options_.AfterSendRequest);
     Notify(options_.OnConnected);
     auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), method_);
+    if (failure && response->RawStatusCode < 300) std::rethrow_exception(failure);
     Notify(options_.AfterRetrieveHeaders);
     return response;
 }
@@ -236,16 +245,16 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
 
 SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::string& target) const {
     const HttpRequestOptions& o = options_;
+    const bool isTrusted = url_.Origin() == origin_;
     HeadWriter head;
     head.AddLine(NameOf(method) + " " + target + " HTTP/" + o.ProtocolVersion.ToText());
-    head.Add("Host", o.Host.empty() ? url_.HostText() + url_.PortText : o.Host);
+    head.Add("Host", o.Host.empty() || !isTrusted ? url_.HostText() + url_.PortText : o.Host);
     if (hasHttpProxy_) {
         if (o.KeepAlive) head.Add("Proxy-Connection", "keep-alive");
         head.Add("Port", std::to_string(url_.Port()));
         if (method == rmCONNECT) head.AddIfSet("Proxy-Authorization", MakeAuthorization(o.Proxy.Credentials));
     }
     if (method == method_) {  // else it is for the proxy
-        const bool isTrusted = url_.Origin() == origin_;
         if (o.CachePolicy != TQsRequestCacheLevel::clDefault) {
             head.Add("Cache-Control", o.CachePolicy == TQsRequestCacheLevel::clReload ? "no-cache" : "no-store,no-cache");
             head.Add("Pragma", "no-cache");
@@ -349,9 +358,9 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
     const bool becomesGet = status == scSeeOther && SendsBody();  // the page that tells how it went
     if (address == address_ && !becomesGet) return false;
     if (!EqualsNoCase(url.Scheme, "http") && !url.IsSecure()) return false;
-    if (SendsBody() && !becomesGet && !isOwnHost) return false;
+    if (SendsBody() && !becomesGet && !(isOwnHost && CanSendBodyAgain())) return false;
     if (becomesGet) method_ = rmGET;
-    if (isOwnHost && !response.Cookies.empty()) options_.Cookies = response.Cookies;
+    if (url_.Origin() == origin_ && !response.Cookies.empty()) options_.Cookies = response.Cookies;
     digest_.clear();  // it was for the old target
     GoTo(address);
     return true;
@@ -359,7 +368,7 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
 
 bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
     constexpr int patience = 10;
-    if (url_.Origin() != origin_ || ++authentications_ > patience) return false;
+    if (url_.Origin() != origin_ || !CanSendBodyAgain() || ++authentications_ > patience) return false;
     if (digest_.empty()) {
         std::array<std::byte, 32> random;
         DefaultRandom().Random(random);

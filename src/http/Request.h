@@ -13,7 +13,8 @@ struct HttpRequestOptions {
     TQsRequestMethod Method = TQsRequestMethod::rmGET;
     std::string ContentType;
     Bytes Body;
-    // The source of a body whose length is not known: fills the memory, and returns 0 at the end. It is sent in chunks.
+    // The source of a body whose length is not known: fills the memory, and returns 0 at the end. It is sent in chunks, and
+    // only once: a redirection or a challenge that would need it again is an error.
     std::function<std::size_t(std::span<std::byte>)> ReadBody;
 
     std::string Accept;
@@ -84,6 +85,7 @@ private:
     void GoTo(const std::string& address);
     bool SendsBody() const;
     bool MayRepeat() const;
+    bool CanSendBodyAgain() const;
     std::string Target() const;
 
     std::unique_ptr<TVkHttpWebResponse> Exchange();

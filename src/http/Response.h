@@ -17,7 +17,7 @@ enum class TQsRequestMethod { rmGET, rmHEAD, rmOPTIONS, rmPOST, rmPUT, rmDELETE,
 // A connection while a request uses it. In the end it goes back to its pool, or is closed when it is not fit for that.
 struct HttpExchange {
     ~HttpExchange() {
-        if (IsReusable) Lease.GiveBack();
+        if (IsReusable && !IsCutShort) Lease.GiveBack();
     }
 
     // From any thread.
@@ -32,7 +32,8 @@ struct HttpExchange {
     }
 
     TQsConnectionPoolManager::Lease Lease;
-    bool IsReusable = false;
+    bool IsReusable = false;  // the answer has been read to its end
+    bool IsCutShort = false;  // the server still waits for the rest of the request
     std::atomic<bool> IsAborted = false;
 
 private:

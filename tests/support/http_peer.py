@@ -6,6 +6,7 @@
   /raw?HEX       sends these bytes instead of an answer, and then closes the connection
   /trickle?HEX   the same byte by byte
   /endless?HEX   the same again and again
+  /early?HEX     sends them without reading the body of the request, and then closes the connection
   /status/N/K    status N to the first K requests of this kind, with the headers of the query, then /echo
   /digest/ALGORITHM[/userhash]   asks me:secret for a digest of each request, then /echo
   /upgrade       switches to a protocol that sends back what it gets, after a greeting of three bytes
@@ -65,7 +66,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.answer(200, head.encode("latin-1") + self.body)
 
     def handle_request(self):
-        self.body = self.read_body()
+        self.body = b"" if self.path.startswith("/early") else self.read_body()
         path, _, query = self.path.partition("?")
         action, *arguments = path[1:].split("/")
         if action != "log":
@@ -81,6 +82,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def do_raw(self, _, query):
         self.wfile.write(bytes.fromhex(query))
         self.close_connection = True
+
+    do_early = do_raw
 
     def do_trickle(self, _, query):
         for byte in bytes.fromhex(query):

@@ -201,12 +201,56 @@ TEST_F(HttpRequest, RepeatsOnlyWhatIsSafe) {
     }
 }
 
+// A source can be read only once: whatever asks for the body again must not get an empty one.
+TEST_F(HttpRequest, NeverSendsHalfABody) {
+    for (const char* path : {"/digest/MD5", "/status/307/1?Location=/echo", "/status/502/2"}) {
+        std::istringstream source("body");
+        const auto read = [&](std::span<std::byte> to) {
+            source.read(reinterpret_cast<char*>(to.data()), static_cast<std::streamsize>(to.size()));
+            return static_cast<std::size_t>(source.gcount());
+        };
+        EXPECT_THROW(Ask({.RequestUri = Url(path),
+                          .Method = rmPUT,
+                          .ReadBody = read,
+                          .Credentials = {.AuthenticationType = TQsWebAuthenticationType::watDigest,
+                                          .UserName = "mé",
+                                          .Password = "secret"}}),
+                     HttpException)
+            << path;
+    }
+}
+
+TEST_F(HttpRequest, AServerNeedNotReadWhatItRefuses) {
+    const auto early = [](const std::string& status) {
+        return HttpRequestOptions{.RequestUri = Url("/early?" + Hex("HTTP/1.1 " + status + "\r\nContent-Length: 5\r\n\r\nlarge")),
+                                  .Method = rmPOST,
+                                  .Body = Bytes(50'000'000)};
+    };
+    try {
+        Ask(early("413 Too much"));
+        ADD_FAILURE();
+    } catch (const HttpException& refusal) {
+        EXPECT_EQ(refusal.RawStatusCode, 413);
+        EXPECT_EQ(refusal.ServerMessage, "large");
+    }
+    EXPECT_THROW(Ask(early("200 OK")), SocketException);
+
+    Peer silent({"sleep:10"});
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(Ask({.RequestUri = "http://127.0.0.1:" + std::to_string(silent.Port),
+                      .Method = rmPOST,
+                      .Body = Bytes(50'000'000),
+                      .ReadWriteTimeout = 1}),
+                 SocketException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
 TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
     const auto redirect = [](int status, const std::string& to) {
         return Url("/raw?" + Hex("HTTP/1.1 " + std::to_string(status) + " Go\r\nSet-Cookie: new=1\r\nLocation: " + to +
                                  "\r\nContent-Length: 0\r\n\r\n"));
     };
-    HttpRequestOptions options{.Cookies = {"a=1"}, .Credentials = {.UserName = "me", .Password = "secret"}};
+    HttpRequestOptions options{.Cookies = {"a=1"}, .Host = "mine", .Credentials = {.UserName = "me", .Password = "secret"}};
     options.RequestUri = redirect(302, "/echo?1");
     const std::string same = Ask(options);
     EXPECT_NE(same.find("Authorization: Basic"), std::string::npos);
@@ -215,6 +259,12 @@ TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
     const std::string other = Ask(options);
     EXPECT_EQ(other.find("Authorization"), std::string::npos);
     EXPECT_EQ(other.find("Cookie"), std::string::npos);
+    EXPECT_NE(other.find("Host: localhost:"), std::string::npos);
+    // There and back: the other host has no say in the cookies.
+    const std::string away = redirect(302, Url("/echo"));
+    HttpRequestOptions there = options;
+    there.RequestUri = Url("/status/302/1?Location=" + Url(away.substr(away.find("/raw")), "localhost"));
+    EXPECT_NE(Ask(there).find("Cookie: a=1"), std::string::npos);
 
     options.Method = rmPOST;
     options.Body = Bytes(3, std::byte('x'));
