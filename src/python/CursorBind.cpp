@@ -67,9 +67,11 @@ template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zo
     return Variant(Ref<TSharedObject>(std::move(moment)));
 }
 
+bool HasZone(PyObject* value) { return reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo != 0; }
+
 // The wall clock and the offset both stay: the type of the parameter decides which of them counts.
 Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
-    if (!reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo) return stamp;
+    if (!HasZone(value)) return stamp;
     static PyObject* const method = PyUnicode_InternFromString("utcoffset");
     const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
     if (delta.Get() == Py_None) return stamp;
@@ -81,6 +83,16 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     }
     const std::int64_t minutes = seconds / 60;
     return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
+}
+
+Variant DateTimeToVariant(PyObject* value) {
+    const TSQLTimeStamp stamp = ReadDateTime(value);
+    if (!HasZone(value) && PyDateTime_DATE_GET_FOLD(value)) {
+        // The clock has been set back and shows this local time again: only Python knows that the second one is meant.
+        const PyRef local = Check(PyObject_CallMethod(value, "astimezone", nullptr));
+        if (ReadDateTime(local.Get()) == stamp) return WithZone(local.Get(), stamp);
+    }
+    return WithZone(value, stamp);
 }
 
 Variant ToBytes(std::string_view data) {
@@ -207,7 +219,7 @@ Variant PythonToVariant(PyObject* value) {
         case ptTime:
             return WithZone(value, ReadTime(value));
         case ptDateTime:
-            return WithZone(value, ReadDateTime(value));
+            return DateTimeToVariant(value);
         case ptSpecific:
             return SpecificToVariant(value);
         case ptNaN:

@@ -8,10 +8,8 @@
 
 namespace {
 
-bool IsMainThread() {
-    thread_local const bool answer = gettid() == getpid();
-    return answer;
-}
+// Asked each time: a thread that forks is the main one of the child.
+bool IsMainThread() { return gettid() == getpid(); }
 
 // Whether SIGINT has arrived since the last call, for Python's own handler. That one is called when the wait has ended.
 bool TakeInterrupt() {

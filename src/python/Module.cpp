@@ -18,6 +18,7 @@
 
 PyDateTime_CAPI* DateTimeCAPI;
 PyTypeObject* ArrayType;
+PyObject* MappingType;
 
 namespace {
 
@@ -126,7 +127,8 @@ template <PyTypeObject& Type> constexpr PyMethodDef Factory(const char* name, co
 PyObject* Binary(PyObject*, PyObject* args) { return Create<BinaryType>(nullptr, args, nullptr); }
 
 PyMethodDef functions[] = {
-    Factory<NumericType>("Numeric", "Creates a `numeric` from an `int`, `float`, text or `decimal.Decimal`."),
+    Factory<NumericType>(
+        "Numeric", "Creates a `numeric` from an `int`, a `float`, or a text such as `str()` gives of a\r\n`decimal.Decimal`."),
     Factory<PointType>("Point", "Creates a `point` from its coordinates: Point(x, y)."),
     Factory<LineType>("Line", "Creates the `line` ax + by + c = 0: Line(a, b, c)."),
     Factory<LSegType>("Lseg", "Creates the segment between two points, an `lseg`: Lseg(start, end)."),
@@ -242,6 +244,7 @@ PyMODINIT_FUNC PyInit_postgresql() {
         if (!PyDateTimeAPI) throw PythonError{};
         DateTimeCAPI = PyDateTimeAPI;
         ArrayType = FindArrayType();
+        MappingType = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
 
         PyRef module = Check(PyModule_Create2(&definition, PYTHON_API_VERSION));
         TPythonErrorType::AddExceptions(module.Get());

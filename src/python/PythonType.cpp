@@ -72,18 +72,6 @@ TDataType PythonTypeToDataType(TPythonType type, int length) {
     }
 }
 
-namespace {
-
-bool IsMapping(PyObject* value) {
-    static PyObject* const type =
-        Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
-    const int answer = PyObject_IsInstance(value, type);
-    if (answer < 0) throw PythonError{};
-    return answer != 0;
-}
-
-}  // namespace
-
 TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value)), kind_(GetPythonType(value)) {
     switch (kind_) {
         case ptTuple:
@@ -104,7 +92,7 @@ TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value))
     }
     if (!value) {
         count_ = 0;
-    } else if (IsMapping(value)) {
+    } else if (Check(PyObject_IsInstance(value, MappingType))) {
         items_ = Check(PyObject_CallOneArg(reinterpret_cast<PyObject*>(&PyDict_Type), value));
         kind_ = ptDict;
         count_ = PyDict_GET_SIZE(items_.Get());

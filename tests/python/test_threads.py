@@ -114,6 +114,52 @@ threading.Thread(target=cursor.execute, args=("SELECT pg_sleep(1)",), daemon=Tru
 time.sleep(0.3)
 """)
 
+    def test_ctrl_c_in_a_child_that_a_thread_has_forked(self):
+        self.assertEqual(run_program("""
+import signal
+
+def child():
+    signal.signal(signal.SIGINT, signal.default_int_handler)
+    cursor = connect().cursor()
+    threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
+    start = time.monotonic()
+    try:
+        cursor.execute("SELECT pg_sleep(20)")
+    except KeyboardInterrupt:
+        os.write(1, b"in time" if time.monotonic() - start < 10 else b"too late")
+    os._exit(0)
+
+def work():
+    connect().close()
+    process = os.fork()
+    if process == 0:
+        child()
+    os.waitpid(process, 0)
+
+thread = threading.Thread(target=work)
+thread.start()
+thread.join()
+"""), "in time")
+
+    def test_the_first_generators_of_two_threads(self):
+        """Whatever Python reads from a disk for one of them, the other one can run meanwhile."""
+        self.assertEqual(run_program("""
+def work():
+    print(connect().cursor().execute("SELECT :a::int", (number for number in (5,))).fetchone())
+
+class Disk:
+    def find_spec(self, name, path, target=None):
+        threads.pop().start()
+        time.sleep(0.1)
+
+sys.modules.pop("collections.abc", None)
+sys.meta_path.insert(0, Disk())
+threads = [threading.Thread(target=work) for _ in range(2)]
+first = threads.pop()
+first.start()
+first.join()
+"""), "(5,)\n")
+
     def test_open_connections_at_the_end(self):
         run_program("""
 postgresql.connection_pool.enabled = True

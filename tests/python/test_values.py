@@ -274,6 +274,10 @@ class TimeTest(DatabaseTest):
             self.assertEqual(value, "2024-%02d-01 %d:00:00+00" % (month, 12 + offset))
             value = self.fetch("SELECT CAST(:value AS timestamptz)::text", (date(2024, month, 1),))
             self.assertEqual(value, "2024-%02d-01 %02d:00:00+00" % (month, offset))
+        for fold, hour in (0, 5), (1, 6):  # The clock shows half past one twice.
+            value = datetime(2024, 11, 3, 1, 30, fold=fold)
+            row = self.cursor.execute("SELECT CAST(:a AS timestamptz)::text, CAST(:b AS timestamp)", (value, value)).fetchone()
+            self.assertEqual(row, ("2024-11-03 %02d:30:00+00" % hour, value))
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):
