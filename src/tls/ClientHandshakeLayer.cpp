@@ -147,7 +147,8 @@ void TClientHandshakeLayer::StartHandshake() {
         DrawRandom(ClientRandom());
         sentSessionId_.clear();
         // An answer with the same identifier tells that the session goes on; TLS 1.3 always sends one.
-        if (!isVersionFixed_ && (Offers(spTls13) || resumed_)) {
+        if (resumed_ && resumed_->Tickets.empty()) sentSessionId_ = resumed_->SessionId;
+        if (sentSessionId_.empty() && !isVersionFixed_ && (Offers(spTls13) || resumed_)) {
             sentSessionId_.resize(32);
             DefaultRandom().Random(sentSessionId_);
         }
@@ -340,15 +341,17 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         session_.ExtendedMasterSecret = received_.Has(etExtendedMasterSecret) && version != spSsl3;
         abbreviated_ = resumed_ && !sessionId.empty() && sessionId == sentSessionId_;
         session_.SessionId = sessionId;
+        session_.Tickets.clear();  // they go with the secret
         if (abbreviated_) {
             if (resumed_->Protocol != version || resumed_->Suite != session_.Suite)
                 throw EQsAlertError(adIllegalParameter, seNotAgreeOnProtocol);
             if (resumed_->ExtendedMasterSecret != session_.ExtendedMasterSecret)
                 RaiseUnsupportedExtension(etExtendedMasterSecret);
             session_.MasterSecret = resumed_->MasterSecret;
-            session_.PeerCertificate = resumed_->PeerCertificate;
+            session_.Tickets = resumed_->Tickets;
         }
     }
+    if (abbreviated_) session_.PeerCertificate = resumed_->PeerCertificate;
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }
@@ -507,7 +510,7 @@ void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
     ticket.Ticket = Copy(body.ReadVector16());
     if (IsTls13()) TTLSHelloExtensions::Decode(body);
     body.Finish();
-    constexpr std::size_t maxTickets = 8;
+    const std::size_t maxTickets = IsTls13() ? 8 : 1;
     if (session_.Tickets.size() == maxTickets) session_.Tickets.erase(session_.Tickets.begin());
     session_.Tickets.push_back(std::move(ticket));
 }

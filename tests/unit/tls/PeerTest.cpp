@@ -87,6 +87,34 @@ TEST_F(PeerTest, Servers) {
     }
 }
 
+// Each connection goes on with the session of the one before, also when that has changed its keys.
+TEST_F(PeerTest, SessionsOfServers) {
+    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3"}) {
+        SCOPED_TRACE(arguments);
+        const int port = FreePort();
+        const Process server({"sh", "-c",
+                              "cd '" + folder_.string() +
+                                  "' && exec openssl s_server -quiet -rev -client_renegotiation -cert rsa.crt -key rsa.key " +
+                                  arguments + " -accept " + std::to_string(port) + " 2>/dev/null"});
+        auto options = Options({spTls12, spTls13}, suites);
+        options.UseSecureSessionResumption = true;
+        std::shared_ptr<const TQsSSLSessionInfo> session;
+        for (int i = 0; i < 3; ++i) {
+            TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+            ConnectWhenListening(tcp);
+            TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options), session);
+            connection.Handshake();
+            EXPECT_EQ(connection.GetPeerCertificates().empty(), i > 0);  // not shown again
+            if (i == 0) connection.Renegotiate();
+            connection.Send(AsBytes("abc\n"));
+            EXPECT_EQ(ReadText(connection, 4), "cba\n");
+            session = std::make_shared<TQsSSLSessionInfo>(connection.GetSessionInfo());
+            EXPECT_TRUE(session->PeerCertificate);
+            connection.Shutdown();
+        }
+    }
+}
+
 // Our own server, with a client that others have written.
 TEST_F(PeerTest, Clients) {
     for (const std::string arguments :
