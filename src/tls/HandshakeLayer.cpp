@@ -89,6 +89,7 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
         data = data.subspan(size);
     }
     unreadInRecord_ = 0;
+    if (isContinued && data.size() == partialMessage_.Size()) return;  // and needs more still
     const Bytes rest(data.begin(), data.end());
     partialMessage_.Clear();
     partialMessage_.Append(rest);
@@ -149,10 +150,12 @@ void THandshakeLayer::SetMasterSecret(std::span<const std::byte> preMasterSecret
 }
 
 void THandshakeLayer::ApplyRecordSizeLimit(TlsReader body) {
-    std::size_t limit = body.ReadUInt16();
+    const std::size_t limit = body.ReadUInt16();
     if (limit < 64 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
-    if (IsTls13()) --limit;  // the real type of the record counts
-    records_.SetWriteLimit(std::min(limit, TRecordLayer::MaxFragment));
+    const std::size_t typeSize = IsTls13() ? 1 : 0;  // the real type of the record counts
+    records_.SetWriteLimit(std::min(limit - typeSize, TRecordLayer::MaxFragment));
+    if (options_.RecordSizeLimit != 0)  // the peer has been told, and knows what it means
+        records_.SetReadLimit(std::min(options_.RecordSizeLimit - typeSize, TRecordLayer::MaxFragment));
 }
 
 void THandshakeLayer::ApplyMaxFragmentLength(TlsReader body) {

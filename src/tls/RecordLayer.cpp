@@ -70,7 +70,7 @@ std::optional<TRecordContent> TRecordLayer::Next() {
     inputPos_ += record.size();
     const auto content =
         IsProtected(readCipher_, type) ? readCipher_->Unprotect(record) : TRecordContent{type, record.subspan(headerSize)};
-    if (content.Data.size() > readLimit_)
+    if (content.Data.size() > (readCipher_ ? readLimit_ : MaxFragment))
         throw EQsAlertError(TQsAlertDescription::adRecordOverflow, TQsErrorCode::seInvalidMessageLength);
     return content;
 }

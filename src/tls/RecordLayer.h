@@ -26,7 +26,7 @@ public:
     std::optional<TRecordContent> Next();
     bool HasRecord() const;  // a whole one
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
-    void SetReadLimit(std::size_t bytes) { readLimit_ = bytes; }  // longer records are a failure
+    void SetReadLimit(std::size_t bytes) { readLimit_ = bytes; }  // encrypted records with more are a failure
 
 private:
     ByteBuffer output_;

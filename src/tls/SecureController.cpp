@@ -50,7 +50,8 @@ bool TSecureController::Process() {
 }
 
 void TSecureController::ProcessRecord(const TRecordContent& content) {
-    if (!content.Data.empty() && content.Type == TQsContentType::ctApplicationData) {
+    // A handshake is as long as its messages, however small the pieces are in which they come.
+    if (!content.Data.empty() && (IsHandshaking() || content.Type == TQsContentType::ctApplicationData)) {
         emptyRecords_ = 0;
     } else if (++emptyRecords_ > maxEmptyRecords) {
         throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacket);

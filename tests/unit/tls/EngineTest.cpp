@@ -1,5 +1,6 @@
 #include <random>
 
+#include "tls/ServerHandshakeLayer.h"
 #include "unit/tls/Engines.h"
 
 namespace {
@@ -116,6 +117,55 @@ TEST_F(EngineTest, ShortRecords) {
         EXPECT_EQ(longest[0], row.ToServer);
         EXPECT_EQ(longest[1], row.ToClient);
     }
+}
+
+// A server that goes by the limit until the handshake is over.
+TEST_F(EngineTest, RecordsAboveTheLimit) {
+    constexpr std::size_t limit = 1000;
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        auto serverOptions = ServerOptions(options);
+        serverOptions.RecordSizeLimit = TRecordLayer::MaxFragment;
+        options.RecordSizeLimit = limit;
+        TSecureController client(std::make_shared<TQsSecurityOptions>(options));
+        TRecordLayer records;
+        TServerHandshakeLayer server(serverOptions, records);
+        const auto answer = [&] {
+            std::ranges::copy(records.Output().Data(), client.InputRoom().begin());
+            client.AddInput(records.Output().Size());
+            records.Output().Clear();
+            return client.Process();
+        };
+        client.Start();
+        while (server.IsHandshaking()) {
+            client.Flush([&](auto data) {
+                std::ranges::copy(data, records.InputRoom().begin());
+                records.AddInput(data.size());
+            });
+            while (const auto content = records.Next()) server.ProcessRecord(*content);
+            answer();
+        }
+        const std::size_t fits = limit - (version == spTls13);  // there the type takes a byte
+        records.SetWriteLimit(TRecordLayer::MaxFragment);
+        records.Write(TQsContentType::ctApplicationData, Bytes(fits));
+        EXPECT_TRUE(answer());
+        Bytes data(limit);
+        EXPECT_EQ(client.Take(data), fits);
+        records.Write(TQsContentType::ctApplicationData, Bytes(fits + 1));
+        EXPECT_THROW(answer(), EQsAlertError);
+    }
+}
+
+// All of them together are one message in far more than a hundred records.
+TEST_F(EngineTest, AServerWithManyAuthorities) {
+    auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+    client.MaxFragmentLength = TQsMaxFragmentLengthType::mfl_2_9;
+    auto server = ServerOptions(client);
+    server.RequestClientCertificate = true;
+    server.CertificateAuthorities.assign(2600, own_[0].Chain.front()->GetIssuerName());
+    Ends ends(client, server);
+    ends.Handshake();
+    EXPECT_TRUE(ends.IsReady() && ends.Exchange());
 }
 
 TEST_F(EngineTest, SessionsGoOn) {
