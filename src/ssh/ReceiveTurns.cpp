@@ -1,6 +1,6 @@
 #include "ssh/ReceiveTurns.h"
 
-void ReceiveTurns::Start(std::function<void(const Deadline& deadline)> receive) {
+void ReceiveTurns::Start(std::function<bool(const Deadline& deadline)> receive) {
     const std::lock_guard lock(Lock);
     receive_ = std::move(receive);
 }
@@ -16,7 +16,7 @@ void ReceiveTurns::Mind(std::stop_token stop) {
     constexpr int restTime = 100, longRestTime = 1000;  // milliseconds
     Event rest;
     std::unique_lock lock(Lock);
-    while (!stop.stop_requested()) {
+    while (receive_ && !stop.stop_requested()) {
         const unsigned before = count_;
         const int time = receiving_ ? longRestTime : restTime;
         lock.unlock();
@@ -44,6 +44,7 @@ void ReceiveTurns::Turn::Receive(const Deadline& deadline) {
     constexpr int longest = 5000;
     const int left = deadline.Left();
     lock_.unlock();
-    turns_.receive_(Deadline(left < 0 || left > longest ? longest : left));
+    const bool goesOn = turns_.receive_(Deadline(left < 0 || left > longest ? longest : left));
     lock_.lock();
+    if (!goesOn) turns_.receive_ = nullptr;
 }

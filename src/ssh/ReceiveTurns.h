@@ -15,9 +15,9 @@ public:
     std::mutex Lock;
     void Notify() { changed_.notify_all(); }  // some of it has changed
 
-    // `receive` waits for the peer until the deadline at the longest, and takes in what it sends. It is called without the lock
-    // and raises only what the signals of its thread do.
-    void Start(std::function<void(const Deadline& deadline)> receive);
+    // `receive` waits for the peer until the deadline at the longest, and takes in what it sends; false when nothing more will
+    // come. It is called without the lock and raises only what the signals of its thread do.
+    void Start(std::function<bool(const Deadline& deadline)> receive);
     void Stop();  // returns when it is not running any more
 
     // Waits until isDone, which is asked under the lock. False when time is over first, or receiving has stopped. With a deadline
@@ -36,7 +36,7 @@ public:
         return isDone();
     }
 
-    // For the thread that receives while no other does.
+    // For the thread that receives while no other does. Returns when nothing more will come.
     void Mind(std::stop_token stop);
 
 private:
@@ -62,7 +62,7 @@ private:
     };
 
     std::condition_variable changed_;
-    std::function<void(const Deadline& deadline)> receive_;
+    std::function<bool(const Deadline& deadline)> receive_;  // empty before the start and after the end
     bool receiving_ = false;
     unsigned count_ = 0;            // of the turns so far
     std::atomic<int> waiting_ = 0;  // threads that wait while another one receives

@@ -27,7 +27,7 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
-    transport_->Turns.Start([this](const Deadline& end) { ReceiveMessages(end); });
+    transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
     minder_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { transport_->Turns.Mind(stop); });
     if (parameters_.ServerAliveInterval > 0) StartKeepAlive();
 }
@@ -85,14 +85,16 @@ void TSsh2Connection::CloseAll(const std::string& reason) {
 
 // Receiving.
 
-void TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
+bool TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
     try {
         if (transport_->ReadMore(deadline)) DispatchReceived();
+        return true;
     } catch (const OperationCanceledException&) {
         throw;  // the thread has been told to stop waiting; others may go on
     } catch (const std::exception& error) {
         if (!IsClosed() && parameters_.OnError) parameters_.OnError(error);
         CloseAll(error.what());
+        return false;
     }
 }
 

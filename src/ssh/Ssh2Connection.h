@@ -60,7 +60,7 @@ private:
     void CheckServerAlive();
 
     // On the thread that receives.
-    void ReceiveMessages(const Deadline& deadline);
+    bool ReceiveMessages(const Deadline& deadline);  // false: it was the end
     void DispatchReceived();
     void ProcessMessage(std::span<const std::byte> message);
     void ProcessKeyExchange(std::span<const std::byte> message);

@@ -110,7 +110,11 @@ class SessionTest(SshTest):
         self.assertEqual(cursor.execute("SELECT 1").fetchone(), (1,))
 
     def test_a_gateway_that_dies(self):
+        def count_threads():
+            return len(os.listdir("/proc/self/task"))
+        threads = count_threads()
         gateway = self.start_server()
+        idle = self.connect(gateway)
         cursor = self.connect(gateway).cursor()
         end = threading.Timer(0.5, gateway.stop)
         end.start()
@@ -121,6 +125,13 @@ class SessionTest(SshTest):
             cursor.execute("SELECT 1")
         with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
             self.connect(gateway)
+        # Nothing goes on for a connection that is lost, also before anybody notices.
+        limit = time.monotonic() + 20
+        while count_threads() > threads:
+            self.assertLess(time.monotonic(), limit)
+            time.sleep(0.01)
+        with self.assertRaises(postgresql.Error):
+            idle.cursor().execute("SELECT 1")
 
     def test_other_transports_below(self):
         with tempfile.TemporaryDirectory() as folder:
