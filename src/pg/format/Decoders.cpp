@@ -71,7 +71,7 @@ double BinaryFloat4(std::string_view value, const DecodeContext&) {
     constexpr std::array Powers = {1., 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9};
     constexpr double exactWhole = 1 << 24;
     const float single = LoadWhole<float>(value);
-    if (single == 0) return single;
+    if (single == 0 || !std::isfinite(single)) return single;
     if (const double size = std::fabs(single); size < exactWhole && size >= 1e-3) {
         // A quotient of two exact numbers is the double nearest to that decimal.
         for (const double power : Powers) {
@@ -80,8 +80,18 @@ double BinaryFloat4(std::string_view value, const DecodeContext&) {
         }
     }
     std::array<char, 32> text;
-    const auto written = std::to_chars(text.begin(), text.end(), single);
-    return ParseWhole<double>({text.data(), static_cast<std::size_t>(written.ptr - text.data())});
+    const auto parse = [&](std::to_chars_result written) {
+        return ParseWhole<double>({text.data(), static_cast<std::size_t>(written.ptr - text.data())});
+    };
+    double decimal = parse(std::to_chars(text.begin(), text.end(), single, std::chars_format::scientific));
+    // For the server a text halfway between two floats names neither.
+    const auto isHalfway = [&] {
+        return static_cast<float>(std::nextafter(decimal, decimal > single ? HUGE_VAL : -HUGE_VAL)) != single;
+    };
+    for (int digits = 1; isHalfway(); ++digits) {
+        decimal = parse(std::to_chars(text.begin(), text.end(), single, std::chars_format::scientific, digits));
+    }
+    return decimal;
 }
 
 double BinaryMoney(std::string_view value, const DecodeContext& context) {

@@ -313,20 +313,18 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
 }
 
 TEST_F(ValueFormats, FloatsPrintLikeTheServers) {
-    std::mt19937 random(7);
+    // Of all sizes, and whole thousandths.
+    const auto row = Run("SELECT string_agg(float4send(f), ''), string_agg(f::text, ' ') FROM (SELECT setseed(0.7)) s, "
+                         "LATERAL (SELECT ((random() - 0.5) * 10 ^ (random() * 75 - 37))::float4 FROM generate_series(1, 300000) "
+                         "UNION ALL SELECT (i / 1000.0)::float4 FROM generate_series(-100000, 100000) i) floats(f)", 1);
+    std::string_view wire = *row.Values.at(0), texts = *row.Values.at(1);
     const DecodeContext context{settings_, memory_};
     const Decoder decode = FindDecoder(dtFloat, oidFloat4, true);
-    for (int i = 0; i < 2'000'000; ++i) {
-        const auto value = i % 2 ? std::bit_cast<float>(static_cast<std::uint32_t>(random()))
-                                 : static_cast<float>(static_cast<int>(random() % 2'000'000) - 1'000'000) / 1000;
-        if (!std::isfinite(value)) continue;
-        char wire[4];
-        StoreBE<float>(wire, value);
+    for (; !wire.empty(); wire.remove_prefix(4)) {
+        const std::string text(FetchToken(texts, " "));
         Cell cell;
-        decode({wire, 4}, cell, context);
-        std::array<char, 32> text;
-        *std::to_chars(text.begin(), text.end(), value).ptr = 0;
-        ASSERT_EQ(cell.Number, std::strtod(text.data(), nullptr)) << text.data();
+        decode(wire.substr(0, 4), cell, context);
+        ASSERT_EQ(cell.Number, std::strtod(text.c_str(), nullptr)) << text;
     }
 }
 
