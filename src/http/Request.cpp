@@ -357,7 +357,7 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
     const bool isOwnHost = url.Origin() == origin_;
     const bool becomesGet = status == scSeeOther && SendsBody();  // the page that tells how it went
     if (address == address_ && !becomesGet) return false;
-    if (!EqualsNoCase(url.Scheme, "http") && !url.IsSecure()) return false;
+    if (!EqualsNoCase(url.Scheme, "http") && !EqualsNoCase(url.Scheme, "ws") && !url.IsSecure()) return false;
     if (SendsBody() && !becomesGet && !(isOwnHost && CanSendBodyAgain())) return false;
     if (becomesGet) method_ = rmGET;
     if (url_.Origin() == origin_ && !response.Cookies.empty()) options_.Cookies = response.Cookies;

@@ -417,12 +417,12 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
 void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {
     Lock lock(mutex_);
     if (options_.OnMessage) {
-        unread_ += data.size();
+        unread_ += Part::SizeOf(data);
         lock.unlock();
         return Deliver([this, data = std::move(data), type, endOfMessage] {
             {
                 const Lock counting(mutex_);
-                unread_ -= data.size();
+                unread_ -= Part::SizeOf(data);
                 changed_.notify_all();
             }
             options_.OnMessage(data, type, endOfMessage);
@@ -430,13 +430,14 @@ void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool 
     }
     // What the server did not finish before it closed will never be complete.
     while (type == mtClose && !parts_.empty() && !parts_.back().EndOfMessage) {
-        unread_ -= parts_.back().Data.size();
+        unread_ -= Part::SizeOf(parts_.back().Data);
         parts_.pop_back();
     }
-    unread_ += data.size();
+    unread_ += Part::SizeOf(data);
     wholeMessages_ += endOfMessage;
     parts_.push_back({std::move(data), type, endOfMessage});
-    changed_.notify_all();
+    // Whoever waits wants either any part or a whole message.
+    if (parts_.size() == 1 || endOfMessage || unread_ >= MaxMessage) changed_.notify_all();
 }
 
 TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
@@ -449,7 +450,7 @@ TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
 }
 
 void TQsWebSocketClient::DropFirstPart() {
-    unread_ -= parts_.front().Data.size();
+    unread_ -= Part::SizeOf(parts_.front().Data);
     wholeMessages_ -= parts_.front().EndOfMessage;
     parts_.pop_front();
     changed_.notify_all();

@@ -135,6 +135,9 @@ private:
         TQsWebSocketMessageType Type;
         bool EndOfMessage;
         std::size_t Position = 0;
+
+        // In memory: a server may send any number of empty ones.
+        static std::size_t SizeOf(const Bytes& data) { return sizeof(Part) + data.size(); }
     };
 
     int Timeout() const;  // milliseconds
@@ -182,7 +185,7 @@ private:
     std::string subProtocol_, extensions_;
     NameValues responseHeaders_;
     std::deque<Part> parts_;
-    std::size_t unread_ = 0;         // bytes in them, or on their way to OnMessage
+    std::size_t unread_ = 0;         // the size of them, and of those on their way to OnMessage
     std::size_t wholeMessages_ = 0;  // that end in them
     bool wantsMessage_ = false;      // somebody waits for the end of one
     std::uint64_t pongs_ = 0;

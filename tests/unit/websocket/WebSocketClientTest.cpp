@@ -226,6 +226,20 @@ TEST_F(WebSocketClient, ClosesInOrderWhileTheServerStillSpeaks) {
     EXPECT_FALSE(failed);
 }
 
+// Each piece is empty, but the memory for them is not.
+TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
+    TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
+    client.Connect();
+    EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(); }), "The message is too large");
+}
+
+TEST_F(WebSocketClient, FollowsTheServerToAnotherAddress) {
+    TQsWebSocketClient client({.RequestUri = server_->Bad("status=302+Found&Location=/?report=1")});
+    client.Connect();
+    client.SendText("abc");
+    EXPECT_EQ(TextOf(client.ReceiveBytes()), "1 1 3");
+}
+
 TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
     TQsWebSocketClient client({.RequestUri = server_->Bad(""), .ReadWriteTimeout = 1});
     client.Connect();

@@ -35,13 +35,14 @@ async def serve(socket, path):
 
 async def misbehave(reader, writer):
     """Answers the handshake with what the address says, then sends the bytes of `then`, those of `answer` to the first frame,
-    and no answer to anything else. With `report`, each frame that comes is described to the client."""
+    and no answer to anything else. With `report`, each frame that comes is described to the client; with `flood`, these bytes
+    follow without end."""
     head = (await reader.readuntil(b"\r\n\r\n")).decode().split("\r\n")
     options = {name: values[0] for name, values in parse_qs(urlsplit(head[0].split()[1]).query).items()}
     headers = {name.lower(): value for name, value in (line.split(": ", 1) for line in head[1:] if line)}
     answer = {}
     build_response(answer, headers["sec-websocket-key"])
-    answer.update((name, value) for name, value in options.items() if "-" in name or name == "Upgrade")
+    answer.update((name, value) for name, value in options.items() if "-" in name or name in ("Upgrade", "Location"))
     text = "HTTP/1.1 %s\r\n" % options.get("status", "101 Switching Protocols")
     text += "".join("%s: %s\r\n" % header for header in answer.items() if header[1] != "none")
     writer.write(text.encode() + b"\r\n" + bytes.fromhex(options.get("then", "")))
@@ -51,6 +52,10 @@ async def misbehave(reader, writer):
     while "report" in options:
         frame = await Frame.read(reader.readexactly, mask=True)
         Frame(True, Opcode.TEXT, b"%d %d %d" % (frame.opcode, frame.fin, len(frame.data))).write(writer.write, mask=False)
+    if "flood" in options:
+        while not writer.is_closing():
+            writer.write(bytes.fromhex(options["flood"]) * 10000)
+            await writer.drain()
     await reader.read()
     writer.close()
 
