@@ -41,7 +41,8 @@ public:
     // does for whoever reads in blocks without a transaction.
     bool WithHold = false;
 
-    // Results of the same statement have the same fields, which nobody may change then.
+    // Results of the same statement have the same fields, which nobody may change then. Nor do they know which tables they come
+    // from: another session may have replaced those.
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }

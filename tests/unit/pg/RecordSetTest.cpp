@@ -291,6 +291,22 @@ TEST_F(RecordSetTest, DescribesColumns) {
     EXPECT_THROW(rows.Open(), Exception);
 }
 
+// A kept plan may change tables as long as the columns are called the same.
+TEST_F(RecordSetTest, ColumnsComeFromThePresentTable) {
+    const auto make = "CREATE TABLE swapped (a int PRIMARY KEY, b int)";
+    TPgSQLConnection other;
+    Open(other);
+    Run(other, make);
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT a, b FROM swapped");
+    for (int i = 0; i < 4; ++i) rows.Execute();
+    Run(other, "DROP TABLE swapped");
+    Run(other, make);
+    rows.Execute();
+    EXPECT_TRUE(rows.DescribeFieldOrigins("SELECT a, b FROM swapped").Fields.at(0).IsKey);
+    Run(other, "DROP TABLE swapped");
+}
+
 TEST_F(RecordSetTest, SpeaksOtherEncodings) {
     connection.SetCharset("LATIN1");
     EXPECT_EQ(Run("SELECT 'é' || :x AS \"ö\"", {"ü"}), "éü;");
