@@ -108,10 +108,9 @@ TEST(ConstantTime, NoBranchAndNoAddressDependsOnASecret) {
         UseHashesAndCiphers();
         return;
     }
-    const auto folder = std::filesystem::path(__FILE__).parent_path();
-    const std::string command = "valgrind -q --error-exitcode=9 --suppressions='" + (folder / "ConstantTime.supp").string() +
-                                "' '" + std::filesystem::read_symlink("/proc/self/exe").string() +
-                                "' --gtest_filter=ConstantTime.* 2>&1";
+    const std::string command = "valgrind -q --error-exitcode=9 --suppressions='" TESTS_FOLDER
+                                "/unit/crypto/ConstantTime.supp' '" +
+                                std::filesystem::read_symlink("/proc/self/exe").string() + "' --gtest_filter=ConstantTime.* 2>&1";
     std::string output;
     FILE* process = popen(command.c_str(), "r");
     for (int character; (character = std::fgetc(process)) != EOF;) output += static_cast<char>(character);

@@ -50,13 +50,12 @@ private:
     }
 
     static FILE* Start() {
-        const auto script = std::filesystem::path(__FILE__).parent_path() / "reference.py";
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) std::abort();
         if (fork() == 0) {
             dup2(ends[1], 0);
             dup2(ends[1], 1);
-            execlp("python3", "python3", script.c_str(), nullptr);
+            execlp("python3", "python3", TESTS_FOLDER "/unit/crypto/reference.py", nullptr);
             _exit(127);
         }
         close(ends[1]);

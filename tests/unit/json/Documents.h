@@ -10,14 +10,14 @@
 
 // What documents.py answers to a request, in pieces.
 inline std::vector<std::string> AskPython(const std::string& request, const std::vector<std::string>& pieces = {}) {
-    const auto script = std::filesystem::path(__FILE__).parent_path() / "documents.py";
     const auto input = std::filesystem::temp_directory_path() / ("json_documents_" + std::to_string(getpid()));
     {
         std::ofstream file(input, std::ios::binary);
         for (std::size_t i = 0; i < pieces.size(); ++i) file << (i ? std::string(1, '\0') : "") << pieces[i];
     }
     // The interpreter of the system, which has its bson package.
-    FILE* output = popen(("/usr/bin/python3 '" + script.string() + "' " + request + " < '" + input.string() + "'").c_str(), "r");
+    FILE* output = popen(
+        ("/usr/bin/python3 '" TESTS_FOLDER "/unit/json/documents.py' " + request + " < '" + input.string() + "'").c_str(), "r");
     std::vector<std::string> answers;
     char* piece = nullptr;
     std::size_t capacity = 0;

@@ -70,6 +70,19 @@ private:
     int input_ = -1;
 };
 
+// A program of tests/support.
+class SupportProgram : public Process {
+public:
+    explicit SupportProgram(const std::string& name, std::vector<std::string> arguments = {})
+        : Process(Command(name, std::move(arguments))) {}
+
+private:
+    static std::vector<std::string> Command(const std::string& name, std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), {PythonProgram, TESTS_FOLDER "/support/" + name});
+        return arguments;
+    }
+};
+
 // Free a moment ago.
 inline int FreePort() {
     TVkVioTcp probe("", 0, TIPVersion::ivIPv4);
@@ -95,16 +108,10 @@ inline void WaitUntilListening(int port) {
 }
 
 // tests/support/net_peer.py, which explains the actions.
-class Peer : public Process {
+class Peer : public SupportProgram {
 public:
-    explicit Peer(std::vector<std::string> actions) : Process(Command(std::move(actions))), Port(std::stoi(ReadLine())) {}
+    explicit Peer(std::vector<std::string> actions)
+        : SupportProgram("net_peer.py", std::move(actions)), Port(std::stoi(ReadLine())) {}
 
     const int Port;
-
-private:
-    static std::vector<std::string> Command(std::vector<std::string> actions) {
-        auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        actions.insert(actions.begin(), {PythonProgram, tests / "support" / "net_peer.py"});
-        return actions;
-    }
 };

@@ -12,10 +12,6 @@ namespace {
 
 class Protocol20Test : public testing::Test {
 protected:
-    static std::string Script() {
-        return std::filesystem::path(__FILE__).parent_path().parent_path().parent_path() / "support" / "old_server.py";
-    }
-
     void Connect(TPgSQLProtocol& session, const std::string& user, const std::string& password = "secretpw") const {
         auto plan = std::make_shared<TransportPlan>();
         plan->Host = "127.0.0.1";
@@ -41,7 +37,7 @@ protected:
         }
     }
 
-    Process server_{{PythonProgram, Script()}};
+    SupportProgram server_{"old_server.py"};
     const int port_ = std::stoi(server_.ReadLine());
     TPgSQLProtocol session_;
 };

@@ -31,8 +31,7 @@ private:
     }
 
     TestCertificates() : folder_(std::filesystem::temp_directory_path() / ("pki_tests_" + std::to_string(getpid()))) {
-        const auto script = std::filesystem::path(__FILE__).parent_path() / "make_certificates.py";
-        EXPECT_EQ(std::system(("python3 '" + script.string() + "' '" + folder_ + "'").c_str()), 0);
+        EXPECT_EQ(std::system(("python3 '" TESTS_FOLDER "/unit/pki/make_certificates.py' '" + folder_ + "'").c_str()), 0);
     }
     ~TestCertificates() { std::filesystem::remove_all(folder_); }
 

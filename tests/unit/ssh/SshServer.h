@@ -10,19 +10,6 @@
 #include "ssh/SSHClient.h"
 #include "unit/net/Peer.h"
 
-// A program of tests/support.
-class SupportProgram : public Process {
-public:
-    SupportProgram(const char* name, std::vector<std::string> arguments) : Process(Command(name, std::move(arguments))) {}
-
-private:
-    static std::vector<std::string> Command(const char* name, std::vector<std::string> arguments) {
-        const auto tests = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-        arguments.insert(arguments.begin(), {PythonProgram, tests / "support" / name});
-        return arguments;
-    }
-};
-
 // tests/support/ssh_server.py: an OpenSSH server that lets this user in with one key.
 class SshServer : public SupportProgram {
 public:

@@ -32,7 +32,7 @@ private:
     }
 
     const std::filesystem::path folder_ = MakeFolder();
-    Process process_{{"/usr/bin/python3", std::filesystem::path(__FILE__).parent_path() / "server.py", Certificate()}};
+    Process process_{{"/usr/bin/python3", TESTS_FOLDER "/unit/websocket/server.py", Certificate()}};
     int goodPort_ = 0, securePort_ = 0, badPort_ = 0;
 };
 
