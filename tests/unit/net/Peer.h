@@ -6,9 +6,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <future>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -82,6 +85,22 @@ private:
         return arguments;
     }
 };
+
+// Starts something that waits on a thread of its own, and returns when that thread sleeps.
+template <class Action> auto StartWaiting(Action action) {
+    std::atomic<pid_t> thread = 0;
+    auto result = std::async(std::launch::async, [&thread, action = std::move(action)] {
+        thread = gettid();
+        return action();
+    });
+    while (thread == 0) std::this_thread::yield();
+    const std::string path = "/proc/self/task/" + std::to_string(thread) + "/stat";
+    for (std::string state; result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;) {
+        std::getline(std::ifstream(path), state);
+        if (state.find(") S ") != state.npos) break;
+    }
+    return result;
+}
 
 // Free a moment ago.
 inline int FreePort() {

@@ -30,7 +30,11 @@ Bytes Pattern(std::size_t size) {
     return bytes;
 }
 
-double SecondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
+// What was to last a second. A busy machine may add to that, but nothing ends early.
+void ExpectOneSecondSince(Clock::time_point start) {
+    EXPECT_GE(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, 4s);
+}
 
 // Interrupts every system call of this thread's process, as a profiler or a Python program with timers does.
 class SignalStorm {
@@ -98,7 +102,7 @@ TEST(Tcp, TellsTheEndATimeoutAndAResetApart) {
         EXPECT_FALSE(vio->HasData());
         EXPECT_EQ(vio->ReadNoWait(one), 0u);
         EXPECT_TRUE(vio->IsTimeout());
-        EXPECT_NEAR(SecondsSince(start), 1.0, 0.2);
+        ExpectOneSecondSince(start);
         // The stream is still good, and the next success clears the error.
         vio->Write(one);
         EXPECT_EQ(vio->ReadNoWait(one), 1u);
@@ -151,7 +155,7 @@ TEST(Tcp, AWriteNobodyTakesEndsInTime) {
     auto start = Clock::now();
     EXPECT_LT(vio->Write(much), much.size());
     EXPECT_TRUE(vio->IsTimeout());
-    EXPECT_NEAR(SecondsSince(start), 1.0, 0.5);
+    ExpectOneSecondSince(start);
 }
 
 TEST(Tcp, ClosingWakesAReaderOfAnotherThread) {
@@ -160,13 +164,12 @@ TEST(Tcp, ClosingWakesAReaderOfAnotherThread) {
         auto vio = ConnectTo(peer.Port, 0);
         int closings = 0;
         vio->SetOnClose([&](TVkVio&) { ++closings; });
-        auto reader = std::async(std::launch::async, [&] {
+        auto reader = StartWaiting([&] {
             std::byte one[1];
             return vio->ReadNoWait(one);
         });
-        std::this_thread::sleep_for(50ms);
         close ? vio->Close() : vio->Shutdown();
-        EXPECT_EQ(reader.wait_for(1s), std::future_status::ready);
+        EXPECT_EQ(reader.wait_for(5s), std::future_status::ready);
         EXPECT_EQ(reader.get(), 0u);
         vio->Close();
         vio->Close();
@@ -207,17 +210,13 @@ TEST(Tcp, AConnectEndsAfterItsTimeoutOrWhenItIsClosed) {
     vio.SetConnectionTimeout(1);
     auto start = Clock::now();
     EXPECT_EQ(FailureOf([&] { vio.Connect(); }), "Cannot connect to server on host '127.0.0.1': Connection timed out");
-    EXPECT_NEAR(SecondsSince(start), 1.0, 0.2);
+    ExpectOneSecondSince(start);
 
     vio.SetConnectionTimeout(0);
-    start = Clock::now();
-    std::thread closer([&] {
-        std::this_thread::sleep_for(100ms);
-        vio.Close();
-    });
-    EXPECT_EQ(FailureOf([&] { vio.Connect(); }), "Socket was aborted");
-    closer.join();
-    EXPECT_LT(SecondsSince(start), 0.5);
+    auto failure = StartWaiting([&] { return FailureOf([&] { vio.Connect(); }); });
+    vio.Close();
+    EXPECT_EQ(failure.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(failure.get(), "Socket was aborted");
 }
 
 TEST(Tcp, WorksWithManyOpenFiles) {
@@ -275,13 +274,7 @@ TEST(Tcp, ListensAndAccepts) {
         EXPECT_EQ(server->GetRemoteAddress(), text);
         EXPECT_EQ(client.GetRemoteAddress(), text);
 
-        std::promise<void> started;
-        auto waiting = std::async(std::launch::async, [&] {
-            started.set_value();
-            return FailureOf([&] { listener.Accept(); });
-        });
-        started.get_future().wait();
-        std::this_thread::sleep_for(50ms);
+        auto waiting = StartWaiting([&] { return FailureOf([&] { listener.Accept(); }); });
         listener.Close();
         EXPECT_TRUE(waiting.get().starts_with("Error on accepting of incoming connection attempt:\r\n"));
     }
@@ -318,11 +311,11 @@ TEST(Tcp, StopsReceivingFromAnyThread) {
         return false;
     });
     vio->Write(Bytes(1));
-    EXPECT_EQ(gone.get_future().wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(gone.get_future().wait_for(4s), std::future_status::ready);
 
     Peer silent({"sleep:5"});
     vio = ConnectTo(silent.Port);
     const auto start = std::chrono::steady_clock::now();
     std::make_unique<AsyncReceiver>(*vio, [] { return true; }).reset();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
 }

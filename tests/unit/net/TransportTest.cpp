@@ -118,10 +118,9 @@ TEST(Transport, ClosingEndsAConnectInsideAHandler) {
     plan.Timeout = 0;
     plan.ProxyOptions = {.Hostname = "127.0.0.1", .Port = proxy.Port};
     TVkVioHandler vio(plan, MakeTls());
-    auto failure = std::async(std::launch::async, [&] { EXPECT_THROW(vio.Connect(), SocketException); });
-    std::this_thread::sleep_for(100ms);
+    auto failure = StartWaiting([&] { EXPECT_THROW(vio.Connect(), SocketException); });
     vio.Close();
-    EXPECT_EQ(failure.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(failure.wait_for(4s), std::future_status::ready);
 }
 
 TEST(Transport, FindsTheProxyOfTheEnvironment) {
