@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 
 #include "crypto/Base64.h"
 #include "crypto/Random.h"
@@ -146,9 +147,10 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
             CheckCanceled();
             response->ResponseUri = address_;
             if (!MustRepeat(*response)) return response;
-        } catch (const SocketException&) {
+        } catch (const SocketException& failure) {
             CheckCanceled();
-            if (!isReused_ || !MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) throw;
+            const bool isLate = failure.ErrorCode == EAGAIN;
+            if (!isReused_ || isLate || !MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) throw;
             Pause(reconnections_ - 1);  // the server had closed it, as a rule
         }
     }

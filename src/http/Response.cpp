@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t maxHeadSize = 256 * 1024;
 constexpr std::int64_t maxDrainSize = 64 * 1024;
-constexpr int drainTime = 100;  // milliseconds without anything
+constexpr int drainTime = 100;  // milliseconds
 constexpr std::size_t blockSize = 32768;
 
 constexpr auto invalidMessage = "Protocol error: message is invalid";
@@ -212,10 +212,13 @@ void TVkHttpWebResponse::Abort() {
 }
 
 void TVkHttpWebResponse::Drain() {
+    if (framing_ == Framing::None || !exchange_->Lease) return;
     Bytes block(4096);
     std::int64_t drained = 0;
+    const Deadline deadline(drainTime);
+    connection().SetTimeout(1);  // for a line that has only begun
     while (framing_ == Framing::Counted || framing_ == Framing::Chunked) {
-        if (!exchange_->Lease || drained + left_ > maxDrainSize || !WaitForData(drainTime)) return;
+        if (drained + left_ > maxDrainSize || !WaitForData(deadline.Left())) return;
         drained += ReadBuffer(block);
     }
 }

@@ -29,6 +29,10 @@ void TVkVioHandler::SetReceiveTimeout(int seconds) {
     if (auto handle = Current()) handle->SetTimeout(seconds);
 }
 
+void TVkVioHandler::SetSendTimeout(int seconds) {
+    if (auto handle = Current()) handle->SetSendTimeout(seconds);
+}
+
 bool TVkVioHandler::GetConnected() const { return Current() != nullptr; }
 
 void TVkVioHandler::Connect() {

@@ -32,6 +32,7 @@ public:
     virtual bool WaitForData(int milliseconds) = 0;                  // below 0: without limit
     virtual int GetTimeout() const = 0;                              // seconds, 0: none
     virtual void SetTimeout(int seconds) = 0;                        // also for the transport below
+    virtual void SetSendTimeout(int) {}                              // the same for Write, which waits without limit otherwise
 
     virtual void SetIsSecure(bool) {}
     virtual bool GetIsSecure() const { return false; }
@@ -47,6 +48,7 @@ public:
 
     int GetReceiveTimeout() const override;
     void SetReceiveTimeout(int seconds) override;
+    void SetSendTimeout(int seconds) override;  // of the open connection
     bool GetConnected() const override;
     void Connect() override;
     void Close() override;  // also ends a Connect that another thread is in

@@ -190,6 +190,7 @@ public:
     }
     int GetTimeout() const override { return stream_->GetReceiveTimeout(); }
     void SetTimeout(int seconds) override { stream_->SetReceiveTimeout(seconds); }
+    void SetSendTimeout(int seconds) override { stream_->SetSendTimeout(seconds); }
 
     // Once encrypted, a connection stays so.
     void SetIsSecure(bool secure) override {

@@ -7,6 +7,7 @@
   /trickle?HEX   the same byte by byte
   /endless?HEX   the same again and again
   /early?HEX     sends them without reading the body of the request, and then closes the connection
+  /silent        never answers
   /status/N/K    status N to the first K requests of this kind, with the headers of the query, then /echo
   /digest/ALGORITHM[/userhash]   asks me:secret for a digest of each request, then /echo
   /upgrade       switches to a protocol that sends back what it gets, after a greeting of three bytes
@@ -97,6 +98,9 @@ class Handler(http.server.BaseHTTPRequestHandler):
                 self.wfile.write(bytes.fromhex(query) * 1000)
         except OSError:
             self.close_connection = True
+
+    def do_silent(self, *_):
+        self.close_connection = not self.connection.recv(1)
 
     def do_status(self, arguments, query):
         status, count = map(int, arguments)

@@ -164,6 +164,20 @@ TEST_F(HttpRequest, GroupsShareLiveConnections) {
     EXPECT_NE(FirstLine(Ask(pooled)), first);
 }
 
+TEST_F(HttpRequest, WaitsNoLongerThanAsked) {
+    HttpRequestOptions options{.RequestUri = Url("/echo"), .ReadWriteTimeout = 1, .ConnectionGroupName = "slow"};
+    Ask(options);
+    options.RequestUri = Url("/silent");
+    EXPECT_THROW(Ask(options), SocketException);
+    EXPECT_EQ(CountRequests("GET /silent"), 1);
+
+    // The rest of an answer that nobody reads comes too slowly to wait for it.
+    options.RequestUri = Url("/trickle?" + Hex("HTTP/1.1 200 OK\r\nContent-Length: 30000\r\n\r\n" + std::string(30000, 'x')));
+    const auto start = std::chrono::steady_clock::now();
+    TVkHttpWebRequest(options).GetResponse();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+}
+
 TEST_F(HttpRequest, PoolsCloseWhatNobodyNeeds) {
     const HttpUrl url = TQsHttpParser::ParseURL(Url("/"));
     TQsSecureConnectionParameters key;

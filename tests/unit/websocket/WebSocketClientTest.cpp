@@ -113,6 +113,12 @@ TEST_F(WebSocketClient, SpeaksTls) {
     client.Ping();
     client.Close();
     EXPECT_EQ(client.GetState(), sClosed);
+
+    options.RequestUri = server_->Secure("/idle");
+    options.ReadWriteTimeout = 1;
+    TQsWebSocketClient stuck(options);
+    stuck.Connect();
+    EXPECT_THROW(for (;;) stuck.Send(Bytes(100'000)), SocketException);
 }
 
 TEST_F(WebSocketClient, SendsFramesAsAsked) {

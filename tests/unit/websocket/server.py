@@ -28,6 +28,8 @@ async def serve(socket, path):
                 yield piece
         await socket.send(pieces())
         await socket.close(4321, "enough")
+    elif action == "idle":  # soon takes nothing more
+        await asyncio.sleep(60)
     elif action == "drop":
         await socket.recv()
         socket.transport.abort()
