@@ -204,19 +204,13 @@ PyObject* ReprSparse(PyObject* self) {
 
 PyObject* GetIsNull(PyObject* self, void*) { return PyBool_FromLong(IsNullVector(self)); }
 
-PyMemberDef vectorMembers[] = {
+PyMemberDef denseMembers[] = {
     {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
     {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
     {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of `float`; `None` for a null."},
     {}};
 
-PyMemberDef halfVectorMembers[] = {
-    {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
-    {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
-    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of `float`; `None` for a null."},
-    {}};
-
-PyMemberDef sparseVectorMembers[] = {
+PyMemberDef sparseMembers[] = {
     {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements with the zeros, an `int`."},
     {"count", T_INT, offsetof(VectorObject, Count), 0, "The number of elements that are not zero, an `int`."},
     {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
@@ -224,9 +218,7 @@ PyMemberDef sparseVectorMembers[] = {
      "The elements that are not zero, a dict from index to `float`; `None` for a null."},
     {}};
 
-PyGetSetDef vectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
-PyGetSetDef halfVectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
-PyGetSetDef sparseVectorAttributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
+PyGetSetDef attributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
 
@@ -243,8 +235,8 @@ PyTypeObject VectorType = {
     .tp_doc =
         "A vector of single-precision numbers, made from a sequence of numbers or from a text\r\n"
         "such as `[1,2.5]`.",
-    .tp_members = vectorMembers,
-    .tp_getset = vectorAttributes,
+    .tp_members = denseMembers,
+    .tp_getset = attributes,
     .tp_base = &SpecificType,
     .tp_init = InitVector,
     .tp_new = PyType_GenericNew,
@@ -261,8 +253,8 @@ PyTypeObject HalfVectorType = {
     .tp_doc =
         "A vector of half-precision numbers, made from a sequence of numbers or from a text\r\n"
         "such as `[1,2.5]`.",
-    .tp_members = halfVectorMembers,
-    .tp_getset = halfVectorAttributes,
+    .tp_members = denseMembers,
+    .tp_getset = attributes,
     .tp_base = &SpecificType,
     .tp_init = InitHalfVector,
     .tp_new = PyType_GenericNew,
@@ -279,8 +271,8 @@ PyTypeObject SparseVectorType = {
     .tp_doc =
         "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
         "number of dimensions, the number of elements, and a dict from index to element.",
-    .tp_members = sparseVectorMembers,
-    .tp_getset = sparseVectorAttributes,
+    .tp_members = sparseMembers,
+    .tp_getset = attributes,
     .tp_base = &SpecificType,
     .tp_init = InitSparseVector,
     .tp_new = PyType_GenericNew,
