@@ -132,7 +132,7 @@ void Login::AnswerPrompts(TSSHDataReader reader) {
         reader.ReadBoolean();
     }
 
-    std::vector<std::string> answers;
+    std::vector<SecretText> answers;
     if (parameters_.OnAuthenticationPrompt) {
         answers = parameters_.OnAuthenticationPrompt(name, instruction, prompts);
     } else if (count == 1) {
@@ -141,10 +141,7 @@ void Login::AnswerPrompts(TSSHDataReader reader) {
     answers.resize(count);
     TSSHDataStream response(SSH_MSG_USERAUTH_INFO_RESPONSE);
     response.WriteUInt32(count);
-    for (std::string& answer : answers) {
-        response.WriteString(answer);
-        Wipe(answer);
-    }
+    for (const std::string_view answer : answers) response.WriteString(answer);
     transport_.Send(response.Data());
 }
 

@@ -9,6 +9,7 @@
 #include "crypto/Algorithms.h"
 #include "pki/AlgorithmOids.h"
 #include "pki/Key.h"
+#include "runtime/SecretText.h"
 #include "runtime/Text.h"
 #include "ssh/SshNames.h"
 
@@ -108,8 +109,8 @@ struct TSshConnectionParameters {
     std::function<void(const std::string& text)> OnBanner;
     std::function<bool(const TQsKey& key)> OnServerKeyValidate;  // about a server key that is not HostKey; without it: refused
     // Without it a single prompt is answered by the password.
-    std::function<std::vector<std::string>(const std::string& name, const std::string& instruction,
-                                           const std::vector<std::string>& prompts)>
+    std::function<std::vector<SecretText>(const std::string& name, const std::string& instruction,
+                                          const std::vector<std::string>& prompts)>
         OnAuthenticationPrompt;
     std::function<void()> OnDisconnected;
     std::function<void(const std::exception& error)> OnError;

@@ -165,10 +165,8 @@ std::unique_ptr<TVkIOHandler::Handle> TSSHIOHandler::Connect(const TransportPlan
     }
     // Many servers take a password only as the answer to a question.
     parameters.Authentication = TQsSSHAuthentication::atKeyboardInteractive;
-    parameters.OnAuthenticationPrompt = [password = parameters.Password](const auto&, const auto&, const auto&) {
-        std::vector<std::string> answers;  // wiped by the asker; a list in braces would leave a copy
-        answers.emplace_back(AsText(password));
-        return answers;
+    parameters.OnAuthenticationPrompt = [&options = plan.SSHOptions](const auto&, const auto&, const auto&) {
+        return std::vector<SecretText>{Trim(options.Password)};
     };
     return OpenTunnel(plan, parameters, stop);
 }

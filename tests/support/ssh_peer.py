@@ -1,10 +1,11 @@
 #!/usr/bin/python3
-"""An SSH server in Python for what OpenSSH does not do. Logs in "me" with the password "secret" and forwards connections.
+"""An SSH server in Python for what OpenSSH does not do. Logs in "me" with a password and forwards connections.
 
     ssh_peer.py [OPTION=VALUE...]
 
 prints its port and runs until its input ends. Options:
   login=password|keyboard     how it takes the password
+  password=HEX                the UTF-8 bytes of another one than "secret"
   window=N, packet=N          what it says it takes on a channel
   ciphers=, macs=             the only ones it speaks
 """
@@ -20,6 +21,7 @@ import asyncssh  # noqa: E402
 class Server(asyncssh.SSHServer):
     def __init__(self, options):
         self.options = options
+        self.password = bytes.fromhex(options.get("password", b"secret".hex())).decode()
 
     def connection_made(self, conn):
         self.connection = conn
@@ -28,7 +30,7 @@ class Server(asyncssh.SSHServer):
         return self.options.get("login", "password") == "password"
 
     def validate_password(self, username, password):
-        return (username, password) == ("me", "secret")
+        return (username, password) == ("me", self.password)
 
     def kbdint_auth_supported(self):
         return self.options.get("login") == "keyboard"
@@ -37,7 +39,9 @@ class Server(asyncssh.SSHServer):
         return "Login", "Say the word.", "", [("Word: ", False)]
 
     def validate_kbdint_response(self, username, responses):
-        return username == "me" and list(responses) == ["secret"]
+        if list(responses) == [self.password]:
+            return "", "", "", []  # Nothing more to ask, as servers with PAM say it.
+        return username == "me" and not responses
 
     def connection_requested(self, dest_host, dest_port, orig_host, orig_port):
         channel = self.connection.create_tcp_channel()

@@ -1,8 +1,10 @@
 #include "pg/session/Connection.h"
 #include "pg/session/ConnectionKeys.h"
+#include "tunnel/SSHIOHandler.h"
 #include "tunnel/SSLIOHandler.h"
 #include "unit/pg/ServerSession.h"
 #include "unit/pki/MemorySearch.h"
+#include "unit/ssh/SshServer.h"
 
 namespace {
 
@@ -14,15 +16,20 @@ constexpr std::string_view ScramVerifier =
     "+jISMfmgJrQWkLibwUeuuBc9cI3c7vBDC6+1atOFwSw=";
 constexpr std::string_view Md5Verifier = "md51fa59be8d6ae1007a23fb55a62317ecb";
 
+// The end of it: memory that is given back is soon overwritten at its start.
+std::string MaskedPassword() {
+    std::string masked;
+    for (const char c : Password.substr(Password.size() - 24)) masked += static_cast<char>(c ^ SearchMask);
+    return masked;
+}
+
 using PasswordMemory = ServerTest;
 
 TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer has too much memory of its own";
 #endif
-    // The end of it: memory that is given back is soon overwritten at its start.
-    std::string masked;
-    for (const char c : Password.substr(Password.size() - 24)) masked += static_cast<char>(c ^ SearchMask);
+    const std::string masked = MaskedPassword();
     const auto admin = Connect();
     const auto setPassword = [&](std::string_view user, std::string_view text) {
         QueryText(*admin, "ALTER ROLE " + std::string(user) + " PASSWORD '" + std::string(text) + "'");
@@ -56,6 +63,36 @@ TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
         }
         setPassword(user, "login password");
     }
+}
+
+TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer has too much memory of its own";
+#endif
+    const std::string masked = MaskedPassword();
+    std::string folder = std::filesystem::temp_directory_path() / "gateway_XXXXXX";
+    mkdtemp(folder.data());
+    // The first call of a function in a library leaves registers on the stack, with whatever is in them. So another password
+    // goes first.
+    for (const std::string_view password : {std::string_view("another"), Password}) {
+        for (const std::string login : {"password", "keyboard"}) {
+            SupportProgram gateway("ssh_peer.py", {"login=" + login, "password=" + BytesToHex(AsBytes(password))});
+            {
+                TransportPlan plan;
+                plan.Host = "127.0.0.1";
+                plan.Port = plan.SSHOptions.Port = std::stoi(gateway.ReadLine());
+                plan.SSHOptions.Hostname = plan.Host;
+                plan.SSHOptions.Username = "me";
+                plan.SSHOptions.Password = password;
+                plan.SSHOptions.Path = folder + "/" + std::to_string(plan.Port);
+                std::filesystem::create_directory(plan.SSHOptions.Path);
+                const auto tunnel = TSSHIOHandler().Connect(plan, {});
+                EXPECT_EQ(CountCopies(masked) > 0, password == Password) << "the search does not work";
+            }
+            EXPECT_EQ(CountCopies(masked), 0u) << login;
+        }
+    }
+    std::filesystem::remove_all(folder);
 }
 
 }  // namespace
