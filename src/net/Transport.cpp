@@ -25,9 +25,13 @@ std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
 std::unique_ptr<TVkVio> TransportPlan::Open(bool withTls, std::stop_token stop) const {
     auto vio = MakeVio(*this, withTls);
     vio->SetTimeout(Timeout);
+    const auto checkStop = [&] {
+        if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
+    };
     const std::stop_callback abort(stop, [&] { vio->Close(); });
+    checkStop();  // closing ends a connect under way, not one that begins later
     vio->Connect();
-    if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
+    checkStop();
     return vio;
 }
 

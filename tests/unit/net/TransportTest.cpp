@@ -123,6 +123,17 @@ TEST(Transport, ClosingEndsAConnectInsideAHandler) {
     EXPECT_EQ(failure.wait_for(4s), std::future_status::ready);
 }
 
+TEST(Transport, DoesNotBeginWhatWasStoppedBefore) {
+    Peer deaf({"full"});
+    TransportPlan plan = PlanTo(deaf.Port);
+    plan.Timeout = 10;
+    std::stop_source stop;
+    stop.request_stop();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_THROW(plan.Open(false, stop.get_token()), SocketException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
 TEST(Transport, FindsTheProxyOfTheEnvironment) {
     struct Case {
         const char* name;
