@@ -6,6 +6,7 @@
 namespace {
 
 constexpr std::size_t headerSize = RecordCipher::HeaderSize;
+constexpr std::size_t minPlainLimit = 512;
 constexpr std::size_t maxOverhead = 2048;
 constexpr std::size_t maxRecord = headerSize + TRecordLayer::MaxFragment + maxOverhead;
 constexpr std::size_t inputSize = 64 * 1024 + maxRecord;
@@ -24,8 +25,10 @@ bool IsProtected(const std::unique_ptr<RecordCipher>& cipher, TQsContentType typ
 }  // namespace
 
 void TRecordLayer::Write(TQsContentType type, std::span<const std::byte> data) {
+    // Limits below that are for encrypted records. A hello has to be in one piece.
+    const std::size_t limit = writeCipher_ ? writeLimit_ : std::max(writeLimit_, minPlainLimit);
     do {
-        const auto fragment = data.first(std::min(data.size(), writeLimit_));
+        const auto fragment = data.first(std::min(data.size(), limit));
         data = data.subspan(fragment.size());
         if (IsProtected(writeCipher_, type)) {
             writeCipher_->Protect(type, fragment, output_);

@@ -194,6 +194,8 @@ bool TServerHandshakeLayer::CanUse(const TCipherSuiteInfo& suite) const {
             return hasRsaKey;
         case ECDHE_ECDSA:
             return !hasRsaKey;
+        case Anonymous:  // has no place for the client's certificate
+            return !options_.RequestClientCertificate;
         default:
             return true;
     }

@@ -121,7 +121,7 @@ TEST_F(EngineTest, ShortRecords) {
 
 // A server that goes by the limit until the handshake is over.
 TEST_F(EngineTest, RecordsAboveTheLimit) {
-    constexpr std::size_t limit = 1000;
+    constexpr std::size_t limit = 64;  // the shortest one
     for (const auto version : {spTls12, spTls13}) {
         auto options = Options({version}, {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256});
         auto serverOptions = ServerOptions(options);
@@ -196,7 +196,7 @@ TEST_F(EngineTest, SessionsGoOn) {
 
 TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
-        auto client = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
+        auto client = Options({version}, {caAnon_AES_128_CBC_SHA, caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
         auto server = ServerOptions(client);
         server.RequestClientCertificate = server.AllowRenegotiation = true;
         for (const auto& own : {std::optional<TQsOwnCertificate>(), std::optional(own_[0]), std::optional(own_[1])}) {

@@ -143,6 +143,36 @@ TEST_F(PeerTest, Clients) {
     }
 }
 
+// The second time they bring what they were given.
+TEST_F(PeerTest, ClientsThatComeAgain) {
+    auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
+    options.SessionTicketCount = 1;
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    for (const std::string version : {"-tls1_2", "-tls1_3"}) {
+        for (const std::string session : {"-sess_out", "-sess_in"}) {
+            Process client({"sh", "-c",
+                            "cd '" + folder_.string() + "' && echo question | openssl s_client -ign_eof -connect 127.0.0.1:" +
+                                std::to_string(listener.GetLocalPort()) + " " + version + " " + session + " session.pem 2>&1"});
+            const auto tcp = listener.Accept();
+            TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
+            connection.Handshake();
+            EXPECT_EQ(ReadText(connection, 9), "question\n");
+            connection.Shutdown();
+            tcp->Close();
+            bool isReused = false;
+            std::string line;
+            for (int lines = 0; lines < 300 && line != "closed"; ++lines) {  // by then it has written its file
+                line = client.ReadLine();
+                isReused = isReused || line.starts_with("Reused, ");
+            }
+            EXPECT_EQ(isReused, session == "-sess_in") << version;
+        }
+    }
+}
+
 // A server that asks who we are, again and again: openssl does it for the line "c", and changes keys for "K".
 TEST_F(PeerTest, CertificatesAfterTheHandshake) {
     const auto other = MakeOwnCertificate("other", "rsa:2048", "Other");
