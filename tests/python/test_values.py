@@ -288,9 +288,13 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
 
     def test_the_date_style_of_the_session_does_not_matter(self):
         values = [date(2024, 2, 3), datetime(2024, 2, 3, 4, 5, 6, 700000), datetime(2024, 2, 3, 4, 5, 6, 7, UTC)]
+        self.cursor.execute("SET timezone = 'Asia/Shanghai'")  # Called CST there, like the time of Chicago.
+        self.cursor.execute("CREATE TEMP TABLE styled (a date, b timestamp, c timestamptz)")
         for style in "ISO, DMY", "SQL, DMY", "SQL, MDY", "Postgres, DMY", "Postgres, MDY", "German, DMY":
             with self.subTest(style):
                 self.cursor.execute("SET datestyle = '%s'" % style)
+                row = self.cursor.execute("INSERT INTO styled VALUES (:a, :b, :c) RETURNING *", values)
+                self.assertEqual(row.fetchone(), tuple(values))
                 row = self.cursor.execute("SELECT CAST(:a AS date), CAST(:b AS timestamp), CAST(:c AS timestamptz)", values)
                 self.assertEqual(row.fetchone(), tuple(values))
 

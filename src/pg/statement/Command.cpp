@@ -193,6 +193,13 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     } else {
         // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
         statement.ResultFormats = {0};
+        // But in most date styles a text names its time zone, and there are several of the same name.
+        const auto namesZone = [](const auto& column) { return column.TypeOID == oidTimeStampTZ; };
+        if (connection_.GetCodecSettings().DateStyle != TDateStyle::dsISO && std::ranges::any_of(statement.Columns, namesZone)) {
+            statement.ResultFormats.clear();
+            for (const auto& column : statement.Columns) statement.ResultFormats.push_back(namesZone(column));
+            statement.FitsAnyColumns = false;
+        }
     }
     return statements.Learn(sql, std::move(statement));
 }

@@ -22,11 +22,10 @@ int CompareIntervals(const Cell& a, const Cell& b) {
     const auto lengthOf = [](const Cell& cell) {
         const auto days = LoadBE<std::int32_t>(cell.Bytes + 8) + std::int64_t{30} * LoadBE<std::int32_t>(cell.Bytes + 12);
         const auto time = LoadBE<std::int64_t>(cell.Bytes);
-        return std::pair(days + time / PgDayTicks, time % PgDayTicks);
+        const auto ofDay = (time % PgDayTicks + PgDayTicks) % PgDayTicks;
+        return std::pair(days + (time - ofDay) / PgDayTicks, ofDay);
     };
-    const auto left = lengthOf(a), right = lengthOf(b);
-    // The rests of the days may have different signs.
-    return Order((left.first - right.first) * PgDayTicks + left.second - right.second, std::int64_t{0});
+    return Order(lengthOf(a), lengthOf(b));
 }
 
 // Times with a zone count in UTC.

@@ -376,7 +376,7 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
         {"timestamp",
          "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','-infinity','1850-01-01 06:00','1850-01-01 18:00'"},
         {"timestamptz", "'2021-03-04 01:02+03','2021-03-04 01:02','1999-01-01 00:00-05'"},
-        {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30'"},
+        {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30','300000 years','-1 day'"},
         {"uuid", "'00112233-4455-6677-8899-aabbccddeeff','ffffffff-4455-6677-8899-aabbccddeeff'"},
         {"bytea", "'\\x00ff','\\x00','\\xff'"},
         {"boolean", "true,false"},
