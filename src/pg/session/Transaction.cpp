@@ -55,6 +55,7 @@ void TPgSQLTransaction::StartTransaction() {
 
 void TPgSQLTransaction::StartWithNextRequest() {
     if (GetInTransaction()) return;
+    connection_.GetKnownStatements().TransactionEnded();  // tables may have changed since the last one
     isOwn_ = true;
     waitingBegin_ = GetBeginSQL();
 }

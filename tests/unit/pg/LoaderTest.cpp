@@ -165,6 +165,24 @@ TEST_F(LoaderTest, BelongsToTheTransaction) {
     EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
 }
 
+// Plans from before the transaction may be outdated, and a refused one would end it.
+TEST_F(LoaderTest, BeginsATransactionLikeAStatement) {
+    TPgSQLConnection other;
+    Open(other);
+    Run(other, "CREATE TABLE changed (a int)");
+    Run("CREATE TEMP TABLE loaded (id int)");
+    for (int i = 0; i < 4; ++i) Run("SELECT * FROM changed");
+    Run(other, "ALTER TABLE changed ADD b int");
+    connection.AutoCommit = false;
+    TPgSQLLoader loader(connection);
+    loader.TableName = "loaded";
+    loader.Columns = {{.Name = "id"}};
+    Load(loader, {{std::int32_t{1}}});
+    EXPECT_EQ(Failure("SELECT * FROM changed"), "no error: ");
+    connection.GetInternalTransaction().Rollback();
+    Run(other, "DROP TABLE changed");
+}
+
 TEST_F(LoaderTest, Names) {
     Run("CREATE TEMP TABLE \"An \"\"odd\"\" name\" (id int, \"order\" int, \"Id\" int, twice int GENERATED ALWAYS AS (id * 2) "
         "STORED)");
