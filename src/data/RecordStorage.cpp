@@ -1,5 +1,6 @@
 #include "data/RecordStorage.h"
 
+#include <pthread.h>
 #include <sys/mman.h>
 #ifdef __GLIBC__
 #include <malloc.h>
@@ -91,6 +92,13 @@ public:
         ReturnFreedMemory();  // the program has mostly freed its copy of a large result, too
     }
 
+    // A child process has no other threads: none that would give the lock back, none that reuses memory.
+    void BeforeFork() { mutex_.lock(); }
+    void AfterFork(bool isChild) {
+        if (isChild) reusers_ = 0;
+        mutex_.unlock();
+    }
+
 private:
     static constexpr std::size_t KeptCount = 8;
 
@@ -102,6 +110,8 @@ private:
 // Never destroyed: results may outlive every static object.
 SpareChunks& Spare() {
     static auto& chunks = *new SpareChunks;
+    [[maybe_unused]] static const int isRegistered = pthread_atfork(
+        [] { chunks.BeforeFork(); }, [] { chunks.AfterFork(false); }, [] { chunks.AfterFork(true); });
     return chunks;
 }
 

@@ -1,8 +1,12 @@
 #include "data/RecordStorage.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "data/MemData.h"
 #include "runtime/Error.h"
@@ -55,6 +59,32 @@ TEST(ArenaTest, KeepsEverythingWhereItIs) {
         }
         for (const auto& [text, copy] : texts) ASSERT_EQ(text, copy);
     }
+}
+
+// Another thread may be taking or freeing memory at that moment.
+TEST(ArenaTest, WorksInAForkedChild) {
+    const auto useMemory = [](int chunks) {
+        const ReusedMemory reused;
+        Arena arena;
+        for (; chunks > 0; --chunks) arena.Allocate(2 << 20);
+    };
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (!isOver) useMemory(20);
+    });
+    int status = 0;
+    for (int i = 0; i < 50 && status == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);  // ends it when it hangs
+            useMemory(1);
+            _exit(0);
+        }
+        waitpid(child, &status, 0);
+    }
+    EXPECT_EQ(status, 0);
+    isOver = true;
+    other.join();
 }
 
 TEST(RecordStorageTest, ReleasesObjects) {
