@@ -160,7 +160,9 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
 
 std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     const TQsWebProxy& proxy = options_.Proxy;
-    TQsSecureConnectionParameters way{.ConnectionGroupName = options_.ConnectionGroupName, .IsSecure = url_.IsSecure()};
+    TQsSecureConnectionParameters way{.ConnectionGroupName = options_.ConnectionGroupName,
+                                      .IsSecure = url_.IsSecure(),
+                                      .MaxPoolSize = options_.MaximumConnections};
     way.Plan = {{.Host = url_.Host,
                  .Port = url_.Port(),
                  .IPVersion = options_.IPVersion,

@@ -44,6 +44,7 @@ struct HttpRequestOptions {
 
     // Requests of one group use each other's connections.
     std::string ConnectionGroupName;
+    int MaximumConnections = 100;  // of the group; with so many in use a request waits
     bool KeepAlive = true;
 
     int MaximumAutomaticRedirections = 50;

@@ -72,6 +72,7 @@ public:
                                    .TrustServerCertificate = http.TrustServerCertificate},
                     .Handlers = plan.Handlers,
                     .ConnectionGroupName = "HTTP tunnel",
+                    .MaximumConnections = INT_MAX,        // each tunnel that waits for data has one
                     .MaximumAutomaticReconnections = 0};  // the script may have done its work: nothing is sent twice
     }
 
