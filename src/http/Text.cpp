@@ -36,6 +36,23 @@ std::string_view CutFrom(std::string_view& text, std::string_view delimiters) {
     return cut;
 }
 
+// What "." and ".." in a path stand for. It begins with "/".
+std::string FollowDots(std::string_view path) {
+    std::string followed;
+    while (!path.empty()) {
+        const std::string_view step = path.substr(0, path.find('/', 1));
+        path.remove_prefix(step.size());
+        const bool isUp = step == "/..";
+        if (isUp) followed.resize(followed.empty() ? 0 : followed.rfind('/'));
+        if (!isUp && step != "/.") {
+            followed += step;
+        } else if (path.empty()) {
+            followed += '/';
+        }
+    }
+    return followed;
+}
+
 void ParseAuthority(std::string_view authority, HttpUrl& url) {
     if (const auto at = authority.find('@'); at != authority.npos) {
         std::string_view user = authority.substr(0, at);
@@ -90,13 +107,12 @@ std::string TQsHttpParser::ResolveURL(const HttpUrl& base, std::string_view link
     if (!SchemeOf(link).empty()) return std::string(link);
     const std::string scheme = base.Scheme.empty() ? "http" : base.Scheme;
     if (link.starts_with("//")) return scheme + ":" + std::string(link);
-    std::string url = scheme + "://" + base.HostText() + base.PortText;
-    if (link.starts_with('?')) {
-        url += base.Path;
-    } else if (!link.starts_with('/')) {
-        url += base.Path.substr(0, base.Path.rfind('/') + 1);
-    }
-    return url += link;
+    const std::string site = scheme + "://" + base.HostText() + base.PortText;
+    const std::string rest(CutFrom(link, "?#"));
+    if (link.empty()) return site + base.Path + (rest.starts_with('?') ? "" : base.Query) + rest;
+    std::string path(link);
+    if (!link.starts_with('/')) path.insert(0, base.Path, 0, base.Path.rfind('/') + 1);
+    return site + FollowDots(path) + rest;
 }
 
 // Header lines

@@ -39,6 +39,27 @@ TEST(HttpText, FollowsLinks) {
          }) {
         EXPECT_EQ(ResolveURL(base, link), address);
     }
+
+    // The examples of RFC 3986.
+    const HttpUrl example = ParseURL("http://a/b/c/d;p?q");
+    for (const auto& [link, path] : {
+             std::pair{"g", "/b/c/g"},
+             {"./g", "/b/c/g"},
+             {"g/", "/b/c/g/"},
+             {"g?y/./x", "/b/c/g?y/./x"},
+             {"#s", "/b/c/d;p?q#s"},
+             {".", "/b/c/"},
+             {"..", "/b/"},
+             {"../g", "/b/g"},
+             {"../..", "/"},
+             {"../../../g", "/g"},
+             {"/./g", "/g"},
+             {"g..", "/b/c/g.."},
+             {"./g/.", "/b/c/g/"},
+             {"g;x=1/../y", "/b/c/y"},
+         }) {
+        EXPECT_EQ(ResolveURL(example, link), std::string("http://a") + path) << link;
+    }
 }
 
 TEST(HttpText, KeepsLists) {
