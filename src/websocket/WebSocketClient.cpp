@@ -273,9 +273,10 @@ void TQsWebSocketClient::SendFrame(TQsWebSocketFrameType type, std::span<const s
     WriteFrames(type, data, endOfMessage);
 }
 
-void TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data) {
+bool TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data) {
     const std::unique_lock sending(sendMutex_, std::try_to_lock);
     if (sending) WriteFrames(type, data, true);
+    return sending.owns_lock();
 }
 
 void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {

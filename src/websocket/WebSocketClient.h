@@ -148,7 +148,7 @@ private:
     void Disconnect(const Connection& connection, bool isLost);
 
     void SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage = true);
-    void TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // not while another one goes out
+    bool TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // not while another one goes out
     void WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage);
 
     bool Arrived(TQsSecureConnection& from, WebSocketFrameReader& reader);

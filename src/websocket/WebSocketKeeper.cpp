@@ -43,21 +43,20 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
         if (now < next) continue;
 
         const bool isDead = unanswered && now >= *unanswered + timeout;
-        if (!isDead) {
-            nextPing = now + interval;
-            if (!unanswered) unanswered = now;
-        }
+        bool isSent = false;
+        nextPing = now + interval;
         lock.unlock();
         try {
             if (isDead) {
                 Fail(connection, nullptr);
             } else {
-                TrySendFrame(TQsWebSocketFrameType::ftPing, {});
+                isSent = TrySendFrame(TQsWebSocketFrameType::ftPing, {});
             }
         } catch (const std::exception&) {
             Report(std::current_exception());
         }
         lock.lock();
+        if (isSent && !unanswered) unanswered = now;
     }
 }
 

@@ -273,6 +273,14 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
     EXPECT_EQ(connects, before);  // the user has ended it
 }
 
+TEST_F(WebSocketClient, HeartBeatIsPatientDuringALongWrite) {
+    TQsWebSocketClient client(
+        {.RequestUri = server_->Bad("report=1&late=3.5"), .HeartBeat = {.Enabled = true, .Interval = 1, .Timeout = 2}});
+    client.Connect();
+    client.Send(Bytes(15'000'000));
+    EXPECT_EQ(TextOf(client.ReceiveBytes()), "2 1 15000000");
+}
+
 TEST_F(WebSocketClient, WatchDogConnectsAgainUntilItGivesUp) {
     auto server = std::make_unique<Server>();
     std::atomic<int> connects = 0, errors = 0;

@@ -37,8 +37,8 @@ async def serve(socket, path):
 
 async def misbehave(reader, writer):
     """Answers the handshake with what the address says, then sends the bytes of `then`, those of `answer` to the first frame,
-    and no answer to anything else. With `report`, each frame that comes is described to the client; with `flood`, these bytes
-    follow without end."""
+    and no answer to anything else. With `report`, each frame that comes is described to the client, after `late` seconds; with
+    `flood`, these bytes follow without end."""
     head = (await reader.readuntil(b"\r\n\r\n")).decode().split("\r\n")
     options = {name: values[0] for name, values in parse_qs(urlsplit(head[0].split()[1]).query).items()}
     headers = {name.lower(): value for name, value in (line.split(": ", 1) for line in head[1:] if line)}
@@ -51,6 +51,7 @@ async def misbehave(reader, writer):
     if "answer" in options:
         await Frame.read(reader.readexactly, mask=True)
         writer.write(bytes.fromhex(options["answer"]))
+    await asyncio.sleep(float(options.get("late", 0)))
     while "report" in options:
         frame = await Frame.read(reader.readexactly, mask=True)
         Frame(True, Opcode.TEXT, b"%d %d %d" % (frame.opcode, frame.fin, len(frame.data))).write(writer.write, mask=False)
