@@ -393,10 +393,11 @@ PyMethodDef methods[] = {
     {"callproc", CallProc, METH_VARARGS,
      "Calls a stored database procedure with the given name.\r\n"
      "\r\n"
-     "Returns the values of its parameters after the call."},
+     "Returns the values of its parameters after the call, behind the result of a function."},
     {"setinputsizes", SetInputSizes, METH_VARARGS,
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
-     "methods. Each item is a type object, or the length of a text."},
+     "methods. Each item is a type object, or the length of a text. They count for every\r\n"
+     "statement until the next call; without arguments it forgets them."},
     {"execute", Execute, METH_VARARGS,
      "Prepares and executes a database operation.\r\n"
      "\r\n"
