@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <system_error>
 #include <utility>
@@ -57,15 +59,20 @@ EFileError::EFileError(const std::string& action, const std::string& fileName, i
 SecretBytes ReadFile(const std::string& fileName) {
     const FileHandle file(::open(fileName.c_str(), O_RDONLY | O_CLOEXEC));
     if (file.Get() < 0) throw EFileError("open", fileName, errno);
-    SecretBytes data;
+    // One byte more than there is, to see the end. Pipes do not know their size.
+    struct stat status {};
+    const bool hasSize = ::fstat(file.Get(), &status) == 0 && status.st_size > 0;
+    SecretBytes data(hasSize ? std::min(static_cast<std::size_t>(status.st_size), MaxSize) + 1 : 16384);
     for (std::size_t size = 0;;) {
         if (size > MaxSize) throw EFileError("read", fileName, EFBIG);
-        data.resize(size + (size == 0 ? 16384 : size));
+        if (size == data.size()) data.resize(2 * size);
         const ssize_t got = ::read(file.Get(), &data[size], data.size() - size);
         if (got < 0 && errno != EINTR) throw EFileError("read", fileName, errno);
         if (got > 0) size += static_cast<std::size_t>(got);
-        data.resize(size);
-        if (got == 0) return data;
+        if (got == 0) {
+            data.resize(size);
+            return data;
+        }
     }
 }
 
