@@ -83,18 +83,17 @@ bool IsAddress(const std::string& host) {
     return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
 }
 
-// The first that has a key.
-std::optional<TQsOwnCertificate> ReadWallet(const std::string& location) {
+// All that have a key: the server says whose certificates it takes.
+std::vector<TQsOwnCertificate> ReadWallet(const std::string& location) {
     TSsoFileStorage wallet;
     wallet.SetWalletLocation(location);
+    std::vector<TQsOwnCertificate> found;
     for (const auto& certificate : wallet.GetCertificates())
-        if (const auto key = wallet.FindPrivateKeyOf(certificate->GetKey())) return TQsOwnCertificate{{certificate}, *key};
-    return std::nullopt;
+        if (const auto key = wallet.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
+    return found;
 }
 
-std::optional<TQsOwnCertificate> ReadOwnCertificate(const TSSLOptions& options) {
-    if (!options.WalletPath.empty()) return ReadWallet(options.WalletPath);
-    if (options.Cert.empty()) return std::nullopt;
+TQsOwnCertificate ReadOwnCertificate(const TSSLOptions& options) {
     TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), {}};
     own.Key = ImportKeyFromFile(options.Key.empty() ? options.Cert : options.Key, options.KeyPassword);
     if (!own.Key.GetIsPrivate() || !own.Key.EqualsPublic(own.Chain.front()->GetKey())) throw EQsError(seCertificateMustBePrivate);
@@ -129,7 +128,8 @@ struct Settings {
         Security.Protocols = {spTls1, spTls11, spTls12};
         Security.CipherSuites = ParseSuites(options);
         Security.DisableInsertEmptyFragment = true;
-        Security.OwnCertificate = ReadOwnCertificate(options);
+        if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
+        if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
         if (!IsAddress(options.ServerName)) Security.ServerName = options.ServerName;
 
         auto& rules = Security.Certificates;
