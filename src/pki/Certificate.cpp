@@ -129,17 +129,21 @@ bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostNam
     return !hasNames && HostMatches(hostName, certificate.GetSubjectName().GetValueByOId(CommonName));
 }
 
-bool HostMatches(std::string_view hostName, std::string_view certificateName) {
-    const auto getLabels = [](std::string_view name) {
-        auto labels = SplitText(name, ".");
-        std::erase(labels, "");
-        return labels;
-    };
-    const auto labels = getLabels(hostName), masks = getLabels(certificateName);
-    if (labels.empty()) return false;
+std::vector<std::string_view> SplitHostName(std::string_view name) {
+    auto labels = SplitText(name, ".");
+    std::erase(labels, "");
+    return labels;
+}
+
+bool LabelMatches(std::string_view label, std::string_view mask) {
     try {
-        return std::ranges::equal(labels, masks, MatchesMask);
+        return MatchesMask(label, mask);
     } catch (const Exception&) {
         return false;  // not a mask
     }
+}
+
+bool HostMatches(std::string_view hostName, std::string_view certificateName) {
+    const auto labels = SplitHostName(hostName);
+    return !labels.empty() && std::ranges::equal(labels, SplitHostName(certificateName), LabelMatches);
 }

@@ -67,3 +67,5 @@ Bytes ComputeEndpointBinding(const TQsCertificate& certificate);
 bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostName);
 // Label by label, each of the certificate's as a mask: "*" stands for one label or a part of it, never for two.
 bool HostMatches(std::string_view hostName, std::string_view certificateName);
+std::vector<std::string_view> SplitHostName(std::string_view name);  // into its labels; empty ones do not count
+bool LabelMatches(std::string_view label, std::string_view mask);

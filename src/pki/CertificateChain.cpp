@@ -95,7 +95,7 @@ public:
             chain_.pop_back();
         }
         for (const auto& certificate : peer_.subspan(1)) {
-            if (certificate->GetIsSelfIssued() || !IsNext(certificate)) continue;
+            if (!IsNext(certificate)) continue;
             chain_.push_back(certificate);
             Run();
             chain_.pop_back();

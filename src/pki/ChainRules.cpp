@@ -24,12 +24,14 @@ std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isH
     return names;
 }
 
+// Whether a label of a limit is met by one of a name.
+using LabelTest = bool (*)(std::string_view limit, std::string_view label);
+
 // "example.com" stands for itself and all names below it, ".example.com" for those alone.
-bool IsHostWithin(std::string_view host, std::string_view base) {
-    if (base.empty()) return true;
-    if (host.size() <= base.size()) return EqualsNoCase(host, base);
-    return EqualsNoCase(host.substr(host.size() - base.size()), base) &&
-           (base[0] == '.' || host[host.size() - base.size() - 1] == '.');
+bool IsHostWithin(std::string_view host, std::string_view base, LabelTest matches) {
+    const auto labels = SplitHostName(host), last = SplitHostName(base);
+    return labels.size() >= last.size() + (base.starts_with('.') ? 1 : 0) &&
+           std::equal(last.rbegin(), last.rend(), labels.rbegin(), matches);
 }
 
 // The base is an address and a mask.
@@ -41,8 +43,8 @@ bool IsAddressWithin(std::string_view address, std::string_view base) {
     return true;
 }
 
-bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base) {
-    if (name.NameKind == DNSName) return IsHostWithin(name.Value, base.Value);
+bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base, LabelTest matches) {
+    if (name.NameKind == DNSName) return IsHostWithin(name.Value, base.Value, matches);
     if (name.NameKind == IPAddress) return IsAddressWithin(name.Value, base.Value);
     const auto getKey = [](const TQsGeneralName& directoryName) {
         return TQsDistinguishedName::Decode(AsBytes(directoryName.Value)).GetMatchKey();
@@ -57,9 +59,11 @@ NameVerdict CheckName(const TQsGeneralName& name, const TQsCertificateExtensions
     if (!isLimited && std::ranges::none_of(constraints.Excluded, isSameKind)) return NameVerdict::Allowed;
     if (name.NameKind != DNSName && name.NameKind != IPAddress && name.NameKind != DirectoryName) return NameVerdict::Unknown;
 
-    const auto contains = [&](const TQsGeneralName& base) { return isSameKind(base) && IsWithin(name, base); };
-    const bool isAllowed = (!isLimited || std::ranges::any_of(constraints.Permitted, contains)) &&
-                           std::ranges::none_of(constraints.Excluded, contains);
+    const auto isIn = [&](const std::vector<TQsGeneralName>& bases, LabelTest matches) {
+        return std::ranges::any_of(bases, [&](const auto& base) { return isSameKind(base) && IsWithin(name, base, matches); });
+    };
+    // A name with a "*" must not reach a host that is excluded.
+    const bool isAllowed = (!isLimited || isIn(constraints.Permitted, EqualsNoCase)) && !isIn(constraints.Excluded, LabelMatches);
     return isAllowed ? NameVerdict::Allowed : NameVerdict::Forbidden;
 }
 

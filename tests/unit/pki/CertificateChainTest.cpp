@@ -66,6 +66,7 @@ TEST(CertificateChain, JudgesAsOpenSSLDoes) {
         {"mapped_policy", {}},
         {"unmapped_policy", {csInvalidPolicies}},
         {"below_renewed_root", {}},
+        {"below_new_key", {}},
         {"below_circle", {csUntrustedRoot}},
     };
     const CertificateSet trusted = Trust({"root"});
@@ -109,6 +110,15 @@ TEST(CertificateChain, TrustsOnlyWhatWeAdded) {
     EXPECT_EQ(VerifyChain(rootless({"self_signed"}), Trust({"root", "self_signed"})), StatusSet{});
     EXPECT_EQ(VerifyChain(rootless({"p256"}), Trust({"p256"})), untrusted);
     EXPECT_THROW(VerifyChain({}, trusted), EQsError);
+}
+
+// Whoever may not speak for a host does not get there by a name that only stands for it.
+TEST(CertificateChain, ExcludedNamesStayExcluded) {
+    for (const char* name : {"excluded_by_star", "excluded_with_dot"}) {
+        const auto chain = TestCertificates::LoadChain(name);
+        EXPECT_TRUE(IsIssuedForHost(*chain[0], "no.example.com")) << name;
+        EXPECT_EQ(VerifyChain(chain, Trust({"root"})), StatusSet{csInvalidSubjectName}) << name;
+    }
 }
 
 // The peer sends the old certificate of a root, which leads nowhere here. We know the root by its new one.

@@ -16,6 +16,9 @@ def create(folder):
     make.authority("limited_names", "root", nameConstraints="critical,permitted;DNS:example.com,excluded;DNS:no.example.com")
     for name, host in (("allowed_name", "db.example.com"), ("forbidden_name", "db.example.org"), ("excluded_name", "no.example.com")):
         make.server(name, "limited_names", subject="/O=Test", subjectAltName="DNS:" + host)
+    make.authority("excluded_host", "root", nameConstraints="critical,excluded;DNS:no.example.com")
+    for name, host in (("excluded_by_star", "*.example.com"), ("excluded_with_dot", "no.example.com.")):
+        make.server(name, "excluded_host", subject="/O=Test", subjectAltName="DNS:" + host)
     make.server("forbidden_common_name", "limited_names", subject="/CN=db.example.org", subjectAltName=None)
     make.authority("limited_kind", "root", nameConstraints="critical,permitted;email:example.com")
     make.server("unknown_name_kind", "limited_kind", subjectAltName="email:a@example.com,DNS:localhost")
@@ -32,6 +35,9 @@ def create(folder):
     make.authority("renewed_root", "root", subject="/O=Test/CN=renewed_root")
     make.authority("new_root", "new_root", subject="/O=Test/CN=renewed_root", key="renewed_root")
     make.server("below_renewed_root", "renewed_root")
+    # An authority that has changed its key and vouches for the new one by the old.
+    make.authority("new_key", "root", subject="/O=Test/CN=root")
+    make.server("below_new_key", "new_key")
     make.authority("circle_a", "circle_a")
     make.authority("circle_b", "circle_a")
     make.authority("circle_a_by_b", "circle_b", subject="/O=Test/CN=circle_a", key="circle_a")
