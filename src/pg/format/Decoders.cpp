@@ -345,12 +345,8 @@ constexpr std::int64_t EndTick = (3652060 - std::int64_t{DayOf2000}) * PgDayTick
 
 // The fields of a time stamp, packed as PackTimeStamp does it.
 std::int64_t PackTicks(std::int64_t ticks) {
-    if (ticks < FirstTick || ticks >= EndTick) [[unlikely]] {
-        return ticks == PgInfinity        ? SQLTimeStampInfinity
-               : ticks == PgMinusInfinity ? SQLTimeStampMinusInfinity
-               : ticks < 0                ? SQLTimeStampBC
-                                          : SQLTimeStampTooLate;
-    }
+    if (ticks < FirstTick || ticks >= EndTick) [[unlikely]]
+        return PackFarTicks(ticks);
     const auto sinceFirst = static_cast<std::uint64_t>(ticks - FirstTick);
     const auto days = static_cast<std::uint32_t>(sinceFirst / PgDayTicks);
     const std::uint64_t ticksOfDay = sinceFirst % PgDayTicks;

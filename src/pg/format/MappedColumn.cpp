@@ -76,8 +76,8 @@ int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted) {
 // A time stamp as the server counts it.
 Cell TimeStampCell(std::int64_t packed) {
     Cell cell;
-    if (packed == SQLTimeStampInfinity || packed == SQLTimeStampMinusInfinity) {
-        cell.SetInteger(packed == SQLTimeStampInfinity ? PgInfinity : PgMinusInfinity);
+    if (packed < 0) {
+        cell.SetInteger(UnpackFarTicks(packed));
         return cell;
     }
     const auto value = FieldsOf(UnpackTimeStamp(packed));
@@ -154,8 +154,6 @@ TConvertStatus MappedColumn::Convert(const Cell& cell, TConverterMethod converte
 void MappedColumn::ReadConverted(const Cell& cell) {
     memory_->Clear();
     if (!converter_) Fail(cell, csInvalidDataMapping);
-    const bool isLost = isPacked_ && (cell.Integer == SQLTimeStampBC || cell.Integer == SQLTimeStampTooLate);
-    if (isLost) Fail(cell, csValueOutOfRange);
     if (sourceType_ == dtBlob && cell.Length == 0) Fail(cell, csInvalidBlobValue);
 
     union {
@@ -196,8 +194,6 @@ void MappedColumn::ReadConverted(const Cell& cell) {
 std::string MappedColumn::ValueText(const Cell& cell) {
     if (sourceType_ == dtBlob) return "\\x" + BytesToHex(AsBytes(cell.Text()));
     if (sourceType_ == dtMemo || sourceType_ == dtGuid) return std::string(cell.Text());
-    if (isPacked_ && cell.Integer == SQLTimeStampBC) return "a date before the year 1";
-    if (isPacked_ && cell.Integer == SQLTimeStampTooLate) return "a date after the year 9999";
     const auto* pair = GetPgConverters().GetOnDemandConverter(sourceType_, dtHeapString);
     std::string_view text;
     if (pair) Convert(cell, pair->Converter, &text, true);

@@ -31,20 +31,11 @@ int CompareIntervals(const Cell& a, const Cell& b) {
 // Times with a zone count in UTC.
 std::int64_t TimeOf(const Cell& cell) { return cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}; }
 
-// Also those that the record of a time stamp cannot hold have their place.
-std::int64_t PlaceOf(const Cell& cell) {
-    switch (cell.Integer) {
-        case SQLTimeStampMinusInfinity:
-            return PgMinusInfinity;
-        case SQLTimeStampBC:
-            return PgMinusInfinity + 1;
-        case SQLTimeStampTooLate:
-            return PgInfinity - 1;
-        case SQLTimeStampInfinity:
-            return PgInfinity;
-        default:
-            return cell.Integer;
-    }
+// Also those beyond what the fields of a time stamp hold have their place.
+std::pair<int, std::int64_t> PlaceOf(const Cell& cell) {
+    if (cell.Integer >= 0) return {0, cell.Integer};
+    const auto ticks = UnpackFarTicks(cell.Integer);
+    return {ticks < 0 ? -1 : 1, ticks};
 }
 
 }  // namespace

@@ -39,6 +39,9 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
+    if (field.DataType == dtSQLTimeStamp && cell.Integer < 0) {
+        throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
+    }
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
     return TVkRecordSet::GetFieldAsVariant(field, record);
 }
@@ -78,11 +81,10 @@ Ref<TCustomPgTimeStamp> NewMoment(const TPgSQLFieldDesc& field, const Cell& cell
     } else if (field.DataType == dtTime) {
         moment = New<TPgTime>();
         moment->Ticks = std::llround(cell.Number * static_cast<double>(PgDayTicks));
-    } else if (cell.Integer == SQLTimeStampInfinity || cell.Integer == SQLTimeStampMinusInfinity) {
-        moment = New<TPgTimeStamp>();
-        moment->Ticks = cell.Integer == SQLTimeStampInfinity ? PgInfinity : PgMinusInfinity;
     } else if (cell.Integer < 0) {
-        throw EConvertError("The time stamp in " + field.Name + " is beyond the years 1 to 9999");
+        Cell ticks;
+        ticks.SetInteger(UnpackFarTicks(cell.Integer));
+        moment = CellToObject(ticks, dtPgTimeStamp, 0).As<TCustomPgTimeStamp>();
     } else {
         const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
         if (field.TypeOID == oidTimeTZ) {

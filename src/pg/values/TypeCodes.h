@@ -136,11 +136,13 @@ inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t
 constexpr bool IsInfiniteTicks(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }
 inline constexpr std::int64_t PgDayTicks = 86'400'000'000;  // microseconds of a day
 
-// A dtSQLTimeStamp cell of a time stamp that its record cannot hold. Fetching one raises an error.
-inline constexpr std::int64_t SQLTimeStampInfinity = -1;
-inline constexpr std::int64_t SQLTimeStampMinusInfinity = -2;
-inline constexpr std::int64_t SQLTimeStampBC = -3;
-inline constexpr std::int64_t SQLTimeStampTooLate = -4;  // after the year 9999
+// The ticks since 2000 of a time stamp beyond the years 1 to 9999, as a dtSQLTimeStamp cell holds them: negative, where no packed
+// fields are. Fetching one raises an error.
+constexpr std::int64_t PackFarTicks(std::int64_t ticks) { return ticks < 0 ? ticks : -ticks; }
+constexpr std::int64_t UnpackFarTicks(std::int64_t packed) {
+    constexpr std::int64_t longerThanBC = 7600 * 365 * PgDayTicks;  // the calendar begins in 4714 BC
+    return packed > -longerThanBC || packed == PgMinusInfinity ? packed : -packed;
+}
 
 // What the driver knows of a built-in type without asking the server.
 struct PgBuiltInType {

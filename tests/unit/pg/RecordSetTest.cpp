@@ -34,6 +34,8 @@ TEST_F(RecordSetTest, ReadsEveryBuiltInType) {
         EXPECT_EQ(Run("SELECT " + std::string(sql)), std::string(expected) + ";") << sql;
         EXPECT_EQ(Run("SELECT " + std::string(sql)), std::string(expected) + ";") << sql << ", known";
     }
+    EXPECT_THROW(Run("SELECT timestamp 'infinity'"), EConvertError);
+    EXPECT_THROW(Run("SELECT timestamp '0044-03-15 BC'"), EConvertError);
 
     // The types with objects of their own, in both formats: several statements bring texts.
     auto& options = connection.Settings.TypeOptions;
@@ -374,7 +376,7 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
         {"date", "'2021-03-04','infinity','1850-01-01','0044-03-15 BC'"},
         {"time", "'23:59','00:00:00.000001','24:00'"},
         {"timestamp",
-         "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','-infinity','1850-01-01 06:00','1850-01-01 18:00'"},
+         "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','0045-03-15 BC','200000-01-01','-infinity','1850-01-01 06:00','1850-01-01 18:00'"},
         {"timestamptz", "'2021-03-04 01:02+03','2021-03-04 01:02','1999-01-01 00:00-05'"},
         {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30','300000 years','-1 day'"},
         {"uuid", "'00112233-4455-6677-8899-aabbccddeeff','ffffffff-4455-6677-8899-aabbccddeeff'"},

@@ -211,15 +211,15 @@ TEST(Decoders, EveryDayOfTheCalendar) {
     }
 }
 
-TEST(Decoders, WhatTheRecordCannotHold) {
+TEST(Decoders, TimeStampsBeyondTheYearsOfTheirRecord) {
     Arena memory;
-    const auto stamp = [&](std::int64_t ticks) {
-        return DecodeCell(memory, dtSQLTimeStamp, oidTimeStamp, true, Wire(ticks)).Integer;
-    };
-    EXPECT_EQ(stamp(PgInfinity), SQLTimeStampInfinity);
-    EXPECT_EQ(stamp(PgMinusInfinity), SQLTimeStampMinusInfinity);
-    EXPECT_EQ(stamp((1 - std::int64_t{DayOf2000}) * PgDayTicks - 1), SQLTimeStampBC);
-    EXPECT_EQ(stamp((3652060 - std::int64_t{DayOf2000}) * PgDayTicks), SQLTimeStampTooLate);
+    const std::int64_t start = (1 - std::int64_t{DayOf2000}) * PgDayTicks, end = (3652060 - std::int64_t{DayOf2000}) * PgDayTicks;
+    for (const auto ticks : {PgInfinity, PgMinusInfinity, std::int64_t{-211'813'488'000'000'000}, start - 1, end,
+                             std::int64_t{9'223'371'331'199'999'999}}) {
+        const auto packed = DecodeCell(memory, dtSQLTimeStamp, oidTimeStamp, true, Wire(ticks)).Integer;
+        EXPECT_LT(packed, 0) << ticks;
+        EXPECT_EQ(UnpackFarTicks(packed), ticks);
+    }
 }
 
 // Storage types that mapping rules and the other settings of the connection choose.
