@@ -45,7 +45,11 @@ bool TSecureConnection::Advance() {
     return Remember([this] {
         try {
             const bool isDone = controller_.Process();
-            if (controller_.HasAnswer()) Flush();
+            try {
+                if (controller_.HasAnswer()) Flush();
+            } catch (const SocketException&) {  // who has said goodbye may be gone
+                if (!controller_.IsClosedByPeer()) throw;
+            }
             return isDone;
         } catch (...) {
             try {

@@ -235,6 +235,31 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
     EXPECT_EQ(ReadText(connection, 5), "late\n");
 }
 
+// It said that this is the end, so it need not hear our answer.
+TEST_F(PeerTest, AServerThatIsGoneAfterItsGoodbye) {
+    const auto options = Options({spTls12}, suites);
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    std::jthread server([&] {
+        const auto tcp = listener.Accept();
+        TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(ServerOptions(options, false)));
+        connection.Handshake();
+        connection.Send(AsBytes("last words"));
+        connection.Shutdown();
+        const linger none{1, 0};
+        setsockopt(tcp->GetSocket(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
+        tcp->Close();
+    });
+    TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
+    tcp.Connect();
+    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+    connection.Handshake();
+    server.join();
+    EXPECT_EQ(ReadText(connection, 100), "last words");
+}
+
 TEST_F(PeerTest, LargeDataBothWaysAtOnce) {
     const int port = FreePort();
     const Process server({"sh", "-c",
