@@ -78,6 +78,8 @@ void TSecureController::Write(std::span<const std::byte> data, Sink sink) {
     std::lock_guard guard(writeLock_);
     while (!data.empty()) {
         const auto piece = data.first(std::min(data.size(), writePiece));
+        if (records_.WriteSequence() >= options_->RecordsPerKey && GetSessionInfo().Protocol == TQsSSLProtocol::spTls13)
+            handshake_->Renegotiate();
         records_.Write(TQsContentType::ctApplicationData, piece);
         FlushLocked(sink);
         data = data.subspan(piece.size());

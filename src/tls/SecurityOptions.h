@@ -37,8 +37,9 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Where that one is missing, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
-    std::size_t MinDHEKeyLength = 1024;  // bits
-    std::uint16_t RecordSizeLimit = 0;   // of what the peer puts into one record; 0: as much as it likes
+    std::size_t MinDHEKeyLength = 1024;     // bits
+    std::uint64_t RecordsPerKey = 1 << 24;  // TLS 1.3 goes on with new keys then: no cipher bears everything
+    std::uint16_t RecordSizeLimit = 0;      // of what the peer puts into one record; 0: as much as it likes
     // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.
     std::optional<TQsMaxFragmentLengthType> MaxFragmentLength;
     // A client asks for tickets, with which later connections go on. TLS 1.3 gives them without being asked.

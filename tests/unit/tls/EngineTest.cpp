@@ -214,6 +214,22 @@ TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     }
 }
 
+TEST_F(EngineTest, KeysThatHaveServedLongEnough) {
+    auto options = Options({spTls13}, {caAES_128_GCM_SHA256});
+    options.RecordsPerKey = 10;
+    Ends ends(options, ServerOptions(options));
+    ends.Handshake();
+    int updates[2] = {};
+    for (int i = 0; i < 30; ++i) {
+        ASSERT_TRUE(ends.Exchange(100, [&](const Bytes& data, bool fromServer) {
+            for (std::size_t at = 0; at < data.size(); at += 5 + LoadBE<std::uint16_t>(&data[at + 3]))
+                updates[fromServer] += LoadBE<std::uint16_t>(&data[at + 3]) == 5 + 1 + 16;  // the only message of that size
+        }));
+    }
+    EXPECT_GE(updates[0], 3);
+    EXPECT_GE(updates[1], 3);
+}
+
 TEST_F(EngineTest, CertificatesForTheServersAuthorities) {
     const auto name = [](const TQsOwnCertificate& own) { return own.Chain.front()->GetIssuerName(); };
     const auto first = MakeOwnCertificate("first", "rsa:2048", "First"),
