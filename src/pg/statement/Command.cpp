@@ -40,7 +40,9 @@ Cause FindCause(const std::exception_ptr& failure) {
     } catch (const EPgError& error) {
         const std::string_view code = error.ErrorCode;
         if (code == "26000" || code == "0A000") return Cause::Plan;
-        return code == "08P01" || code.starts_with("22") || code.starts_with("42") ? Cause::Types : Cause::Other;
+        // A type that is gone is an internal error.
+        const bool isOfTypes = code == "08P01" || code == "XX000" || code.starts_with("22") || code.starts_with("42");
+        return isOfTypes ? Cause::Types : Cause::Other;
     } catch (const EConvertError&) {
         return Cause::Types;
     } catch (...) {

@@ -106,6 +106,17 @@ INSTANTIATE_TEST_SUITE_P(
                      testing::Bool(), testing::Bool()),
     NameOf);
 
+TEST_F(CommandTest, FollowsATypeThatWasReplaced) {
+    const auto create = "DROP TYPE IF EXISTS replaced CASCADE; CREATE TYPE replaced AS ENUM ('old', 'new'); "
+                        "DROP TABLE IF EXISTS changing; CREATE TABLE changing AS SELECT 'new'::replaced AS kind";
+    const auto select = "SELECT count(*) FROM changing WHERE kind = :kind";
+    Run(other, create);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(select, {"new"}), "1;");
+    Run(other, create);
+    EXPECT_EQ(Failure(select, {"new"}), "no error: 1;");
+    Run(other, "DROP TYPE replaced CASCADE");
+}
+
 // Batches
 
 TEST_F(CommandTest, BatchDoesWhatSingleRunsDo) {
