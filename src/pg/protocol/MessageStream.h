@@ -57,7 +57,6 @@ public:
     std::unique_ptr<TVkVio> TakeVio();
 
     // Texts go out and come in with this encoding; UTF-8 unless the session speaks another one.
-    void SetEncoding(const Encoding& encoding) { encoding_ = &encoding; }
     void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
     const Encoding& TextEncoding() const { return *encoding_; }
     std::string Decode(std::string_view text) const;

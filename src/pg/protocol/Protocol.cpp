@@ -61,22 +61,14 @@ void TPgSQLProtocol::SendClosesNow() {
 
 std::string TPgSQLProtocol::NewCursorName() { return stem_ + std::to_string(cursorCounter_++); }
 
-std::vector<std::string> TPgSQLProtocol::ReadServerVersion(std::string_view alongside) {
-    std::vector<std::string_view> queries{"SELECT VERSION()"};
-    if (!alongside.empty()) queries.push_back(alongside);
-    const auto results = QueryTexts(*this, queries);
-    if (results[0].RowCount() != 1) throw Exception("Unable to get server version");
+void TPgSQLProtocol::ReadServerVersion() {
+    const auto result = QueryText(*this, "SELECT VERSION()");
+    if (result.RowCount() != 1) throw Exception("Unable to get server version");
 
-    ServerVersionFull = results[0].GetValue(0, 0);
+    ServerVersionFull = result.GetValue(0, 0);
     IsRedshift |= ServerVersionFull.find("Redshift") != std::string::npos;
     const auto words = SplitText(ServerVersionFull, " ,");
     if (words.size() > 2) SetServerVersion(words[1]);
-
-    std::vector<std::string> row;
-    if (results.size() > 1 && results[1].RowCount() > 0) {
-        for (int column = 0; column < results[1].FieldCount(); ++column) row.push_back(results[1].GetValue(column, 0));
-    }
-    return row;
 }
 
 void TPgSQLProtocol::SetServerVersion(std::string_view version) {

@@ -5,7 +5,6 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "pg/protocol/SessionState.h"
 
@@ -24,9 +23,8 @@ public:
     void Connect(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings);
     void Terminate() noexcept;  // says goodbye and closes; any number of times
 
-    // Runs the version query and fills the four members below, and IsRedshift. A second query may travel along; its first row is
-    // returned.
-    std::vector<std::string> ReadServerVersion(std::string_view alongside = {});
+    // Runs the version query and fills the four members below, and IsRedshift.
+    void ReadServerVersion();
     std::string ServerVersionFull;
     std::string ServerVersion;
     int MajorVersion = 0;

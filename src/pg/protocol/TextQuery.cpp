@@ -3,45 +3,39 @@
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
 
-// Collects the results of queries that answer in turn.
-class TextResults final : public ResultHandler {
+class TextResult final : public ResultHandler {
 public:
-    TextResults(const SessionState& session, std::size_t count) : Results(count), session_(session) {}
+    explicit TextResult(const SessionState& session) : session_(session) {}
 
-    void OnFields(const TPgSQLItemDescs& fields) override { Results.at(current_).fieldCount_ = static_cast<int>(fields.size()); }
+    void OnFields(const TPgSQLItemDescs& fields) override {
+        Result.values_.clear();
+        Result.fieldCount_ = static_cast<int>(fields.size());
+    }
 
     void OnRows(RowBatch& rows) override {
-        auto& result = Results.at(current_);
         for (std::span<const std::byte> row; rows.Next(row);) {
             WireReader reader(row);
-            if (reader.ReadInt16() != result.fieldCount_) RaiseUnexpectedResponse();
-            for (int i = 0; i < result.fieldCount_; ++i) {
+            if (reader.ReadInt16() != Result.fieldCount_) RaiseUnexpectedResponse();
+            for (int i = 0; i < Result.fieldCount_; ++i) {
                 WireReader value;
                 reader.ReadValue(value);
-                result.values_.push_back(session_.Decode(AsText(value.Rest())));
+                Result.values_.push_back(session_.Decode(AsText(value.Rest())));
             }
         }
     }
 
-    void OnComplete(const CommandTag&) override { ++current_; }
-
-    std::vector<TPgSQLResultSet> Results;
+    TPgSQLResultSet Result;
 
 private:
     const SessionState& session_;
-    std::size_t current_ = 0;
 };
 
-std::vector<TPgSQLResultSet> QueryTexts(SessionState& session, std::span<const std::string_view> queries) {
-    TextResults results(session, queries.size());
-    PgRequest request(session, results);
-    for (const auto query : queries) request.Query(query);
-    request.Run();
-    return std::move(results.Results);
-}
-
 TPgSQLResultSet QueryText(SessionState& session, std::string_view query) {
-    return std::move(QueryTexts(session, {&query, 1}).front());
+    TextResult result(session);
+    PgRequest request(session, result);
+    request.Query(query);
+    request.Run();
+    return std::move(result.Result);
 }
 
 CommandTag ParseCommandTag(std::string_view tag) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,12 +17,11 @@ public:
     }
 
 private:
-    friend class TextResults;
+    friend class TextResult;
 
     std::vector<std::string> values_;  // row after row
     int fieldCount_ = 0;
 };
 
-// One result for each query. They leave in one write; each runs in a transaction of its own.
-std::vector<TPgSQLResultSet> QueryTexts(SessionState& session, std::span<const std::string_view> queries);
+// Of several statements the last result with columns.
 TPgSQLResultSet QueryText(SessionState& session, std::string_view query);

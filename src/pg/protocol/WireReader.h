@@ -15,9 +15,6 @@ public:
     std::uint16_t ReadWord() { return LoadBE<std::uint16_t>(Take(2).data()); }
     std::int32_t ReadInt32() { return LoadBE<std::int32_t>(Take(4).data()); }
     std::uint32_t ReadUInt32() { return LoadBE<std::uint32_t>(Take(4).data()); }
-    std::int64_t ReadInt64() { return LoadBE<std::int64_t>(Take(8).data()); }
-    float ReadSingle() { return LoadBE<float>(Take(4).data()); }
-    double ReadDouble() { return LoadBE<double>(Take(8).data()); }
 
     // Texts and bytes are views into the message, in the encoding of the session.
     std::string_view ReadCString();  // up to the zero byte, which is consumed

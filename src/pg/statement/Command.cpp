@@ -131,8 +131,7 @@ void TPgSQLCommand::CheckText() const {
 bool TPgSQLCommand::IsSimple() const {
     if (!parsed_->Bound.empty()) return false;
     const auto type = parsed_->Type;
-    return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock ||
-           type == qtCreate || type == qtDrop;
+    return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
 }
 
 // For markers in dollar blocks, where the server sees no parameters.

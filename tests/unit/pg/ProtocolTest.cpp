@@ -94,10 +94,10 @@ protected:
 };
 
 TEST_F(ProtocolTest, KnowsTheServer) {
-    const auto row = protocol_->ReadServerVersion("SELECT current_setting('server_version_num'), 'x'");
-    ASSERT_EQ(row.size(), 2u);
-    EXPECT_EQ(protocol_->MajorVersion, std::stoi(row[0]) / 10000);
-    EXPECT_EQ(protocol_->MinorVersion, std::stoi(row[0]) % 10000);
+    protocol_->ReadServerVersion();
+    const int version = std::stoi(Value("SHOW server_version_num"));
+    EXPECT_EQ(protocol_->MajorVersion, version / 10000);
+    EXPECT_EQ(protocol_->MinorVersion, version % 10000);
     EXPECT_EQ(protocol_->GetParameterStatus("DATESTYLE"), Value("SHOW datestyle"));
     EXPECT_EQ(std::to_string(protocol_->GetProcessID()), Value("SELECT pg_backend_pid()"));
     EXPECT_EQ(Value("SELECT application_name FROM pg_stat_activity WHERE pid = pg_backend_pid()"), "unit tests");
