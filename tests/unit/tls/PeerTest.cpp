@@ -87,6 +87,31 @@ TEST_F(PeerTest, Servers) {
     }
 }
 
+// What the other servers do not speak any more.
+TEST_F(PeerTest, OldVersionsAndFiniteFields) {
+    Run("mkdir nss && certutil -N -d nss --empty-password && openssl pkcs12 -export -name rsa -in rsa.crt -inkey rsa.key "
+        "-passout pass:x -out rsa.p12 && pk12util -i rsa.p12 -d nss -W x");
+    const int port = FreePort();
+    const Process server({"sh", "-c",
+                          "cd '" + folder_.string() +
+                              "' && exec selfserv -n rsa -d nss -V ssl3:tls1.2 -c :0005:000a:0033:009e -p " +
+                              std::to_string(port) + " 2>/dev/null"});
+    constexpr std::pair<TQsSSLProtocol, TQsSSLCipherAlgorithm> rows[] = {{spSsl3, caRSA_RC4_128_SHA},
+                                                                         {spSsl3, caRSA_3DES_168_CBC_SHA},
+                                                                         {spSsl3, caDHE_RSA_AES_128_CBC_SHA},
+                                                                         {spTls1, caDHE_RSA_AES_128_CBC_SHA},
+                                                                         {spTls12, caDHE_RSA_AES_128_GCM_SHA256}};
+    for (const auto& [version, suite] : rows) {
+        SCOPED_TRACE(std::string(TCipherSuites::Find(suite)->Name) + " in version " + std::to_string(static_cast<int>(version)));
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({version}, {suite})));
+        connection.Handshake();
+        connection.Send(AsBytes("GET / HTTP/1.0\r\n\r\n"));
+        EXPECT_NE(ReadText(connection, 1000).find("GET / HTTP/1.0"), std::string::npos);  // it shows what it was asked
+    }
+}
+
 // Each connection goes on with the session of the one before, also when that has changed its keys.
 TEST_F(PeerTest, SessionsOfServers) {
     for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3"}) {
