@@ -254,6 +254,11 @@ void THandshakeLayer::ReadCertificateVerify(TlsReader body) {
     if (session_.Protocol == spSsl3) {
         CheckDigestSignature(body, transcript_.Ssl3Hash(session_.MasterSecret), key);
     } else {
+        if (session_.Protocol == spTls12) {  // where nobody was asked for SHA-1
+            const auto* info = FindSignatureScheme(static_cast<TQsSSLSignatureScheme>(TlsReader(body).ReadUInt16()));
+            if (info && info->Hash == TQsHashAlgorithm::haSHA1)
+                throw EQsAlertError(adInsufficientSecurity, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
+        }
         CheckSignature(body, CertificateVerifyContent(!IsServer()), key, session_.Protocol);
     }
     body.Finish();

@@ -448,7 +448,12 @@ void TServerHandshakeLayer::SendCertificateRequest() {
         }
         constexpr std::byte kinds[] = {std::byte{1}, std::byte{64}};  // RSA, ECDSA
         AppendVector(body, 1, kinds);
-        if (session_.Protocol >= spTls12) AppendSignatureSchemes(body, DefaultSignatureSchemes());
+        if (session_.Protocol >= spTls12) {
+            std::vector<TQsSSLSignatureScheme> schemes;
+            std::ranges::copy_if(DefaultSignatureSchemes(), std::back_inserter(schemes),
+                                 [](auto scheme) { return FindSignatureScheme(scheme)->Hash != TQsHashAlgorithm::haSHA1; });
+            AppendSignatureSchemes(body, schemes);
+        }
         AppendAuthorities(body, options_.CertificateAuthorities);
     });
 }

@@ -144,7 +144,8 @@ TEST_F(PeerTest, SessionsOfServers) {
 TEST_F(PeerTest, Clients) {
     for (const std::string arguments :
          {"-tls1_2", "-tls1_3", "-tls1_3 -groups P-384:P-256", "-tls1_2 -cipher AES256-SHA256", "-tls1_1 -cipher ALL:@SECLEVEL=0",
-          "-tls1_3 -cert ec.crt -key ec.key", "-tls1_2 -cert rsa.crt -key rsa.key"}) {
+          "-tls1_3 -cert ec.crt -key ec.key", "-tls1_2 -cert rsa.crt -key rsa.key",
+          "-tls1_2 -cert rsa.crt -key rsa.key -cipher ALL:@SECLEVEL=0 -client_sigalgs RSA+SHA1"}) {  // not good enough
         SCOPED_TRACE(arguments);
         auto options = ServerOptions(Options({spTls1, spTls11, spTls12, spTls13}, suites), false);
         options.CipherSuites.push_back(caRSA_AES_256_CBC_SHA256);
@@ -160,7 +161,8 @@ TEST_F(PeerTest, Clients) {
         const auto tcp = listener.Accept();
         TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
         connection.Handshake();
-        EXPECT_EQ(connection.GetPeerCertificates().size(), options.RequestClientCertificate ? 1 : 0);
+        EXPECT_EQ(connection.GetPeerCertificates().empty(),
+                  !options.RequestClientCertificate || arguments.find("SHA1") != std::string::npos);
         EXPECT_EQ(ReadText(connection, 9), "question\n");
         connection.Send(AsBytes("answer\n"));
         EXPECT_EQ(client.ReadLine(), "answer");
