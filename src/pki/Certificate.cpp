@@ -84,10 +84,10 @@ std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAll(std::span<const std::
             return certificates;
         }
         for (const PemBlock& block : ReadPem(AsText(data))) {
-            const Bytes content = TBase64::Decode(block.Body);
             if (block.Label == "CERTIFICATE" || block.Label == "X509 CERTIFICATE") {
-                add(content);
+                add(TBase64::Decode(block.Body));
             } else if (block.Label == "TRUSTED CERTIFICATE") {
+                const Bytes content = TBase64::Decode(block.Body);
                 DerReader parts(content);
                 const auto certificate = parts.ReadElement();
                 if (IsTrustedForServers(parts)) add(certificate);

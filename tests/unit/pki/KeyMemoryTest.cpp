@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "crypto/QsError.h"
+#include "pki/Certificate.h"
 #include "pki/KeyFile.h"
 #include "unit/pki/MemorySearch.h"
 
@@ -81,6 +83,23 @@ TEST(KeyMemory, NothingIsLeftOfAKey) {
         const TQsKey key = use(file);
         EXPECT_GE(CountCopies(file.Secret), 1u) << "the search does not work";
     }
+}
+
+// A file may hold a certificate and its key.
+TEST(KeyMemory, LookingForCertificatesLeavesNoKey) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer has too much memory of its own";
+#endif
+    std::string text = "-----BEGIN PRIVATE KEY-----\n";
+    for (int i = 0; i < 20; ++i) {  // so long that its memory is not used again at once
+        text +=
+            "MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg+fQTJQ6+wsT5r4zn\n"
+            "shYFUnmPhFbzzY9+SPVri6JQaxWhRANCAATIoZLxiwa4pTMQQs3dEGBLnF+yW/WF\n"
+            "aAoTE9YIHuaSc89juaRzV/Zn13x/l326YoSOTVgL81fTHAwmi8AHF/H7\n";
+    }
+    text += "-----END PRIVATE KEY-----\n";
+    EXPECT_THROW(TQsCertificate::ImportAll(AsBytes(text)), EQsError);
+    EXPECT_EQ(CountCopies(OfP256), 0u);
 }
 
 }  // namespace
