@@ -7,11 +7,12 @@
 #include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "pki/File.h"
+#include "runtime/Sync.h"
 
 TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download) {
     const std::int64_t now = std::time(nullptr);
     const auto keep = [&](const TQsCRL::Ptr& list) {
-        std::lock_guard lock(mutex_);
+        std::lock_guard lock(ProcessMutex<CrlCache>());
         lists_[url] = list;
     };
 
@@ -39,7 +40,7 @@ TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issue
 }
 
 TQsCRL::Ptr CrlCache::Find(const std::string& url) const {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(ProcessMutex<CrlCache>());
     const auto found = lists_.find(url);
     return found == lists_.end() ? nullptr : found->second;
 }

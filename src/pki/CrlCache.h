@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <string>
 
 #include "pki/Crl.h"
@@ -25,8 +24,7 @@ private:
     void Save(const std::string& url, const TQsCRL& list) const;
 
     std::string folder_;
-    mutable std::mutex mutex_;
-    std::map<std::string, TQsCRL::Ptr> lists_;
+    std::map<std::string, TQsCRL::Ptr> lists_;  // all caches have one lock for it
 };
 
 // The cache of this process. It writes to a folder in the user's home, when there is one.

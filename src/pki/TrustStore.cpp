@@ -8,6 +8,7 @@
 #include "crypto/hash/Hash.h"
 #include "pki/File.h"
 #include "pki/Pem.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -54,7 +55,7 @@ std::vector<TQsCertificate::Ptr> CertificateSet::FindBySubject(const TQsDistingu
 }
 
 std::vector<TQsCertificate::Ptr> CertificateFolder::FindBySubject(const TQsDistinguishedName& subject) const {
-    std::lock_guard guard(mutex_);
+    std::lock_guard guard(ProcessMutex<CertificateFolder>());
     if (bundle_) return bundle_->FindBySubject(subject);
     const auto known = found_.find(subject.GetMatchKey());
     if (known != found_.end()) return known->second;

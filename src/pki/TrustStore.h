@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -34,7 +33,7 @@ private:
     bool HasHashedNames() const;
 
     const std::string folder_;
-    mutable std::mutex mutex_;  // the members below
+    // All folders have one lock, for the members below.
     mutable std::map<Bytes, std::vector<TQsCertificate::Ptr>> found_;
     mutable std::optional<CertificateSet> bundle_;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -73,6 +75,15 @@ public:
 private:
     unsigned generation_;
 };
+
+// The lock of something that a whole process shares. A fork waits for it, so that no child inherits it from a thread that it
+// does not have.
+template <class Owner> std::mutex& ProcessMutex() {
+    static auto& mutex = *new std::mutex;
+    [[maybe_unused]] static const int isRegistered =
+        pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, [] { mutex.unlock(); });
+    return mutex;
+}
 
 // Starts at once. The destructor asks it to stop and joins; it only lets go when called on the thread itself or in a forked
 // child.

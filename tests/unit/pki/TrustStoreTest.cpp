@@ -1,6 +1,11 @@
 #include "pki/TrustStore.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "TestCertificates.h"
 #include "pki/CrlCache.h"
@@ -56,6 +61,28 @@ TEST(TrustStore, UnderstandsTheSystem) {
         EXPECT_TRUE(std::ranges::any_of(found, [&](const auto& other) { return *other == *root; })) << name;
     }
     if (files == 0) GTEST_SKIP() << "This machine trusts nobody.";
+}
+
+TEST(TrustStore, AChildDoesNotWaitForItsParentsThreads) {
+    const auto stranger = TestCertificates::Load("root");
+    const auto& subject = stranger->GetSubjectName();
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (!isOver) SystemTrustStore().FindBySubject(subject);
+    });
+    int status = 0;
+    for (int i = 0; i < 50 && status == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);  // ends it when it hangs
+            SystemTrustStore().FindBySubject(subject);
+            _exit(0);
+        }
+        waitpid(child, &status, 0);
+    }
+    EXPECT_EQ(status, 0);
+    isOver = true;
+    other.join();
 }
 
 TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
