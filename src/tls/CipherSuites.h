@@ -78,9 +78,6 @@ struct TCipherSuiteInfo {
 
     bool IsAllowedIn(TQsSSLProtocol version) const { return version >= MinVersion && version <= MaxVersion; }
     bool IsAllowedInAny(TQsSSLProtocols versions) const;
-    bool IsEphemeral() const {
-        return KeyExchange >= TQsSuiteKeyExchange::DHE_RSA && KeyExchange <= TQsSuiteKeyExchange::ECDHE_ECDSA;
-    }
     bool UsesCurves() const { return KeyExchange >= TQsSuiteKeyExchange::ECDHE_RSA; }
     // Of the transcript and of all keys, from TLS 1.2 on.
     TQsHashAlgorithm PrfHash() const { return Hash == TQsHashAlgorithm::haSHA2_384 ? Hash : TQsHashAlgorithm::haSHA2_256; }

@@ -284,9 +284,6 @@ void TClientHandshakeLayer::AfterMessage(TQsHandshakeType type) {
         case htCertificateRequest:
             if (!handshaking_) AnswerPostHandshakeRequest();
             return;
-        case htKeyUpdate:
-            if (std::exchange(keyUpdateWanted_, false)) SendKeyUpdate(false);
-            return;
         case htFinished:
             if (IsTls13()) return FinishTls13();
             if (!finishedSent_) {

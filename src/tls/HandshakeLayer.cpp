@@ -331,7 +331,7 @@ void THandshakeLayer::ReadKeyUpdate(TlsReader body) {
     const int request = body.ReadUInt8();
     body.Finish();
     if (request > 1) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
-    keyUpdateWanted_ = request == 1;
     peerTrafficSecret_ = NextTrafficSecret(session_.Suite->PrfHash(), peerTrafficSecret_);
     InstallReadKeys();
+    if (request == 1) SendKeyUpdate(false);
 }

@@ -93,7 +93,6 @@ protected:
     std::optional<Tls13KeySchedule> schedule_;
     SecretBytes ownTrafficSecret_, peerTrafficSecret_;
     SecretBytes ownApplicationSecret_, peerApplicationSecret_;
-    bool keyUpdateWanted_ = false;
 
 private:
     void ProcessHandshake(std::span<const std::byte> data);

@@ -54,10 +54,6 @@ void TTLSHelloExtensions::Set(TTLSExtensionType type, const ByteBuffer& body) {
     item = {type, Bytes(body.Data().begin(), body.Data().end())};
 }
 
-void TTLSHelloExtensions::Remove(TTLSExtensionType type) {
-    std::erase_if(items_, [&](const TTLSHelloExtension& item) { return item.Type == type; });
-}
-
 void TTLSHelloExtensions::Encode(ByteBuffer& to) const {
     if (items_.empty()) return;
     const TlsVector block(to, 2);

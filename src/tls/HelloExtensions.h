@@ -49,7 +49,6 @@ public:
 
     // Replaces an extension in its place, or adds it at the end.
     void Set(TTLSExtensionType type, const ByteBuffer& body = {});
-    void Remove(TTLSExtensionType type);
     void Clear() { items_.clear(); }
 
     auto begin() const { return items_.begin(); }

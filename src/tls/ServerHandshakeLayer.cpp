@@ -106,9 +106,6 @@ void TServerHandshakeLayer::AfterMessage(TQsHandshakeType type) {
             return;
         case htFinished:
             return Finish();
-        case htKeyUpdate:
-            if (std::exchange(keyUpdateWanted_, false)) SendKeyUpdate(false);
-            return;
         default:
             return;
     }

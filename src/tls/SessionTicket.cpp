@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::int64_t keyLifetime = 86400;
+constexpr std::uint32_t maxTicketLifetime = 7 * 86400;
 constexpr std::size_t maxMasterSecret = 48;
 
 // A ticket as it lies in memory. From CreatedAt to Filling it is encrypted; the MAC covers everything in front of it.
@@ -82,7 +83,8 @@ TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::u
     std::ranges::copy(session.SessionId, ticket.SessionId.begin());
     ticket.MasterSecretSize = static_cast<std::uint8_t>(session.MasterSecret.size());
     std::ranges::copy(session.MasterSecret, ticket.MasterSecret.begin());
-    TQsNewSessionTicket result{now, lifetime, ticket.AgeAdd, {ticket.Nonce.begin(), ticket.Nonce.end()}, {}};
+    TQsNewSessionTicket result{
+        now, std::min(lifetime, maxTicketLifetime), ticket.AgeAdd, {ticket.Nonce.begin(), ticket.Nonce.end()}, {}};
 
     TCipher_Rijndael cipher;
     SetUp(cipher, key, ticket);
@@ -105,8 +107,8 @@ std::optional<TOpenedTicket> DecryptSessionTicket(std::span<const std::byte> dat
     cipher.DecryptInPlace(ticket.Encrypted());
 
     const std::int64_t age = std::time(nullptr) - ticket.CreatedAt;
-    if (age < 0 || age > lifetime) return std::nullopt;
-    TOpenedTicket opened{{}, ticket.CreatedAt, ticket.AgeAdd, {ticket.Nonce.begin(), ticket.Nonce.end()}};
+    if (age < 0 || age > std::min(lifetime, maxTicketLifetime)) return std::nullopt;
+    TOpenedTicket opened{{}, {ticket.Nonce.begin(), ticket.Nonce.end()}};
     opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);
     opened.Session.Suite = TCipherSuites::Find(static_cast<TQsSSLCipherAlgorithm>(LoadBE<std::uint16_t>(ticket.Suite)));
     opened.Session.SessionId.assign(ticket.SessionId.begin(), ticket.SessionId.begin() + ticket.SessionIdSize);

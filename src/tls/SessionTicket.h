@@ -11,12 +11,11 @@
 
 struct TOpenedTicket {
     TQsSSLSessionInfo Session;
-    std::int64_t CreatedAt = 0;  // Unix time
-    std::uint32_t AgeAdd = 0;
     Bytes Nonce;
 };
 
 // AgeAdd and Nonce of the result are what the ticket says about itself.
+// No ticket lives longer than a week (RFC 8446, 4.6.1).
 TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint32_t lifetime, std::uint8_t number);
 // Nothing for a ticket that is not ours, was changed, or is older than `lifetime` seconds.
 std::optional<TOpenedTicket> DecryptSessionTicket(std::span<const std::byte> ticket, std::uint32_t lifetime);

@@ -174,10 +174,12 @@ TEST_F(EngineTest, SessionsGoOn) {
         options.UseSecureSessionResumption = true;
         auto server = ServerOptions(options);
         server.SessionTicketCount = 2;
+        server.NewSessionTicketLifetime = 1000000;
         Ends ends(options, server);
         ends.Handshake();
         const auto session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
         ASSERT_FALSE(session->Tickets.empty());
+        EXPECT_EQ(session->Tickets[0].Lifetime, 7 * 86400);  // no client takes more
 
         Ends again(options, server, session);
         again.Handshake();
