@@ -252,7 +252,8 @@ void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader read
         case SSH_MSG_CHANNEL_REQUEST:
             TakeRequest(reader);
             break;
-        case SSH_MSG_CHANNEL_FAILURE:  // only subsystems ask for an answer
+        case SSH_MSG_CHANNEL_OPEN_FAILURE:  // far too late, but the server does not know this channel
+        case SSH_MSG_CHANNEL_FAILURE:       // only subsystems ask for an answer
             CloseChannel();
             EndData();
             break;

@@ -280,6 +280,17 @@ class LoginTest(SshTest):
                 with self.assertRaisesRegex(postgresql.OperationalError, error):
                     self.connect_to_peer("exchange", method, answer.hex(), script="ssh_liar.py")
 
+    def test_messages_that_make_no_sense(self):
+        channel = struct.pack(">I", 1)
+        cases = [
+            (b"\x5e" + channel + b"\xff\xff\xff\xff", "Unexpected end"),  # Data longer than their message.
+            (b"\x5c" + channel + struct.pack(">III", 1, 0, 0), "closed the connection"),  # It refuses to open what is open.
+            (b"\x15", "unexpected packet"),  # New keys that nobody asked for.
+        ]
+        for message, error in cases:
+            with self.subTest(error), self.assertRaisesRegex(postgresql.OperationalError, error):
+                self.connect_to_peer("answer=" + message.hex(), **{"Connect Timeout": 5})
+
     def test_a_changed_bit_ends_the_connection(self):
         # In the key exchange, in the login, and in the data.
         for position in (100, 1300, 1500, 1900, 2300, 2700, 3500, 10000, 50000):

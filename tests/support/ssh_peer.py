@@ -8,6 +8,7 @@ prints its port and runs until its input ends. Options:
   password=HEX                the UTF-8 bytes of another one than "secret"
   window=N, packet=N          what it says it takes on a channel
   ciphers=, macs=             the only ones it speaks
+  answer=HEX                  a message that it sends before anything that a channel answers
 """
 import asyncio
 import signal
@@ -47,6 +48,14 @@ class Server(asyncssh.SSHServer):
         channel = self.connection.create_tcp_channel()
         channel._recv_window = channel._init_recv_window = int(self.options.get("window", 2097152))
         channel._recv_pktsize = int(self.options.get("packet", 32768))
+        if "answer" in self.options:
+            message = bytes.fromhex(self.options["answer"])
+            accept = channel._accept_data
+
+            def answer_first(data, datatype=None):
+                self.connection.send_packet(message[0], message[1:])
+                accept(data, datatype)
+            channel._accept_data = answer_first
         return channel, self.connection.forward_connection(dest_host, dest_port)
 
 
