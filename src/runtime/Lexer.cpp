@@ -217,13 +217,10 @@ bool TParser::ScanDollarString(std::string_view& lexem) {
 }
 
 int TParser::ToLexem(int code, bool respectBrackets) {
-    int depth = 0;
+    if (respectBrackets) return ToAnyLexem({code});
     for (;;) {
         const int next = GetNext();
-        if (next == lkEnd) return lkEnd;
-        if (next == syOpen) ++depth;
-        if (next == syClose) --depth;
-        if (next == code && (depth == 0 || !respectBrackets)) return next;
+        if (next == code || next == lkEnd) return next;
     }
 }
 

@@ -12,12 +12,6 @@ bool IsUsable(const TDsaPublicKey& key) {
            isResidue(key.Y);
 }
 
-bool IsZero(std::span<const Limb> number) {
-    Limb bits = 0;
-    for (const Limb limb : number) bits |= limb;
-    return bits == 0;
-}
-
 }  // namespace
 
 TEcdsaSignature DsaSign(const TDsaPrivateKey& key, std::span<const std::byte> digest, IQsRandom& random) {

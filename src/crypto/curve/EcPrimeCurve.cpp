@@ -146,12 +146,6 @@ private:
     Element Twice(const Element& a) const { return field_.Add(a, a); }
     Element Triple(const Element& a) const { return field_.Add(Twice(a), a); }
 
-    // 1 or 0.
-    static Limb IsZero(const Element& a) {
-        Limb bits = 0;
-        for (const Limb limb : a) bits |= limb;
-        return ((bits | -bits) >> 63) ^ 1;
-    }
     static Point Choose(Limb first, const Point& a, const Point& b) {
         Point result;
         SelectLimbs(result.X.data(), first, a.X.data(), b.X.data(), N);

@@ -7,13 +7,6 @@ namespace {
 
 constexpr std::byte UncompressedPoint{4};
 
-// Looks at every limb.
-bool IsZero(std::span<const Limb> number) {
-    Limb bits = 0;
-    for (const Limb limb : number) bits |= limb;
-    return bits == 0;
-}
-
 }  // namespace
 
 TQsECCryptographyBI::TQsECCryptographyBI(const TQsECParameters& parameters, std::size_t byteSize)

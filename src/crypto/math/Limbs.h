@@ -72,6 +72,13 @@ LIMB_LOOP void SelectLimbs(Limb* result, Limb takeA, const Limb* a, const Limb* 
     for (std::size_t i = 0; i < count; ++i) result[i] = (a[i] & mask) | (b[i] & ~mask);
 }
 
+// 1 when all limbs are zero, else 0.
+LIMB_LOOP Limb IsZero(std::span<const Limb> number) {
+    Limb bits = 0;
+    for (const Limb limb : number) bits |= limb;
+    return ((bits | -bits) >> 63) ^ 1;
+}
+
 // result = a + b modulo m, for a and b below m. `scratch` has `count` limbs.
 LIMB_LOOP void AddModulo(Limb* result, const Limb* a, const Limb* b, const Limb* m, std::size_t count, Limb* scratch) {
     const Limb carry = AddLimbs(result, a, b, count);

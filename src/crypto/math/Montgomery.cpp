@@ -33,9 +33,7 @@ MontgomeryContext::MontgomeryContext(const TBigInteger& modulus, bool isPublic)
 bool MontgomeryContext::IsInRange(std::span<const Limb> number) const {
     LimbVector difference(Size());
     const Limb isBelow = SubtractLimbs(difference.data(), number.data(), modulus_.data(), Size());
-    Limb bits = 0;
-    for (const Limb limb : number) bits |= limb;
-    return isBelow != 0 && bits != 0;
+    return (isBelow & (IsZero(number) ^ 1)) != 0;
 }
 
 // Draws until a number fits. Bending one into the range would make some more likely than others, and signatures
