@@ -51,9 +51,10 @@ bool TSecureController::Process() {
 
 void TSecureController::ProcessRecord(const TRecordContent& content) {
     // A handshake is as long as its messages, however small the pieces are in which they come.
-    if (!content.Data.empty() && (IsHandshaking() || content.Type == TQsContentType::ctApplicationData)) {
+    const bool isPiece = IsHandshaking() && !content.Data.empty();
+    if (!content.Data.empty() && content.Type == TQsContentType::ctApplicationData) {
         emptyRecords_ = 0;
-    } else if (++emptyRecords_ > maxEmptyRecords) {
+    } else if (!isPiece && ++emptyRecords_ > maxEmptyRecords) {
         throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacket);
     }
     if (content.Type != TQsContentType::ctApplicationData) {
