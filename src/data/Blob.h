@@ -33,7 +33,6 @@ public:
 
     // From now on the first change keeps the content as it was, until the changes are committed or canceled.
     void EnableRollback() { rollbackEnabled_ = true; }
-    bool HasRollback() const { return rollback_.has_value(); }
     void Commit() { rollback_.reset(); }
     void Cancel();
 

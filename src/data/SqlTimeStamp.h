@@ -1,6 +1,5 @@
 #pragma once
 
-#include <compare>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,11 +21,6 @@ TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes);
 // The fields moved into the local zone, and the reverse: the same fields, said to be local.
 TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value);
 TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);
-
-// By the instant that they name.
-inline std::strong_ordering CompareSQLTimeStampOffsets(const TSQLTimeStampOffset& a, const TSQLTimeStampOffset& b) {
-    return ToUtc(a) <=> ToUtc(b);
-}
 
 // A date and time as people write it, also with the "T" of ISO 8601 in between. The parts that the text does not have are left
 // at 1899-12-30 and 00:00.

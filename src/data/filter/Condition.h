@@ -94,16 +94,6 @@ public:
     explicit TFilter(std::string_view text = {}) : TCondition(text, "Illegal filter expression") {}
 };
 
-class TAggregateExpression final : public TCondition {
-public:
-    explicit TAggregateExpression(std::string_view text) : TCondition(text, "Illegal aggregate expression") {}
-};
-
-class TInternalCalcExpression final : public TCondition {
-public:
-    explicit TInternalCalcExpression(std::string_view text) : TCondition(text, "Illegal internal calc expression") {}
-};
-
 // What every record must hold.
 class TConstraint : public TCondition {
 public:
