@@ -115,6 +115,7 @@ bool IsSSHPublicKey(std::string_view text) {
 TQsKey ImportSSHPublicKey(std::string_view text) {
     text = Trim(text);
     if (text.starts_with(BlockBegin)) return ImportSSHPublicKeyBlob(TBase64::Decode(BlockContent(text)));
+    text = Trim(FetchToken(text, "\n"));  // the first key of several
     const std::string_view name = FetchToken(text, " ");
     const Bytes blob = TBase64::Decode(FetchToken(text, " "));
     if (TSSHDataReader(blob).ReadText() != name) throw EQsError(TQsErrorCode::seWrongDataFormat);

@@ -151,6 +151,8 @@ TEST_F(KeyFileTest, FormsOfSsh) {
         ASSERT_TRUE(Run("ssh-keygen -e -f " + name + " >" + name + ".rfc4716"));
         const TQsKey publicKey = ImportKey(Read(name + ".pub"));
         EXPECT_TRUE(ImportKey(Read(name + ".rfc4716")).EqualsPublic(publicKey));
+        ASSERT_TRUE(Run("cut -d' ' -f1,2 " + name + ".pub >several && ssh-keygen -y -P '' -f " + name + " >>several"));
+        EXPECT_TRUE(ImportKey(Read("several")).EqualsPublic(publicKey));
         if (name != "ssh_ed25519") {
             ASSERT_TRUE(Run("ssh-keygen -e -m PKCS8 -f " + name + " >" + name + ".pem"));
             EXPECT_TRUE(ImportKey(Read(name + ".pem")).EqualsPublic(publicKey));
