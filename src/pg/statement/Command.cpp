@@ -50,6 +50,11 @@ Cause FindCause(const std::exception_ptr& failure) {
     }
 }
 
+// Such a text cannot change data, unless it calls functions.
+bool IsPlainSelect(TParsedSQLType type, std::string_view sql) {
+    return type == qtSelect && EqualsNoCase(sql.substr(0, 6), "select");
+}
+
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
     std::vector<std::uint32_t> result;
     for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
@@ -174,7 +179,7 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
-    const bool stores = parsed_->Type != qtSelect || !EqualsNoCase(std::string_view(sql).substr(0, 6), "select");
+    const bool stores = !IsPlainSelect(parsed_->Type, sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
@@ -297,6 +302,11 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     }
     if (result.HasStarted && !result.IsOutdated) std::rethrow_exception(failure);
     const auto old = statements.Forget(sql);
+    const bool canReadAgain = IsPlainSelect(parsed_->Type, sql) && !old.CallsFunctions && options.Portal.empty();
+    if (result.IsOutdated && canReadAgain && protocol.TransactionStatus() != 'E') {
+        result.Restart();
+        return Send(sql, &Describe(sql), result, options);
+    }
     const auto cause = FindCause(failure);
     const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
     const bool canRunAgain =

@@ -62,11 +62,7 @@ TEST_P(ChangedTableTest, NothingWrongIsReadOrStored) {
     if (inTransaction) connection.GetInternalTransaction().StartTransaction();
     Run(sameSession ? connection : other, change.Sql);
 
-    // Only a type that the driver reads as text alone can take a known SELECT by surprise, and only once.
-    if (const auto rows = Failure(select); !rows.starts_with("no error")) {
-        EXPECT_TRUE(std::string_view(change.Name).ends_with("Array") && !sameSession) << rows;
-        EXPECT_TRUE(Failure(select).starts_with("no error"));
-    }
+    EXPECT_EQ(Failure(select), "no error: " + Run(std::string(select) + " -- unknown"));
     const auto stored = Failure(insert, {std::int64_t{2}, std::int64_t{7}});
     if (inTransaction) {
         auto& transaction = connection.GetInternalTransaction();
