@@ -154,8 +154,15 @@ void TKeyExchanger::ChooseAlgorithms(std::span<const std::byte> kexInit) {
     info_.HostKeyAlgorithm = choose(hostKeyNames_, seVerifyHostKeyFailed);
     info_.CipherClient = SSHNameToCipher(choose(parameters_.CiphersClient.GetAsString(), seVerifyEncAlgFailed));
     info_.CipherServer = SSHNameToCipher(choose(parameters_.CiphersServer.GetAsString(), seVerifyEncAlgFailed));
-    info_.HMACClient = SSHNameToHMAC(choose(parameters_.HMACAlgorithms.GetAsString(), seVerifyMacAlgFailed));
-    info_.HMACServer = SSHNameToHMAC(choose(parameters_.HMACAlgorithms.GetAsString(), seVerifyMacAlgFailed));
+    // A cipher that authenticates by itself needs no MAC, so a server may know none of ours.
+    const auto chooseMac = [&](TQsSymmetricAlgorithm cipher) {
+        if (!AuthenticatesItself(cipher))
+            return SSHNameToHMAC(choose(parameters_.HMACAlgorithms.GetAsString(), seVerifyMacAlgFailed));
+        reader.ReadString();
+        return TQsHMACAlgorithm{};
+    };
+    info_.HMACClient = chooseMac(info_.CipherClient);
+    info_.HMACServer = chooseMac(info_.CipherServer);
     for (int direction = 0; direction < 2; ++direction) choose("none", seVerifyCompressAlgFailed);
     for (int direction = 0; direction < 2; ++direction) reader.ReadString();  // languages
     const bool hasGuessed = reader.ReadBoolean();

@@ -164,6 +164,11 @@ bool IsEncryptThenMac(TQsHMACAlgorithm mac) {
 
 std::unique_ptr<PacketProtection> MakeClearProtection() { return std::make_unique<ClearProtection>(); }
 
+bool AuthenticatesItself(TQsSymmetricAlgorithm cipher) {
+    using enum TQsSymmetricAlgorithm;
+    return cipher == saAES128_gcm || cipher == saAES256_gcm || cipher == saChacha20Poly1305;
+}
+
 std::unique_ptr<PacketProtection> MakeProtection(TQsSymmetricAlgorithm cipher, TQsHMACAlgorithm mac, const SshKeySource& keys) {
     if (cipher == TQsSymmetricAlgorithm::saChacha20Poly1305)
         return std::make_unique<ChaChaProtection>(keys(SshKeyPurpose::Cipher, 64));

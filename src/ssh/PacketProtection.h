@@ -35,5 +35,6 @@ std::unique_ptr<PacketProtection> MakeClearProtection();
 enum class SshKeyPurpose { IV, Cipher, Mac };
 using SshKeySource = std::function<SecretBytes(SshKeyPurpose purpose, std::size_t size)>;
 
-// Ciphers that authenticate by themselves leave the MAC out.
+// Such ciphers leave the MAC out.
+bool AuthenticatesItself(TQsSymmetricAlgorithm cipher);
 std::unique_ptr<PacketProtection> MakeProtection(TQsSymmetricAlgorithm cipher, TQsHMACAlgorithm mac, const SshKeySource& keys);

@@ -37,6 +37,22 @@ Bytes Echo(TQsSSHClient& client, std::span<const std::byte> data) {
 
 }  // namespace
 
+// Hardened servers often know no MAC of ours.
+TEST(SSHClient, NeedsNoMacBesideACipherThatAuthenticates) {
+    const SshServer server({"MACs umac-128-etm@openssh.com"});
+    const auto data = RandomBytes(1000);
+    auto options = server.Options();
+    for (const char* cipher : {"aes256-gcm@openssh.com", "chacha20-poly1305@openssh.com"}) {
+        options.Parameters.CiphersClient.SetAsString(cipher);
+        options.Parameters.CiphersServer = options.Parameters.CiphersClient;
+        TQsSSHClient client(options);
+        EXPECT_EQ(Echo(client, data), data) << cipher;
+    }
+    options.Parameters.CiphersClient.SetAsString("aes256-ctr");
+    TQsSSHClient client(options);
+    EXPECT_THROW(client.Connect(), EQsError);
+}
+
 // Each algorithm beside the usual ones of the other kinds.
 TEST(SSHClient, SpeaksEveryAlgorithmOfOpenSSH) {
     const SshServer server({"Ciphers +aes128-cbc,aes192-cbc,aes256-cbc,3des-cbc", "MACs +hmac-md5",
