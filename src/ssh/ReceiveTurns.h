@@ -21,19 +21,21 @@ public:
     void Stop();  // returns when it is not running any more
 
     // Waits until isDone, which is asked under the lock. False when time is over first, or receiving has stopped. With a deadline
-    // of 0 it still takes in what has arrived.
+    // of 0 it still takes in what has arrived. Each answer of isDone counts by itself: the next one may be another.
     template <class Predicate> bool WaitFor(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
-        if (isDone()) return true;
+        bool done = isDone();
+        if (done) return true;
         {
             const Waiting waiting(waiting_);
-            if (!WaitUntil(changed_, lock, deadline, [&] { return isDone() || !receiving_; })) return false;
+            const auto isDoneOrFree = [&] { return (done = isDone()) || !receiving_; };
+            if (!WaitUntil(changed_, lock, deadline, isDoneOrFree)) return false;
         }
-        if (!isDone() && receive_) {
+        if (!done && receive_) {
             Turn turn(*this, lock);
             do turn.Receive(deadline);
-            while (!isDone() && receive_ && deadline.Left() != 0);
+            while (!(done = isDone()) && receive_ && deadline.Left() != 0);
         }
-        return isDone();
+        return done;
     }
 
     // For the thread that receives while no other does. Returns when nothing more will come.
