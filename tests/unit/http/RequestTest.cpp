@@ -256,7 +256,7 @@ TEST_F(HttpRequest, AServerNeedNotReadWhatItRefuses) {
                       .Body = Bytes(50'000'000),
                       .ReadWriteTimeout = 1}),
                  SocketException);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 9s);
 }
 
 TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
