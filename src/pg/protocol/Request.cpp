@@ -142,10 +142,9 @@ void PgRequest::EndBind(std::span<const std::int16_t> resultFormats) {
 }
 
 void PgRequest::DescribeStatement(std::string_view statement) { AddNamed('D', 'S', statement); }
-void PgRequest::DescribePortal(std::string_view portal) { AddNamed('D', 'P', portal); }
 void PgRequest::DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns) {
     columns_ = std::move(columns);
-    if (!*columns_) DescribePortal(portal);
+    if (!columns_ || !*columns_) AddNamed('D', 'P', portal);
 }
 
 void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {

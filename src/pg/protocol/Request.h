@@ -96,9 +96,8 @@ public:
         BeginBind(portal, statement, {}, 0);
         EndBind();
     }
-    void DescribePortal(std::string_view portal);
-    // The same for the portal of the Bind before it, whose statement always returns the same columns: the server is asked once.
-    void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns);
+    // With `columns` it is the portal of the Bind before, whose statement always returns the same ones: the server is asked once.
+    void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns = nullptr);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.

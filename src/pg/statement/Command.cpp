@@ -350,11 +350,7 @@ void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, Kno
         const auto plan = connection_.GetKnownStatements().UsePlan(known, connection_.GetProtocol().TransactionStatus());
         if (!plan.IsParsed) request.Parse(plan.Name, sql, known.DeclaredTypes);
         binder.Bind(request, options.Portal, plan.Name, options.Item);
-        if (plan.Columns && options.SharesFields && !options.AllAsText) {
-            request.DescribePortal(options.Portal, plan.Columns);
-        } else {
-            request.DescribePortal(options.Portal);
-        }
+        request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
         return request.Execute(options.Portal, options.RowLimit);
     }
     int parsedRows = 0;
