@@ -1,5 +1,6 @@
 #include "python/Interrupt.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -8,8 +9,11 @@
 
 namespace {
 
-// Asked each time: a thread that forks is the main one of the child.
-bool IsMainThread() { return gettid() == getpid(); }
+// Found out once for each thread: two calls of the system would be a good part of what a short statement costs us.
+thread_local bool isMainThread = gettid() == getpid();
+
+// A thread that forks is the main one of the child.
+[[maybe_unused]] const int forkHandler = pthread_atfork(nullptr, nullptr, [] { isMainThread = true; });
 
 // Whether SIGINT has arrived since the last call, for Python's own handler. That one is called when the wait has ended.
 bool TakeInterrupt() {
@@ -27,7 +31,7 @@ bool TakeInterrupt() {
 
 Interruptible::Interruptible(TPgSQLConnection& session)
     : session_(session), check_([this] { Check(); }), outerCheck_(GetSignalCheck()) {
-    SetSignalCheck(IsMainThread() ? &check_ : nullptr);
+    SetSignalCheck(isMainThread ? &check_ : nullptr);
 }
 
 Interruptible::~Interruptible() {
