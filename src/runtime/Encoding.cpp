@@ -101,10 +101,6 @@ std::string_view FirstCharacter(std::string_view text) {
     return text.substr(0, size);
 }
 
-// Encodings that replace characters of ASCII are still taken for a part of it: the yen sign becomes a backslash, the overline a
-// tilde. And the two blocks of tag characters vanish, where they do not exist.
-constexpr std::string_view suspects[] = {"\u00A5", "\u203E", "\xF3\xA0\x80", "\xF3\xA0\x81"};
-
 }  // namespace
 
 const Encoding& Encoding::GetEncoding(int codePage) {
@@ -131,42 +127,34 @@ Encoding::Encoding(int codePage, std::string name) : codePage_(codePage), name_(
     std::string decoded;
     converter.Convert(rest, decoded);
     keepsAscii_ = decoded == ascii;
-
-    for (const auto suspect : suspects) {
-        std::string character(suspect);
-        if (character.size() == 3 && suspect[0] == '\xF3') character += '\x81';
-        std::string_view left = character;
-        std::string encoded;
-        Converter encoder(name_.c_str(), "UTF-8");
-        encoder.Convert(left, encoded);
-        encoder.Finish(encoded);
-        if (left.empty() && (encoded.empty() || (keepsAscii_ && IsAscii(encoded)))) lost_.push_back(suspect);
-    }
-}
-
-// The first character that must not reach the converter, or the end.
-const char* Encoding::FindLost(std::string_view text) const {
-    for (const auto start : lost_) text = text.substr(0, text.find(start));
-    return text.data() + text.size();
 }
 
 std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
     if (isUtf8_ || (keepsAscii_ && IsAscii(text))) return std::string(text);
+    if (const auto encoded = TryEncode(text)) return *encoded;
+    std::string encoded;
+    while (!text.empty()) {
+        const std::string_view character = FirstCharacter(text);
+        text.remove_prefix(character.size());
+        if (const auto code = TryEncode(character)) {
+            encoded += *code;
+        } else if (rule == Unmappable::Raise) {
+            Raise("The character \"" + EncodeUtf8(DecodeUtf8(character)) + "\" does not exist");
+        } else {
+            encoded += TryEncode("?").value();
+        }
+    }
+    return encoded;
+}
+
+// The system's converters take some characters for others that look alike, and a few for nothing. These do not come back.
+std::optional<std::string> Encoding::TryEncode(std::string_view text) const {
     Converter converter(name_.c_str(), "UTF-8");
     std::string encoded;
-    for (const char* lost = FindLost(text);;) {
-        std::string_view part(text.data(), static_cast<std::size_t>(lost - text.data()));
-        converter.Convert(part, encoded);
-        text.remove_prefix(static_cast<std::size_t>(part.data() - text.data()));
-        if (text.empty()) break;
-        const std::string_view character = FirstCharacter(text);
-        if (rule == Unmappable::Raise) Raise("The character \"" + EncodeUtf8(DecodeUtf8(character)) + "\" does not exist");
-        text.remove_prefix(character.size());
-        if (text.data() > lost) lost = FindLost(text);
-        std::string_view questionMark = "?";
-        converter.Convert(questionMark, encoded);
-    }
+    std::string_view rest = text;
+    converter.Convert(rest, encoded);
     converter.Finish(encoded);
+    if (!rest.empty() || Decode(AsBytes(encoded)) != text) return std::nullopt;
     return encoded;
 }
 

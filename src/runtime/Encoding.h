@@ -1,9 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // A client encoding other than UTF-8. Objects live for ever and may be used from any thread.
 class Encoding {
@@ -31,11 +31,10 @@ public:
 private:
     Encoding(int codePage, std::string name);
     [[noreturn]] void Raise(const std::string& what) const;
-    const char* FindLost(std::string_view text) const;
+    std::optional<std::string> TryEncode(std::string_view text) const;
 
     int codePage_;
     std::string name_;  // as iconv knows it
     bool isUtf8_;
-    bool keepsAscii_ = false;             // plain ASCII text has the same bytes
-    std::vector<std::string_view> lost_;  // how characters begin that would turn into others, or vanish
+    bool keepsAscii_ = false;  // plain ASCII text has the same bytes
 };

@@ -446,6 +446,14 @@ class EncodingTest(DatabaseTest):
                         cursor.execute(statement, (value,))
         self.assertEqual(psql("SELECT count(*) FROM victim"), "0")
 
+    def test_a_character_set_keeps_every_character(self):
+        for encoding, text in (("BIG5", "£ あ Ж"), ("GB18030", "ḿ"), ("EUC_JIS_2004", "￥"), ("WIN1255", "ש\u05c1"),
+                               ("WIN1258", "Việt Nam"), ("SJIS", "表 ～")):
+            with self.subTest(encoding):
+                cursor = self.connect(CharacterSet=encoding).cursor()
+                row = cursor.execute("SELECT :a::text, ascii(right(:a, 1)), length(:a)", (text,)).fetchone()
+                self.assertEqual(row, (text, ord(text[-1]), len(text)))
+
     def test_encodings_that_the_driver_does_not_know(self):
         for encoding in "LATIN10", "JOHAB", "SHIFT_JIS_2004":
             with self.subTest(encoding):

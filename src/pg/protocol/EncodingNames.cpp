@@ -12,23 +12,20 @@ struct NamedCodePage {
     int CodePage;
 };
 
-// The first row with a name or a code page holds.
+// Others that the server offers are missing, because the converters of this machine know something else under their names:
+// BIG5, EUC_JIS_2004, GB18030, JOHAB, WIN1255 and WIN1258.
 constexpr NamedCodePage NamedCodePages[]{
     {"WIN866", 866},
     {"WIN874", 874},
     {"GBK", 936},
     {"UHC", 949},
-    {"BIG5", 950},
-    {"JOHAB", 1361},
     {"WIN1250", 1250},
     {"WIN1251", 1251},
     {"WIN1252", 1252},
     {"WIN1253", 1253},
     {"WIN1254", 1254},
-    {"WIN1255", 1255},
     {"WIN1256", 1256},
     {"WIN1257", 1257},
-    {"WIN1258", 1258},
     {"KOI8R", 20866},
     {"KOI8U", 21866},
     {"ISO_8859_5", 28595},
@@ -44,12 +41,7 @@ constexpr NamedCodePage NamedCodePages[]{
     {"LATIN7", 28603},
     {"LATIN8", 28604},
     {"LATIN9", 28605},
-    {"GB18030", 54936},
     {"SJIS", 932},
-    {"EUC_JIS_2004", 20932},
-    {"EUC_JIS_2004", 50220},
-    {"EUC_JIS_2004", 50221},
-    {"EUC_JIS_2004", 50222},
     {"EUC_JP", 51932},
     {"EUC_CN", 51936},
     {"EUC_KR", 51949},
@@ -57,18 +49,11 @@ constexpr NamedCodePage NamedCodePages[]{
     {"UTF8", 65001},
 };
 
-// Without regard to case; 0 when unknown.
-int PgEncodingToCodePage(std::string_view name) {
-    const auto* found = std::ranges::find_if(NamedCodePages, [&](const auto& row) { return EqualsNoCase(row.Name, name); });
-    return found == std::end(NamedCodePages) ? 0 : found->CodePage;
-}
-
 }  // namespace
 
 const Encoding* FindClientEncoding(std::string_view name) {
     // SQL_ASCII means that nobody converts anything.
     if (EqualsNoCase(name, "UNICODE") || EqualsNoCase(name, "SQL_ASCII")) name = "UTF8";
-    // The server's JOHAB is not the one that the rest of the world knows.
-    const int codePage = EqualsNoCase(name, "JOHAB") ? 0 : PgEncodingToCodePage(name);
-    return codePage == 0 ? nullptr : &Encoding::GetEncoding(codePage);
+    const auto* found = std::ranges::find_if(NamedCodePages, [&](const auto& row) { return EqualsNoCase(row.Name, name); });
+    return found == std::end(NamedCodePages) ? nullptr : &Encoding::GetEncoding(found->CodePage);
 }

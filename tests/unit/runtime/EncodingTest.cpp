@@ -59,11 +59,11 @@ TEST(Encoding, WhatDoesNotConvert) {
     EXPECT_EQ(Encoding::GetEncoding(1200).Decode(AsBytes("ABC")), "\u4241");
 }
 
-// A character must neither become a backslash, which may end a literal, nor vanish.
+// A character must neither become a backslash, which may end a literal, nor one that looks like it, nor vanish.
 TEST(Encoding, NoCharacterBecomesAnother) {
     for (const int codePage : {932, 51932}) {
         const Encoding& japanese = Encoding::GetEncoding(codePage);
-        for (const char* text : {"\u00A5", "\u3042\u00A5100", "\u203E", "a\U000E0041"})
+        for (const char* text : {"\u00A5", "\u3042\u00A5100", "\u203E", "\u301C", "\u2014", "a\U000E0041"})
             EXPECT_THROW(japanese.Encode(text), EConvertError);
         EXPECT_EQ(japanese.Encode("\u00A51\u203E\u0436\u00A5", Encoding::Unmappable::QuestionMark),
                   japanese.Encode("?1?\u0436?"));
