@@ -34,6 +34,7 @@ VALUES = [
     ("double precision", "Infinity", float("inf")),
     ("double precision", "-Infinity", float("-inf")),
     ("money", "-1234567.89", -1234567.89),
+    ("money", "-1314039065638721.75", -1314039065638721.75),
     ("numeric", "0", Decimal("0")),
     ("numeric", "-12.50", Decimal("-12.5")),
     ("numeric(30,10)", "12345678901234567890.0123456789", Decimal("12345678901234567890.0123456789")),
@@ -169,6 +170,8 @@ class ValueTest(DatabaseTest):
         for kind, value, expected in (
                 ("numeric", 7, "7"), ("numeric", -1.25, "-1.25"), ("numeric", "12.50", "12.50"),
                 ("numeric", postgresql.NaN, "NaN"), ("numeric", postgresql.Numeric("1e20"), "1" + "0" * 20),
+                ("money", postgresql.Numeric("92233720368547758.07"), "$92,233,720,368,547,758.07"),
+                ("money", postgresql.Numeric("-0.005"), "-$0.01"), ("money", postgresql.Numeric("0.00004"), "$0.00"),
                 ("float8", 7, "7"), ("float8", 0.1 + 0.2, "0.30000000000000004"), ("int4", "7", "7"), ("int4", True, "1"),
                 ("text", 7, "7"), ("text", date(2024, 1, 2), "2024-01-02"), ("text", clock(1, 2, 3, 4), "01:02:03.000004"),
                 ("text", datetime(2024, 1, 2, 3, 4, 5, 678901), "2024-01-02 03:04:05.678901"),

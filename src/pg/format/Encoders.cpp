@@ -111,6 +111,16 @@ std::int64_t ToCents(const Variant& value) {
         return cents;
     }
     if (const Currency* currency = value.Get<Currency>()) return RoundToInt64(currency->Units / 100.0L);
+    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) {  // which may have more digits than a float
+        const std::int64_t whole = numeric->TruncateToInt64();
+        const auto next = static_cast<std::size_t>(numeric->Weight + 1);
+        const int rest = (next < numeric->Digits.size() ? numeric->Digits[next] + 50 : 0) / 100;
+        std::int64_t cents = 0;
+        if (__builtin_mul_overflow(whole, 100, &cents) ||
+            __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
+            RaiseOutOfRange();
+        return cents;
+    }
     return RoundToInt64(static_cast<long double>(ToFloat(value)) * 100);
 }
 

@@ -18,6 +18,7 @@ struct KnownStatement {
     TPgSQLItemDescs Columns;                   // empty when it returns no rows
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
+    bool HasMoney = false;                     // among the parameters
     bool CanKeepPlan = false;                  // the text means the same whenever it is parsed
     bool CallsFunctions = true;                // which may change tables
 
@@ -40,7 +41,8 @@ private:
 //
 // A table may change meanwhile. So whoever uses an entry names its parameter types to the server, which then casts the
 // values or refuses them, and reads the rows by the description that comes with them. Types whose casts can lose a part of
-// a value without an error are not named: such values travel as text, for whatever type the server finds now.
+// a value without an error are not named: such values travel as text, for whatever type the server finds now. Only a text of
+// money means something else in every country ("1.50" are 150 euros in Germany), so there the server is asked each time.
 //
 // A plan that the server keeps notices changed tables too, but it refuses to return other columns than before, and it may have
 // been dropped. Such an error would cost an open transaction. So there a plan is used only where none can come: it returns no

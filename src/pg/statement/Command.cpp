@@ -183,11 +183,13 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
-        statement.DeclaredTypes.push_back(DescribeParamTypes || SurvivesCasts(wireType, stores) ? type : 0);
+        const bool isMoney = wireType == oidMoney;
+        statement.HasMoney |= isMoney;
+        statement.DeclaredTypes.push_back(DescribeParamTypes || isMoney || SurvivesCasts(wireType, stores) ? type : 0);
     }
     const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
     const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;
-    statement.CanKeepPlan = isQuery && isDeclared && !NamesTheMoment(sql);
+    statement.CanKeepPlan = isQuery && isDeclared && !statement.HasMoney && !NamesTheMoment(sql);
     statement.CallsFunctions = CallsFunctions(sql);
 
     if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
@@ -291,7 +293,7 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
 
     // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
     auto* known = statements.Find(sql);
-    if (known && !known->FitsAnyColumns && status != 'I') known = nullptr;
+    if (known && (known->HasMoney || (!known->FitsAnyColumns && status != 'I'))) known = nullptr;
     if (!known) return Send(sql, &Describe(sql), result, options);
 
     std::exception_ptr failure;
