@@ -7,6 +7,7 @@
 
 #include "pg/values/TimeStamp.h"
 #include "python/Boundary.h"
+#include "python/Module.h"
 #include "python/PythonType.h"
 #include "python/types/Binary.h"
 #include "python/types/ValueTypes.h"
@@ -85,7 +86,14 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
 }
 
+// A subclass can stand for a missing moment, as pandas does: that one does not equal itself.
+bool IsMoment(PyObject* value) {
+    return Py_TYPE(value) == DateTimeCAPI->DateTimeType ||
+           Check(PyObject_IsTrue(Check(PyObject_RichCompare(value, value, Py_EQ)).Get()));
+}
+
 Variant DateTimeToVariant(PyObject* value) {
+    if (!IsMoment(value)) throw Exception("cannot create value from the datetime.datetime object");
     const TSQLTimeStamp stamp = ReadDateTime(value);
     if (!HasZone(value) && PyDateTime_DATE_GET_FOLD(value)) {
         // The clock has been set back and shows this local time again: only Python knows that the second one is meant.

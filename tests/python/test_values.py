@@ -115,6 +115,13 @@ def plain(value):
     return value.value if isinstance(value, postgresql.binary) else value
 
 
+class MissingTime(datetime):
+    """No moment at all, like the one of pandas."""
+
+    def __eq__(self, _):
+        return False
+
+
 class ValueTest(DatabaseTest):
     def literal(self, kind, text):
         """How the server writes the value, and the value as the driver fetches it."""
@@ -192,7 +199,8 @@ class ValueTest(DatabaseTest):
         create_table("narrow", "small smallint, word integer, big bigint, label varchar(3), flag boolean, day date")
         for column, value in (("small", 32768), ("small", 70000), ("word", -2147483649), ("word", 1 << 40), ("big", 1 << 63),
                               ("big", postgresql.Numeric("1e20")), ("small", 1e10), ("label", "four"), ("word", "x"),
-                              ("day", "2024-02-30"), ("label", "\ud800"), ("label", "\0"), ("word", object())):
+                              ("day", "2024-02-30"), ("label", "\ud800"), ("label", "\0"), ("word", object()),
+                              ("day", MissingTime(2024, 1, 2))):
             for rows in 1, 3:
                 with self.subTest(column, value=value, rows=rows):
                     statement = "INSERT INTO narrow (%s) VALUES (:value)" % column
