@@ -272,16 +272,23 @@ PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(ConnectionObject, 
 
 PyMethodDef methods[] = {
     {"close", CloseMethod, METH_NOARGS,
+     "close($self, /)\n--\n\n"
      "Closes the connection.\r\n"
      "\r\n"
      "The connection becomes unusable: any later operation raises `InterfaceError`, also one\r\n"
      "of its cursors. What was not committed is rolled back."},
     {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(NewCursor)), METH_VARARGS | METH_KEYWORDS,
+     "cursor($self, /, name=None)\n--\n\n"
      "Creates a new cursor object, which is used to manage the context of fetch\r\n"
-     "operations."},
-    {"commit", Commit, METH_NOARGS, "Commits any pending transaction to the database."},
-    {"rollback", Rollback, METH_NOARGS, "Causes the database to roll back any pending transaction."},
+     "operations. One with a name executes only once."},
+    {"commit", Commit, METH_NOARGS,
+     "commit($self, /)\n--\n\n"
+     "Commits any pending transaction to the database."},
+    {"rollback", Rollback, METH_NOARGS,
+     "rollback($self, /)\n--\n\n"
+     "Causes the database to roll back any pending transaction."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
+     "addtypecast($self, column, type=None, /)\n--\n\n"
      "Defines a data type cast rule to use when fetching data from the cursor.\r\n"
      "\r\n"
      "SYNTAX\r\n"
@@ -301,6 +308,7 @@ PyMethodDef methods[] = {
      "\r\n"
      "The rule affects all cursors of the connection."},
     {"cleartypecast", ClearTypeCast, METH_NOARGS,
+     "cleartypecast($self, /)\n--\n\n"
      "Removes all data type cast rules defined for the connection.\r\n"
      "\r\n"
      "Rules of single cursors stay."},

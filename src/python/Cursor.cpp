@@ -391,41 +391,58 @@ PyMemberDef members[] = {{"arraysize", T_INT, offsetof(CursorObject, ArraySize),
 
 PyMethodDef methods[] = {
     {"callproc", CallProc, METH_VARARGS,
+     "callproc($self, procname, /, *parameters)\n--\n\n"
      "Calls a stored database procedure with the given name.\r\n"
      "\r\n"
      "Returns the values of its parameters after the call, behind the result of a function."},
     {"setinputsizes", SetInputSizes, METH_VARARGS,
+     "setinputsizes($self, /, *sizes)\n--\n\n"
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
      "methods. Each item is a type object, or the length of a text. They count for every\r\n"
      "statement until the next call; without arguments it forgets them."},
     {"execute", Execute, METH_VARARGS,
+     "execute($self, operation, /, *parameters)\n--\n\n"
      "Prepares and executes a database operation.\r\n"
      "\r\n"
-     "Parameters are written as `:name`, and their values passed as a sequence or a dict.\r\n"
+     "Parameters are written as `:name` or `?`, and their values passed as a sequence or a dict.\r\n"
      "Returns the cursor."},
     {"executemany", ExecuteMany, METH_VARARGS,
+     "executemany($self, operation, seq_of_parameters, /)\n--\n\n"
      "Prepares and executes a batch database operation.\r\n"
      "\r\n"
      "The statement runs once for each item of the sequence of parameters.\r\n"
      "Returns the cursor."},
-    {"close", Close, METH_NOARGS, "Closes the cursor."},
-    {"fetchone", FetchOne, METH_NOARGS, "Fetches the next row. Returns `None` when there are no more rows."},
+    {"close", Close, METH_NOARGS,
+     "close($self, /)\n--\n\n"
+     "Closes the cursor."},
+    {"fetchone", FetchOne, METH_NOARGS,
+     "fetchone($self, /)\n--\n\n"
+     "Fetches the next row. Returns `None` when there are no more rows."},
     {"fetchmany", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(FetchMany)), METH_VARARGS | METH_KEYWORDS,
+     "fetchmany($self, /, size=0)\n--\n\n"
      "Fetches the next rows, by default as many as `arraysize` says. Returns a list,\r\n"
      "which is empty when there are no more rows."},
-    {"fetchall", FetchAll, METH_NOARGS, "Fetches all remaining rows. Returns a list."},
-    {"next", Next, METH_NOARGS, "Fetches the next row. Raises `StopIteration` when there are no more rows."},
+    {"fetchall", FetchAll, METH_NOARGS,
+     "fetchall($self, /)\n--\n\n"
+     "Fetches all remaining rows. Returns a list."},
+    {"next", Next, METH_NOARGS,
+     "next($self, /)\n--\n\n"
+     "Fetches the next row. Raises `StopIteration` when there are no more rows."},
     {"scroll", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(Scroll)), METH_VARARGS | METH_KEYWORDS,
+     "scroll($self, /, value, mode='relative')\n--\n\n"
      "Moves the cursor in the rowset to another row: by `value` rows, or with\r\n"
      "the mode \"absolute\" to the row with the index `value`. Returns the cursor."},
     {"setoutputsize", SetOutputSize, METH_VARARGS,
+     "setoutputsize($self, size, column=0, /)\n--\n\n"
      "This method is provided for compatibility with the DB API 2.0 specification.\r\n"
      "It does nothing."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
+     "addtypecast($self, column, type=None, /)\n--\n\n"
      "Defines a data type cast rule to use when fetching data from the cursor.\r\n"
      "\r\n"
      "Takes the same arguments as the method of the connection."},
     {"cleartypecast", ClearTypeCast, METH_NOARGS,
+     "cleartypecast($self, /)\n--\n\n"
      "Removes all data type cast rules defined for the cursor.\r\n"
      "\r\n"
      "Rules of the connection stay."},

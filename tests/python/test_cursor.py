@@ -1,6 +1,7 @@
 import collections
 import datetime
 import gc
+import inspect
 import types
 import unittest
 import weakref
@@ -30,6 +31,16 @@ class TypeObjectTest(DatabaseTest):
         for thing in things:
             for text in (thing.__doc__, *(value.__doc__ for value in getattr(thing, "__dict__", {}).values())):
                 self.assertNotIn("not available", text or "")
+
+    def test_methods_tell_their_arguments(self):
+        for thing, name, expected in ((self.connection, "cursor", "(name=None)"),
+                                      (self.cursor, "execute", "(operation, /, *parameters)"),
+                                      (self.cursor, "scroll", "(value, mode='relative')")):
+            self.assertEqual(str(inspect.signature(getattr(thing, name))), expected)
+        for thing in self.connection, self.cursor:
+            for name, method in vars(type(thing)).items():
+                if inspect.ismethoddescriptor(method) and not name.startswith("_"):
+                    inspect.signature(method)  # Raises when the text cannot be read.
 
 
 class ParameterTest(DatabaseTest):
