@@ -121,10 +121,10 @@ SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, c
     ConnectionPairs pairs;
     for (const Table table : tables_) {
         for (const auto& param : table) {
+            if (param.IsEqual(settings, defaults)) continue;
             auto value = param.Get(param, settings);
             const bool isImplicit = !param.ImplicitDefault.empty() && std::string_view(value) == param.ImplicitDefault;
-            if (isImplicit || value == param.Get(param, defaults)) continue;
-            pairs.emplace_back(param.Name, std::move(value));
+            if (!isImplicit) pairs.emplace_back(param.Name, std::move(value));
         }
     }
     return JoinConnectionString(pairs);

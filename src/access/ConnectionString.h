@@ -31,6 +31,7 @@ struct TConnectionStringParam {
     std::array<std::string_view, 6> Synonyms;  // accepted when reading; unused places are empty
     void (*Set)(const TConnectionStringParam& key, ConnectionSettings& settings, std::string_view text);
     SecretText (*Get)(const TConnectionStringParam& key, const ConnectionSettings& settings);
+    bool (*IsEqual)(const ConnectionSettings& one, const ConnectionSettings& other);
     std::string_view ImplicitDefault{};           // another text that means the same as the default
     std::span<const std::string_view> Members{};  // of an enumeration, by ordinal
     std::string_view MemberPrefix{};              // may be left out
@@ -130,5 +131,8 @@ constexpr TConnectionStringParam ConnectionKey(std::string_view name, std::array
             return SettingToText(value);
         }
     };
-    return {.Name = name, .Synonyms = synonyms, .Set = set, .Get = get};
+    constexpr auto isEqual = [](const ConnectionSettings& one, const ConnectionSettings& other) {
+        return ((static_cast<const Owner&>(one).*First).*....*Rest) == ((static_cast<const Owner&>(other).*First).*....*Rest);
+    };
+    return {.Name = name, .Synonyms = synonyms, .Set = set, .Get = get, .IsEqual = isEqual};
 }

@@ -98,7 +98,7 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
     };
     bool heard = false;
     try {
-        if (!Stream().WouldWait() || Stream().Vio()->WaitForData(milliseconds)) {
+        if (!Stream().WouldWait() || (milliseconds != 0 && Stream().Vio()->WaitForData(milliseconds))) {
             while (ReadWhileListening()) {
                 heard = true;
                 if (Stream().WouldWait()) break;
