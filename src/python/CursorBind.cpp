@@ -4,6 +4,7 @@
 #include <fmt/printf.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "pg/values/TimeStamp.h"
 #include "python/Boundary.h"
@@ -11,6 +12,7 @@
 #include "python/PythonType.h"
 #include "python/types/Binary.h"
 #include "python/types/ValueTypes.h"
+#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 using enum TPythonType;
@@ -124,9 +126,13 @@ TPythonType GetInputSize(PyObject* size) {
     }
 }
 
-// Numbers and texts become each other. Of other types the server decides what it takes.
+// Numbers and texts become each other, whole or not at all. Of other types the server decides what it takes.
 Variant ConvertTo(TPythonType type, Variant value) {
     if (value.IsNull()) return value;
+    if (const double* number = value.Get<double>()) {
+        if (type == ptUnicode) return FloatToText(*number, 0);
+        if (type == ptLong && std::trunc(*number) != *number) throw Exception("invalid parameter value");
+    }
     const bool isSimple = value.IsText() || value.IsNumber() || value.Get<bool>();
     try {
         switch (type) {

@@ -98,6 +98,10 @@ class ParameterTest(DatabaseTest):
     def test_input_sizes(self):
         self.cursor.setinputsizes(int, 100)
         self.assertEqual(self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (1, "x")).fetchone(), (1, "x"))
+        self.assertEqual(self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS float8)", (2.0, 0.1 + 0.2)).fetchone(),
+                         (2, 0.1 + 0.2))
+        with self.assertRaisesRegex(postgresql.OperationalError, "^invalid parameter value$"):
+            self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (2.25, "x"))
         self.cursor.setinputsizes((10,))
         with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of inputsizes, expected 2$"):
             self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (1, "x"))
