@@ -1,5 +1,7 @@
 #include "crypto/Der.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -108,17 +110,17 @@ std::string DerReader::ReadOid() {
     const auto bytes = Read(DerTag::Oid);
     Check(!bytes.empty() && (bytes.back() & std::byte{0x80}) == std::byte{0});
     std::string text;
-    std::uint64_t number = 0;
+    WideLimb number = 0;  // a UUID is one, too
     for (const std::byte byte : bytes) {
-        Check(number >> 56 == 0 && (number != 0 || byte != std::byte{0x80}));
-        number = number << 7 | std::to_integer<std::uint64_t>(byte & std::byte{0x7F});
+        Check(number >> 121 == 0 && (number != 0 || byte != std::byte{0x80}));
+        number = number << 7 | std::to_integer<Limb>(byte & std::byte{0x7F});
         if ((byte & std::byte{0x80}) != std::byte{0}) continue;
         if (text.empty()) {
-            const std::uint64_t first = std::min<std::uint64_t>(number / 40, 2);
-            text = std::to_string(first);
+            const auto first = std::min<WideLimb>(number / 40, 2);
+            text = fmt::to_string(first);
             number -= first * 40;
         }
-        text += "." + std::to_string(number);
+        text += "." + fmt::to_string(number);
         number = 0;
     }
     return text;

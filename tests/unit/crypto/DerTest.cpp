@@ -24,6 +24,9 @@ TEST(Der, WritesWhatItReads) {
         EXPECT_EQ(BytesToHex(DerOid(text)), hex);
         EXPECT_EQ(DerReader(FromHex(hex)).ReadOid(), text);
     }
+    // Made of a UUID, as organisations without a number of their own do it.
+    EXPECT_EQ(DerReader(FromHex("06146983ffffffffffffffffffffffffffffffffff7f")).ReadOid(),
+              "2.25.340282366920938463463374607431768211455");
     const Bytes longContent(300);
     EXPECT_EQ(BytesToHex(Der(DerTag::OctetString, longContent)).substr(0, 8), "0482012c");
     EXPECT_EQ(DerReader(Der(DerTag::OctetString, longContent)).Read(DerTag::OctetString).size(), 300u);
@@ -45,7 +48,7 @@ TEST(Der, RefusesWhatIsNotDistinguished) {
                             "0200", "3f0100", "0403010203"}) {
         EXPECT_THROW(DerReader(FromHex(hex)).ReadInteger(), EQsError) << hex;
     }
-    for (const char* hex : {"0600", "060180", "06028001", "060b2affffffffffffffffff7f"}) {
+    for (const char* hex : {"0600", "060180", "06028001", "06142a84808080808080808080808080808080808000"}) {
         EXPECT_THROW(DerReader(FromHex(hex)).ReadOid(), EQsError) << hex;
     }
 }
