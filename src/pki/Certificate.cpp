@@ -51,8 +51,10 @@ void TQsCertificate::ReadContent() {
     subject_ = TQsDistinguishedName::Decode(content.ReadElement());
 
     const auto key = content.ReadElement();
-    keyOid_ = DerReader(key).Enter().Enter().ReadOid();
     try {
+        DerReader algorithm = DerReader(key).Enter().Enter();
+        if (algorithm.ReadOid() == PssOid)
+            pssHash_ = algorithm.AtEnd() ? TQsHashAlgorithm::haNone : ReadPssParams(algorithm.Enter()).HashAlgorithm;
         key_ = ImportPublicKeyInfo(key);
     } catch (const EQsError&) {
         // The certificate can still be read and shown. Nothing that needs its key will work.

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,7 +26,8 @@ public:
     const Bytes& GetRawData() const { return signed_.GetRawData(); }
     // The public key. Not ready when it is of a kind that nothing here can use.
     const TQsKey& GetKey() const { return key_; }
-    const std::string& GetKeyOid() const { return keyOid_; }  // tells RSA keys made for PSS alone from the others
+    // RSA keys can be made for PSS alone, and for one hash function; haNone: any. Others have nothing here.
+    std::optional<TQsHashAlgorithm> GetPssHash() const { return pssHash_; }
     const TQsDistinguishedName& GetSubjectName() const { return subject_; }
     const TQsDistinguishedName& GetIssuerName() const { return issuer_; }
     const Bytes& GetSerialNumber() const { return serialNumber_; }
@@ -49,7 +51,7 @@ private:
     SignedData signed_;
     int version_ = 1;
     TQsKey key_;
-    std::string keyOid_;
+    std::optional<TQsHashAlgorithm> pssHash_;
     TQsDistinguishedName subject_, issuer_;
     Bytes serialNumber_;
     std::int64_t notBefore_ = 0, notAfter_ = 0;

@@ -15,7 +15,7 @@ struct SignatureKind {
     TQsAsymmetricAlgorithm Key;
     TQsHashAlgorithm Hash;
 };
-constexpr std::string_view PssOid = "1.2.840.113549.1.1.10", Ed25519Oid = "1.3.101.112";
+constexpr std::string_view Ed25519Oid = "1.3.101.112";
 constexpr SignatureKind Kinds[] = {
     {"1.2.840.113549.1.1.11", aaRSA, haSHA2_256},  {"1.2.840.113549.1.1.12", aaRSA, haSHA2_384},
     {"1.2.840.113549.1.1.13", aaRSA, haSHA2_512},  {"1.2.840.113549.1.1.14", aaRSA, haSHA2_224},
@@ -31,7 +31,10 @@ constexpr SignatureKind Kinds[] = {
 
 TQsHashAlgorithm ReadHash(DerReader identifier) { return OidToHashAlgorithm(identifier.ReadOid()); }
 
-// Whatever is left out has its default.
+Bytes ToBytes(std::span<const std::byte> bytes) { return Bytes(bytes.begin(), bytes.end()); }
+
+}  // namespace
+
 TQsPSSParams ReadPssParams(DerReader params) {
     TQsPSSParams result;
     if (auto hash = params.EnterOptional(DerTag::ContextConstructed(0))) result.HashAlgorithm = ReadHash(hash->Enter());
@@ -49,10 +52,6 @@ TQsPSSParams ReadPssParams(DerReader params) {
     params.Finish();
     return result;
 }
-
-Bytes ToBytes(std::span<const std::byte> bytes) { return Bytes(bytes.begin(), bytes.end()); }
-
-}  // namespace
 
 SignedData::SignedData(std::span<const std::byte> der) : der_(ToBytes(der)) {
     DerReader whole(der_);

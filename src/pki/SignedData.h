@@ -6,6 +6,10 @@
 #include "crypto/Der.h"
 #include "pki/Key.h"
 
+// The settings of RSASSA-PSS beside its identifier. Whatever is left out has its default.
+constexpr std::string_view PssOid = "1.2.840.113549.1.1.10";
+TQsPSSParams ReadPssParams(DerReader params);
+
 // What certificates and revocation lists have in common: a content, how it is signed, and the signature.
 class SignedData {
 public:

@@ -40,8 +40,6 @@ constexpr auto schemeCodes = [] {
     return codes;
 }();
 
-constexpr std::string_view pssKeyOid = "1.2.840.113549.1.1.10";
-
 bool IsForPssKeys(TQsSSLSignatureScheme scheme) { return scheme >= ssRSA_PSS_PSS_SHA256 && scheme <= ssRSA_PSS_PSS_SHA512; }
 
 // Ed25519 keys are the only ones that sign with their scheme, and the only thing they sign with.
@@ -79,12 +77,13 @@ std::optional<TQsSSLSignatureScheme> ChooseSignatureScheme(const TQsCertificate&
                                                            std::span<const TQsSSLSignatureScheme> accepted,
                                                            TQsSSLProtocol version) {
     const TQsKey& key = certificate.GetKey();
-    const bool isPssKey = certificate.GetKeyOid() == pssKeyOid;
+    const auto pssHash = certificate.GetPssHash();
     std::optional<TQsSSLSignatureScheme> otherCurve;
     for (const auto scheme : accepted) {
         const auto* info = FindSignatureScheme(scheme);
         if (!info || info->Hash == haSHA1 || !FitsKey(*info, key)) continue;
-        if (key.GetAlgorithm() == aaRSA && isPssKey != IsForPssKeys(scheme)) continue;
+        if (key.GetAlgorithm() == aaRSA && pssHash.has_value() != IsForPssKeys(scheme)) continue;
+        if (pssHash.value_or(haNone) != haNone && pssHash != info->Hash) continue;
         if (version == TQsSSLProtocol::spTls13 && !IsAllowedIn13(*info, key)) continue;
         if (!key.GetEC() || key.GetEC()->Curve == info->Curve) return scheme;
         if (!otherCurve) otherCurve = scheme;  // fine in TLS 1.2, where the code names only the hash

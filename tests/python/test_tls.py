@@ -176,7 +176,7 @@ class TlsTest(unittest.TestCase):
         for certificate, key, password in (
                 ("client", "client", ""), ("client", "client_pkcs1", ""), ("client_p256", "client_p256", ""),
                 ("client", "client_encrypted", certificates.CLIENT_PASSWORD), ("client_p256", "client_sec1", ""),
-                ("client_ed25519", "client_ed25519", "")):
+                ("client_ed25519", "client_ed25519", ""), ("client_rsapss384", "client_rsapss384", "")):
             with self.subTest(key):
                 self.assertTrue(self.in_use(SSLCert=self.path(certificate + ".crt"), SSLKey=self.path(key + ".key"),
                                             SSLKeyPassword=password, Password="")[0])

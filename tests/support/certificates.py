@@ -20,6 +20,8 @@ KEYS = {
     "rsa2048": ["rsa:2048"],
     "rsa4096": ["rsa:4096"],
     "rsapss": ["rsa-pss", "-pkeyopt", "rsa_keygen_bits:2048"],
+    "rsapss384": ["rsa-pss", "-pkeyopt", "rsa_keygen_bits:2048", "-pkeyopt", "rsa_pss_keygen_md:sha384",
+                  "-pkeyopt", "rsa_pss_keygen_mgf1_md:sha384", "-pkeyopt", "rsa_pss_keygen_saltlen:48"],
     "p256": ["ec", "-pkeyopt", "ec_paramgen_curve:P-256"],
     "p384": ["ec", "-pkeyopt", "ec_paramgen_curve:P-384"],
     "p521": ["ec", "-pkeyopt", "ec_paramgen_curve:P-521"],
@@ -171,7 +173,8 @@ def create(folder, url="http://localhost:1"):
     make.revocation_list("other_root", "other_root")
 
     # Client certificates for the user "postgres", their keys in every common form.
-    for name, key in (("client", "rsa2048"), ("client_p256", "p256"), ("client_ed25519", "ed25519")):
+    for name, key in (("client", "rsa2048"), ("client_p256", "p256"), ("client_ed25519", "ed25519"),
+                      ("client_rsapss384", "rsapss384")):
         make.add(name, "root", CLIENT, key=key, subject="/CN=postgres")
     make.openssl("rsa", "-in", "client.key", "-traditional", "-out", "client_pkcs1.key")
     make.openssl("ec", "-in", "client_p256.key", "-out", "client_sec1.key")
