@@ -37,16 +37,22 @@ std::string Finish(TJSONTextWriter& writer) {
     throw InvalidDataException("Missing required property '" + std::string(name) + "'. ");
 }
 
+// Reads a part of a message. When that fails, it is the message that makes no sense.
+template <class Read> auto ReadJson(Read read) {
+    try {
+        return read();
+    } catch (const InvalidDataException&) {
+        throw;
+    } catch (const Exception& error) {
+        throw InvalidDataException("Error reading JSON: \r\n" + std::string(error.what()));
+    }
+}
+
 // The members of one message, with their errors.
 class Members {
 public:
     explicit Members(std::string_view text) {
-        std::unique_ptr<TVkJSONValue> value;
-        try {
-            value = TJSONDeserializer::FromText(text);
-        } catch (const Exception& error) {
-            throw InvalidDataException("Error reading JSON: \r\n" + std::string(error.what()));
-        }
+        auto value = ReadJson([&] { return TJSONDeserializer::FromText(text); });
         if (!value) throw InvalidDataException("Unexpected end when reading JSON");
         if (value->Tag != jtObject) {
             throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(value->Tag)) +
@@ -80,7 +86,7 @@ public:
     }
     std::optional<std::int32_t> Number(std::string_view name) const {
         const TVkJSONValue* value = Find(name, jtNumber);
-        return value ? std::optional(ParseInt32(*value->Text())) : std::nullopt;
+        return value ? std::optional(ReadJson([&] { return ParseInt32(*value->Text()); })) : std::nullopt;
     }
     std::vector<std::string> Texts(std::string_view name) const {
         std::vector<std::string> texts;
@@ -180,7 +186,8 @@ std::optional<TQsHubMessage> ParseMessage(std::string_view text, IQsInvocationBi
             const TVkJSONValue* result = members.Find("result");
             if (result && !message.Error.empty()) throw InvalidDataException(ErrorOrResult);
             if (result) {
-                message.Result = TObjectDeserializer::ValueToVariant(*result, binder.GetReturnType(message.InvocationId));
+                const JsonType type = binder.GetReturnType(message.InvocationId);
+                message.Result = ReadJson([&] { return TObjectDeserializer::ValueToVariant(*result, type); });
             }
             return message;
         }

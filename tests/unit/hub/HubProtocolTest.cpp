@@ -18,7 +18,9 @@ public:
         const auto found = methods_.find(target);
         return found == methods_.end() ? std::nullopt : std::optional(found->second);
     }
-    JsonType GetReturnType(std::string_view) override { return {VarType::Int32}; }
+    JsonType GetReturnType(std::string_view id) override {
+        return id == "where" ? JsonType::Of<TPoint>() : JsonType{VarType::Int32};
+    }
     JsonType GetStreamItemType(std::string_view) override { return JsonType::Of<TPoint>(); }
 
 private:
@@ -46,7 +48,7 @@ std::string Read(std::string text) {
         EXPECT_EQ(written.back(), RecordSeparator);
         written.pop_back();
         return written;
-    } catch (const Exception& error) {
+    } catch (const InvalidDataException& error) {
         return error.what();
     }
 }
@@ -82,6 +84,7 @@ TEST(HubProtocol, SaysWhatIsWrongWithAMessage) {
     const std::pair<const char*, const char*> cases[] = {
         {R"({"more":{"a":[1]},"invocationId":"1"})", "Missing required property 'type'. "},
         {R"({"type":"1"})", "Expected 'type' to be of type jtNumber"},
+        {R"({"type":1.5})", "Error reading JSON: \r\n\"1.5\" is an invalid integer"},
         {R"({"type":99})", "nothing"},
         {R"([1])", "Unexpected JSON token type 'jtArray'. Expected a JSON Object"},
         {"", "Unexpected end when reading JSON"},
@@ -95,6 +98,8 @@ TEST(HubProtocol, SaysWhatIsWrongWithAMessage) {
         {R"({"type":2,"invocationId":"7","item":1})", "StreamBindingFailure 7"},
         {R"({"type":3,"invocationId":"1","error":"a","result":1})",
          "Expected either \"Error\" or \"Result\" to be provided, but not both"},
+        {R"({"type":3,"invocationId":"where","result":{"x":"a"}})",
+         "Error reading JSON: \r\nData mismatch for property TPoint.x"},
         {R"({"type":5,"headers":{"a":1},"invocationId":"1"})", "Expected header 'a' to be of type jtString"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(Read(text), expected) << text;
