@@ -113,6 +113,11 @@ class ParameterTest(DatabaseTest):
 class FetchTest(DatabaseTest):
     FIVE = "SELECT i FROM generate_series(1, 5) i"
 
+    def test_rows_without_columns(self):
+        for _ in range(3):  # The server keeps the plan of a statement that comes again.
+            self.assertEqual(self.cursor.execute("SELECT FROM generate_series(1, :n::int)", (2,)).fetchall(), [(), ()])
+            self.assertEqual(self.cursor.rowcount, 2)
+
     def test_row_types(self):
         statement = "SELECT 1 AS a, NULL AS b, 'x' AS c"
         for kind, expected in ((list, [1, None, "x"]), ("DICT", {"a": 1, "b": None, "c": "x"}), ("tuple", (1, None, "x"))):

@@ -287,7 +287,7 @@ void PgRequest::ReadAnswer() {
         case '2':
             if (preludes_ > 0) break;
             ++bound_;
-            if (columns_ && *columns_) Tell([&] { handler_.OnFields(**columns_); });
+            if (columns_ && *columns_ && !(*columns_)->empty()) Tell([&] { handler_.OnFields(**columns_); });
             break;
         case 't': {
             auto types = ReadParameterDescription(body);
@@ -296,13 +296,12 @@ void PgRequest::ReadAnswer() {
         }
         case 'T': {
             const auto fields = ReadRowDescription(body, net_);
-            if (columns_) *columns_ = fields;
+            if (columns_ && !fields.empty()) *columns_ = fields;
             Tell([&] { handler_.OnFields(fields); });
             break;
         }
         case 'n':
             if (columns_) columns_->emplace();
-            Tell([&] { handler_.OnFields({}); });
             break;
         case 's':
             Tell([&] { handler_.OnSuspended(); });

@@ -40,7 +40,7 @@ CommandTag ParseCommandTag(std::string_view tag);
 class ResultHandler {
 public:
     virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
-    virtual void OnFields(const TPgSQLItemDescs& /*fields*/) {}            // after a Describe; empty when there are no rows
+    virtual void OnFields(const TPgSQLItemDescs& /*fields*/) {}            // rows may follow, with none at all too
     virtual void OnRows(RowBatch& /*rows*/) {}                             // loop over them; what is left over is dropped
     virtual void OnCopyOut() {}                                            // COPY ... TO STDOUT begins
     virtual void OnCopyData(std::span<const std::byte> /*piece*/) {}

@@ -34,7 +34,7 @@ public:
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
 
-    void OnFields(const TPgSQLItemDescs& fields) override { HasRows = !fields.empty(); }
+    void OnFields(const TPgSQLItemDescs& /*fields*/) override { HasRows = true; }
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
 };

@@ -34,9 +34,8 @@ void RowReader::Restart() {
 
 // Describing
 
+// Of several results the last one with rows stays.
 void RowReader::OnFields(const TPgSQLItemDescs& fields) {
-    // Of several results the last one with rows stays.
-    if (fields.empty()) return;
     HasRows = true;
     Describe(fields);
 }
