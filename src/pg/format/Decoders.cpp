@@ -94,17 +94,17 @@ double BinaryFloat4(std::string_view value, const DecodeContext&) {
     return decimal;
 }
 
+// A double cannot count the cents of large amounts, but it is the nearest to the amount itself.
+double CentsToMoney(std::int64_t cents) { return static_cast<double>(cents / 100.0L); }
 double BinaryMoney(std::string_view value, const DecodeContext& context) {
-    const std::int64_t cents = context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value);
-    return static_cast<double>(cents) / 100;
+    return CentsToMoney(context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value));
 }
 // "-$1,234.56" or "($1,234.56)", with the marks of any country.
 double TextMoney(std::string_view value, const DecodeContext&) {
-    double cents = 0;
-    for (char c : value) {
-        if (c >= '0' && c <= '9') cents = cents * 10 + (c - '0');
-    }
-    return (value.find_first_of("(-") != std::string_view::npos ? -cents : cents) / 100;
+    std::string digits;
+    if (value.find_first_of("(-") != std::string_view::npos) digits = "-";
+    std::ranges::copy_if(value, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
+    return CentsToMoney(ParseWhole<std::int64_t>(digits));
 }
 
 void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }
