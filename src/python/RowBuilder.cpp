@@ -191,30 +191,31 @@ inline PyObject* RowBuilder::BuildValue(const Cell* cells, std::size_t index) co
     return columns_[index].Build(cell, columns_[index]);
 }
 
-PyObject* RowBuilder::BuildTuple(const Cell* cells) const {
-    PyObject* row = PyTuple_New(static_cast<Py_ssize_t>(columns_.size()));
+// Fills a new tuple or list. The collector has no business with it until it is complete.
+PyObject* RowBuilder::FillRow(PyObject* row, const Cell* cells) const {
     if (!row) return nullptr;
-    // None of the values can be part of a cycle, so the collector need not look at the row. It would find that out by itself,
-    // but only in a collection that has to visit every row.
-    if (!columns_.empty()) PyObject_GC_UnTrack(row);
+    PyObject_GC_UnTrack(row);
+    PyObject** const items = PySequence_Fast_ITEMS(row);
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-        PyObject* value = BuildValue(cells, i);
-        if (!value) {
+        items[i] = BuildValue(cells, i);
+        if (!items[i]) {
             Py_DECREF(row);
             return nullptr;
         }
-        PyTuple_SET_ITEM(row, static_cast<Py_ssize_t>(i), value);
     }
     return row;
 }
 
+// None of the values can be part of a cycle, so the collector need not look at the tuple later on either. It would find that out
+// by itself, but only in a collection that has to visit every row.
+PyObject* RowBuilder::BuildTuple(const Cell* cells) const {
+    return FillRow(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())), cells);
+}
+
 PyObject* RowBuilder::BuildList(const Cell* cells) const {
-    PyRef row(PyList_New(0));
-    for (std::size_t i = 0; row && i < columns_.size(); ++i) {
-        const PyRef value(BuildValue(cells, i));
-        if (!value || PyList_Append(row.Get(), value.Get()) < 0) return nullptr;
-    }
-    return row.Release();
+    PyObject* row = FillRow(PyList_New(static_cast<Py_ssize_t>(columns_.size())), cells);
+    if (row) PyObject_GC_Track(row);
+    return row;
 }
 
 PyObject* RowBuilder::BuildDict(const Cell* cells) const {

@@ -43,6 +43,7 @@ public:
     };
 
 private:
+    PyObject* FillRow(PyObject* row, const Cell* cells) const;
     PyObject* BuildTuple(const Cell* cells) const;
     PyObject* BuildList(const Cell* cells) const;
     PyObject* BuildDict(const Cell* cells) const;
