@@ -2,6 +2,7 @@
 
 #include <fmt/printf.h>
 
+#include <algorithm>
 #include <ctime>
 #include <functional>
 
@@ -50,7 +51,8 @@ public:
     }
 
 private:
-    static constexpr int MaxDepth = 500;  // of brackets and signs inside each other, and of sums
+    static constexpr int MaxDepth = 500;    // of the calls that parse an expression, and of those that evaluate it
+    static constexpr int MaxBetweens = 10;  // inside each other: each evaluates its value twice
 
     using Node = TExpressionNode;
 
@@ -72,7 +74,13 @@ private:
     }
 
     Node* NewNode(TExpressionType type, const Node* left = nullptr, const Node* right = nullptr) {
-        return &nodes_.emplace_back(Node{.NodeType = type, .LeftOperand = left, .RightOperand = right});
+        Node* node = &nodes_.emplace_back(Node{.NodeType = type, .LeftOperand = left, .RightOperand = right});
+        for (const Node* operand : {left, right}) CountLevel(*node, operand);
+        return node;
+    }
+    void CountLevel(Node& node, const Node* operand) const {
+        if (operand) node.Depth = std::max(node.Depth, operand->Depth + 1);
+        if (node.Depth > MaxDepth) RaiseError();
     }
     Node* NewValue(Variant value) {
         Node* node = NewNode(ntValue);
@@ -109,6 +117,7 @@ private:
     int code_ = lkEnd;
     std::string_view lexem_;
     int depth_ = 0;
+    int betweens_ = 0;  // so far
 };
 
 // Nests to the right, so that a long list of alternatives is evaluated in a loop.
@@ -119,6 +128,7 @@ TExpressionNode* ExpressionParser::ParseLogical(int code, TExpressionType type, 
     for (;;) {
         ReadNext();
         Node* operand = (this->*parseOperand)();
+        CountLevel(*root, operand);
         if (code_ != code) {
             last->RightOperand = operand;
             return root;
@@ -132,6 +142,7 @@ TExpressionNode* ExpressionParser::ParseLogical(int code, TExpressionType type, 
 TExpressionNode* ExpressionParser::ParseNot() { return Accept(fkNot) ? NewNode(ntNot, ParseComparison()) : ParseComparison(); }
 
 TExpressionNode* ExpressionParser::ParseComparison() {
+    const int betweensBefore = betweens_;
     Node* left = ParseAdditive();
     if (code_ >= fsEqual && code_ <= fsNoEqual) {
         const auto type = static_cast<TExpressionType>(static_cast<int>(ntEqual) + code_ - fsEqual);
@@ -146,7 +157,10 @@ TExpressionNode* ExpressionParser::ParseComparison() {
     const bool isNegated = Accept(fkNot);
     if (Accept(fkLike)) return NewNode(isNegated ? ntNotLike : ntLike, left, ParseAdditive());
     if (Accept(fkIn)) return NewNode(isNegated ? ntNotIn : ntIn, left, ParseInList());
-    if (Accept(fkBetween)) return ParseBetween(left, isNegated);
+    if (Accept(fkBetween)) {
+        if (++betweens_ - betweensBefore > MaxBetweens) RaiseError();
+        return ParseBetween(left, isNegated);
+    }
     if (isNegated) RaiseError();
     return left;
 }
@@ -186,8 +200,7 @@ TExpressionNode* ExpressionParser::ParseInList() {
 
 TExpressionNode* ExpressionParser::ParseAdditive() {
     Node* left = ParseMultiplicative();
-    for (int length = 0; code_ == fsMinus || code_ == fsPlus; ++length) {
-        if (length == MaxDepth) RaiseError();
+    while (code_ == fsMinus || code_ == fsPlus) {
         const auto type = code_ == fsMinus ? ntMinus : ntPlus;
         ReadNext();
         left = NewNode(type, left, ParseMultiplicative());
@@ -197,8 +210,7 @@ TExpressionNode* ExpressionParser::ParseAdditive() {
 
 TExpressionNode* ExpressionParser::ParseMultiplicative() {
     Node* left = ParsePrimary();
-    for (int length = 0; code_ == fsMul || code_ == fsDiv; ++length) {
-        if (length == MaxDepth) RaiseError();
+    while (code_ == fsMul || code_ == fsDiv) {
         const auto type = code_ == fsMul ? ntMul : ntDiv;
         ReadNext();
         left = NewNode(type, left, ParsePrimary());
@@ -320,6 +332,7 @@ TExpressionNode* ExpressionParser::ParseFirstArgument() {
     if (!inner->LeftOperand) return inner;  // a field
     Node* node = NewNode(ntValue);
     node->ValueNode = inner;
+    CountLevel(*node, inner);
     return node;
 }
 

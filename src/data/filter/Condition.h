@@ -55,6 +55,7 @@ struct TExpressionNode {
     const TExpressionNode* ValueNode = nullptr;     // evaluated in place of Value: a function inside a function
     const TFieldDesc* FieldDesc = nullptr;
     Variant Value;
+    int Depth = 0;  // of the calls that evaluate it
 };
 
 // An expression over the fields of a record, written as text:

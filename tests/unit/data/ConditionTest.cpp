@@ -123,7 +123,9 @@ TEST(ConditionTest, LivesWithLongTexts) {
     EXPECT_EQ(orders.Ids(repeat("Id = 7 OR ", 20'000) + "Id = 2"), "2");
     EXPECT_EQ(orders.Ids(repeat("(", 400) + "Id = 2" + repeat(")", 400)), "2");
     for (const std::string& text : {repeat("(", 20'000), repeat("NOT ", 20'000), repeat("UPPER(", 20'000),
-                                    repeat("1 + ", 20'000) + "1 = 1", repeat("1 * ", 20'000) + "1 = 1", repeat("+", 20'000)}) {
+                                    repeat("1 + ", 20'000) + "1 = 1", repeat("1 * ", 20'000) + "1 = 1", repeat("+", 20'000),
+                                    repeat("(", 400) + "1" + repeat(repeat(" + 1", 400) + ")", 400) + " = 1",
+                                    repeat("(NOT (", 40) + "1" + repeat(" BETWEEN 0 AND 1))", 40)}) {
         EXPECT_EQ(orders.Ids(text), "Illegal filter expression") << text.substr(0, 10);
     }
     // A careless search would take ages.
