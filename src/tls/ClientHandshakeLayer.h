@@ -13,7 +13,6 @@ public:
 
     void StartHandshake() override;
     void Renegotiate() override;
-    bool IsHelloSent() const override { return isHelloSent_; }
 
 private:
     void ProcessMessage(TQsHandshakeType type, TlsReader body) override;
@@ -26,13 +25,11 @@ private:
     std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
     std::vector<TQsKExNamedGroupType> OfferedGroups() const;
     void PrepareExtensions();
-    void PrepareTls13Extensions();
     void OfferTicket();
     void CompleteBinder();
 
     // The server's answer.
     void ReadServerHello(TlsReader body);
-    void ReadHelloExtensions(TlsReader body, std::uint16_t legacyVersion);
     void AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite);
     void CheckRenegotiationInfo();
     void CheckDowngrade() const;
@@ -58,7 +55,6 @@ private:
     std::optional<TQsKExNamedGroupType> keyShareGroup_;
     std::optional<TKeyExchange> keyExchange_;
     Bytes serverPublicValue_;
-    bool isHelloSent_ = false;
     bool isRetried_ = false;       // the server wanted another hello
     bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
     bool isSecureRenegotiation_ = false;

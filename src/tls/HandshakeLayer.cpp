@@ -112,6 +112,7 @@ void THandshakeLayer::ProcessAlert(std::span<const std::byte> data) {
         SendCloseNotify();
         return;
     }
+    if (description == adNoRenegotiation && !handshaking_) isHelloSent_ = false;  // everything stays as it is
     // TLS 1.3 knows no warnings besides the end of the connection and of the user's patience.
     if (data[0] != std::byte{2} && !(IsTls13() && description != adUserCanceled)) return;
     std::string text = "The other side has sent a failure alert: [" + std::to_string(static_cast<int>(description)) + "]";

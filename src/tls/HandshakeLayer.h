@@ -23,7 +23,7 @@ public:
     void ProcessRecord(const TRecordContent& content);
 
     bool IsHandshaking() const { return handshaking_; }
-    virtual bool IsHelloSent() const { return false; }  // a client's, and not answered
+    bool IsHelloSent() const { return isHelloSent_; }  // a client's, and not answered
     bool IsClosedByPeer() const { return closedByPeer_; }
     const TQsSSLSessionInfo& GetSessionInfo() const { return session_; }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return peerCertificates_; }
@@ -82,6 +82,7 @@ protected:
     Transcript transcript_;
     ByteBuffer message_;
     TQsHandshakeType lastMessage_ = TQsHandshakeType::htNothing;  // received
+    bool isHelloSent_ = false;
     bool handshaking_ = true;
     bool finishedSent_ = false;
     bool abbreviated_ = false;

@@ -54,6 +54,7 @@ TEST_F(PeerTest, Servers) {
         {openssl, " -groups P-256", {spTls13}, spTls13},  // wants another hello
         {openssl, " -groups P-521 -ciphersuites TLS_AES_256_GCM_SHA384", {spTls12, spTls13}, spTls13},
         {openssl, " -ciphersuites TLS_CHACHA20_POLY1305_SHA256", {spTls13}, spTls13},
+        {openssl, " -no_renegotiation", {spTls12}, spTls12},
         {openssl, " -tls1_1", {spTls1, spTls11, spTls12}, spTls11},
         {openssl, " -tls1", {spTls1, spTls11, spTls12}, spTls1},
         {gnutls, "", {spTls12, spTls13}, spTls13},
@@ -78,7 +79,7 @@ TEST_F(PeerTest, Servers) {
         const std::string text(5000, 'x');
         connection.Send(AsBytes(text + "\n"));
         EXPECT_EQ(ReadText(connection, text.size() + 1), text + "\n");
-        if (row.Arguments.empty()) {  // openssl takes a second for it
+        if (row.Arguments.empty() || row.Arguments == " -no_renegotiation") {  // openssl takes a second for it
             connection.Renegotiate();
             connection.Send(AsBytes("again\n"));
             EXPECT_EQ(ReadText(connection, 6).size(), 6);
