@@ -188,7 +188,12 @@ bool TQsKey::VerifyHashSign(std::span<const std::byte> digest, std::span<const s
     if (IsEd25519()) throw EQsError(seInvalidHashAlgorithm);
     if (const TRsaPublicKey* rsa = GetRsaPublic()) {
         if (scheme.Padding == TQsPaddingMode::pmPSS) return RsaVerifyPss(*rsa, scheme.PSSParams, digest, signature);
-        return RsaVerify(*rsa, scheme.Hash, digest, signature);
+        if (scheme.Form == TQsSignatureForm::Der) return RsaVerify(*rsa, scheme.Hash, digest, signature);
+        // In SSH it is a number, whose zeros in front may be missing.
+        Bytes padded((rsa->Modulus.BitCount() + 7) / 8);
+        if (signature.size() > padded.size()) return false;
+        std::ranges::copy(signature, padded.end() - static_cast<std::ptrdiff_t>(signature.size()));
+        return RsaVerify(*rsa, scheme.Hash, digest, padded);
     }
     try {
         if (const TDsaPublicKey* dsa = GetDsaPublic()) {

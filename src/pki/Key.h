@@ -21,7 +21,7 @@ struct TQsSignatureScheme {
     TQsHashAlgorithm Hash = TQsHashAlgorithm::haSHA2_256;
     TQsPaddingMode Padding = TQsPaddingMode::pmPKCS1;  // or pmPSS; of RSA keys only
     TQsPSSParams PSSParams;                            // for pmPSS
-    TQsSignatureForm Form = TQsSignatureForm::Der;     // of ECDSA and DSA signatures
+    TQsSignatureForm Form = TQsSignatureForm::Der;     // or that of SSH
 
     // RSASSA-PSS as TLS uses it: one hash for everything, a salt as long as the hash.
     static TQsSignatureScheme PSS(TQsHashAlgorithm hash);

@@ -213,6 +213,25 @@ TEST_F(KeyFileTest, DamagedFiles) {
     EXPECT_GT(accepted, 10);
 }
 
+// One in 256 begins with a zero, which some SSH servers leave out.
+TEST_F(KeyFileTest, ShortSignaturesOfSsh) {
+    ASSERT_TRUE(Run("openssl genrsa -out short.key 1024"));
+    const TQsKey key = ImportKey(Read("short.key"));
+    const TQsSignatureScheme ofSsh{.Form = TQsSignatureForm::Ssh};
+    std::string message;
+    Bytes signature;
+    do {
+        message += 'x';
+        signature = key.Sign(AsBytes(message), ofSsh);
+    } while (signature[0] != std::byte{0});
+    const auto rest = std::span(signature).subspan(1);
+    EXPECT_TRUE(key.VerifySign(AsBytes(message), rest, ofSsh));
+    EXPECT_FALSE(key.VerifySign(AsBytes(message), rest, {}));  // elsewhere they belong to it
+    EXPECT_FALSE(key.VerifySign(AsBytes(message), {}, ofSsh));
+    signature.insert(signature.begin(), std::byte{0});
+    EXPECT_FALSE(key.VerifySign(AsBytes(message), signature, ofSsh));
+}
+
 TEST_F(KeyFileTest, HalvesOfDifferentKeys) {
     const TQsKey one = TQsKey::GenerateEC(TQsECName::secp256r1), other = TQsKey::GenerateEC(TQsECName::secp256r1);
     TEcKey mixed = *one.GetEC();
