@@ -2,8 +2,16 @@
 
 #include "crypto/QsError.h"
 #include "crypto/hash/Hash.h"
+#include "runtime/Sync.h"
 
 namespace {
+
+constexpr unsigned CheckInterval = 1 << 16;  // some milliseconds
+
+void CheckTime() {
+    CheckSignals();
+    if (Deadline(-1).Left() == 0) throw EQsError(TQsErrorCode::seConnectionTimeout);
+}
 
 // Thousands of HMACs with one key over one digest each. The states after both pads are kept, and of the single
 // block that remains for each hash only the digest in front changes: two compressions an iteration, nothing else.
@@ -30,6 +38,7 @@ public:
         HashSalt(salt, number);
         sum_ = Close(outer_);
         for (unsigned i = 1; i < iterations; ++i) {
+            if (i % CheckInterval == 0) CheckTime();
             Close(inner_);
             const State& next = Close(outer_);
             for (std::size_t word = 0; word < sum_.size(); ++word) sum_[word] ^= next[word];

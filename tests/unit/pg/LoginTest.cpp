@@ -1,6 +1,7 @@
 #include "ServerSession.h"
 #include "pg/protocol/Scram.h"
 #include "pg/protocol/UnixCrypt.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -20,6 +21,12 @@ TEST(Scram, RefusesServerThatDoesNotPlayByTheRules) {
     EXPECT_THROW(client.CheckServerFinal(""), Exception) << "without an exchange";
     client.ClientFinal(message(nonce + "x", Salt, ",i=4096"));
     EXPECT_THROW(client.CheckServerFinal("v=rmF9pqV8S7suAoZWja4dJRkFsKQ="), Exception);
+}
+
+TEST(Scram, TakesNoLongerThanItMay) {
+    ScramClient client("secret", "nonce");
+    const TimeLimit limit(Deadline(100));
+    EXPECT_THROW(client.ClientFinal("r=nonce,s=" + std::string(Salt) + ",i=4294967295"), Exception);
 }
 
 TEST(UnixCrypt, AgreesWithTheSystem) {
