@@ -44,6 +44,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns) {
     Renew(storage_);
     told_ = untoldSize_ = 0;
     newTypeFields_.clear();
+    members_.reset();
     if (TakeLayout(columns)) return;
     decoders_.clear();
     decoders_.reserve(columns.size());
@@ -80,7 +81,6 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
     storage_->Fields.Share(Layout->Fields);
     decoders_ = Layout->Decoders;
     keepsRows_ = Layout->KeepsRows;
-    members_.reset();
     return true;
 }
 
@@ -93,7 +93,6 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 }
 
 void RowReader::DescribeMembers() {
-    members_.reset();
     const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
     RowMembers::Describe(storage_->Fields);

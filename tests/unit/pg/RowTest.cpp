@@ -82,6 +82,13 @@ TEST_F(RowTest, Attributes) {
 }
 
 // A column of a row type brings fields for its members, which are read, filtered, sorted and written like others.
+TEST_F(RowTest, ResultsBehindOneAnotherHaveTheirOwnColumns) {
+    Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')");
+    Run("SELECT ROW('a', 1)::pg_temp.city");
+    // Of the two types only the first one is known.
+    EXPECT_EQ(Run("SELECT ROW('a', 1)::pg_temp.city; SELECT 'sad'::pg_temp.mood, 7, 8"), "sad,7,8;");
+}
+
 TEST_F(RowTest, ColumnsHaveMemberFields) {
     Run("CREATE TEMP TABLE people (id int, a pg_temp.\"Address\", name text)");
     Run(R"(INSERT INTO people VALUES
