@@ -82,7 +82,9 @@ std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t 
 std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
     const auto wireDescriptor = ToWire(descriptor);
     const FunctionArgument arguments[]{wireDescriptor, from};
-    return ToInteger(CallFunction(session_, Load(Write), arguments));
+    const auto written = ToInteger(CallFunction(session_, Load(Write), arguments));
+    if (written > std::ssize(from)) RaiseUnexpectedResponse();
+    return written;
 }
 
 std::size_t TPgSQLLargeObjectsAPI::LORead(std::int32_t descriptor, std::span<std::byte> to) {

@@ -208,6 +208,7 @@ void RowReader::OnCopyOut() {
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
     constexpr std::size_t maxSize = std::numeric_limits<std::int32_t>::max();
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
+    if (!copied_) RaiseUnexpectedResponse();
     if (copied_->Size() + piece.size() > maxSize) throw Exception("COPY TO STDOUT sends more than 2 GB");
     copied_->Append(piece);
 }
