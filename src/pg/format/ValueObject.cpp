@@ -9,6 +9,7 @@
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
+#include "runtime/Error.h"
 
 namespace {
 
@@ -158,10 +159,18 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
     }
 }
 
+Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {
+    const bool isOid = field.DataType == dtPgLargeObject || (field.DataType == dtInt32 && field.SubDataType == dtPgOid);
+    if (isOid) return static_cast<std::uint32_t>(cell.Integer);
+    if (field.DataType == dtSQLTimeStamp && cell.Integer < 0) {
+        throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
+    }
+    return TData::GetDataAsVariant(cell, field.DataType);
+}
+
 Variant CellToVariant(const Cell& cell, const TFieldDesc& field) {
     if (cell.IsNull) return Variant::NullValue();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object;
-    if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
     if (field.DataType == dtCursor || field.DataType == dtObject) return cell.Text();
-    return TData::GetDataAsVariant(cell, field.DataType);
+    return PlainCellToVariant(cell, field);
 }

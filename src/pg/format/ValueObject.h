@@ -13,5 +13,8 @@ Ref<TVkSharedObject> NewValueObject(TDataType type);
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
-// The same, and any other value as what it is.
+// The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
+Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);
+
+// A value as such an object, and any other as what it is.
 Variant CellToVariant(const Cell& cell, const TFieldDesc& field);

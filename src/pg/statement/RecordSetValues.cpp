@@ -38,12 +38,9 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
-    if (field.DataType == dtPgLargeObject) return static_cast<std::uint32_t>(cell.Integer);
-    if (field.DataType == dtSQLTimeStamp && cell.Integer < 0) {
-        throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
-    }
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
-    return TVkRecordSet::GetFieldAsVariant(field, record);
+    const auto value = PlainCellToVariant(cell, field);
+    return NeedConvertEOL() ? ConvertEOL(value) : value;
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {

@@ -193,6 +193,10 @@ TEST_F(MetaDataTest, OutputParametersTakeWhatComesBack) {
     command.Params.Add(std::make_unique<TParamDesc>("b")).Direction = TParamDirection::pdOutput;
     command.Params[1].DataType = dtPgPoint;
     EXPECT_THROW(command.Execute(), Exception);
+
+    command.SetSQL("SELECT 'infinity'::timestamp");
+    command.Params.Add(std::make_unique<TParamDesc>("b")).Direction = TParamDirection::pdOutput;
+    EXPECT_THROW(command.Execute(), EConvertError);
 }
 
 TEST_F(MetaDataTest, ReadsBehindACursor) {

@@ -37,6 +37,12 @@ TEST_F(RecordSetTest, ReadsEveryBuiltInType) {
     EXPECT_THROW(Run("SELECT timestamp 'infinity'"), EConvertError);
     EXPECT_THROW(Run("SELECT timestamp '0044-03-15 BC'"), EConvertError);
 
+    TPgSQLRecordSet rows(connection);
+    rows.FieldOptions.OidAsInteger = true;
+    rows.GetCommand().SetSQL("SELECT 4294967295::oid");
+    rows.Execute();
+    EXPECT_EQ(Show(rows), "4294967295;");
+
     // The types with objects of their own, in both formats: several statements bring texts.
     auto& options = connection.Settings.TypeOptions;
     options.PgDateTimeObjects = options.GeometricObjects = options.PgNumericObjects = true;
