@@ -337,6 +337,7 @@ std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& contex
 std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
     const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings.DateStyle, context.Settings.DateOrder);
     if (IsInfiniteTicks(parsed.Ticks)) return parsed.Ticks;
+    if (parsed.Days > MaxTicks / PgDayTicks) RaiseMalformed();
     return parsed.Days * PgDayTicks + parsed.Ticks - parsed.ZoneSeconds.value_or(0) * std::int64_t{1'000'000};
 }
 
@@ -430,13 +431,11 @@ template <TDataType Type> std::string_view TextShape(std::string_view value, con
         floats.AppendBE<double>(ParseWhole<double>(number));
         value.remove_prefix(number.size());
     }
-    if constexpr (Type != dtPgPath && Type != dtPgPolygon) return BinaryShape<Type>(KeepBytes(floats, context), context);
-
     ByteBuffer wire;
     if (Type == dtPgPath) wire.AppendBE<std::uint8_t>(!isOpen);
-    wire.AppendBE<std::int32_t>(static_cast<std::int32_t>(floats.Size() / 16));
+    if (Type == dtPgPath || Type == dtPgPolygon) wire.AppendBE<std::int32_t>(static_cast<std::int32_t>(floats.Size() / 16));
     wire.Append(floats.Data());
-    return KeepBytes(wire, context);
+    return BinaryShape<Type>(KeepBytes(wire, context), context);
 }
 
 // Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them

@@ -274,7 +274,8 @@ TEST(Decoders, RefuseMalformedValues) {
     }
     for (const auto& [type, oid, value] :
          {Case{dtInt32, oidInt4, "12x"}, Case{dtBlob, oidBytea, "\\x4"}, Case{dtBlob, oidBytea, "a\\12"},
-          Case{dtPgPoint, oidPoint, "(1)"}, Case{dtFloat, oidFloat8, "1,5"}}) {
+          Case{dtPgPoint, oidPoint, "(1)"}, Case{dtPgPath, oidPath, "[(1,2),(3)]"}, Case{dtFloat, oidFloat8, "1,5"},
+          Case{dtPgTimeStamp, oidTimeStamp, "5874897-01-01 00:00:00"}}) {
         EXPECT_THROW(DecodeCell(memory, type, oid, false, value), EConvertError) << value;
     }
 }
