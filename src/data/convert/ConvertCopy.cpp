@@ -45,7 +45,7 @@ void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view by
 
 std::u16string WideTextOf(std::string_view units) {
     std::u16string text(units.size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
+    if (!text.empty()) std::memcpy(text.data(), units.data(), text.size() * sizeof(char16_t));
     return text;
 }
 
