@@ -1,9 +1,12 @@
+import os
+import signal
 import threading
 import time
 import unittest
 
 import postgresql
 from database import DatabaseTest, close, connect, create_table, psql
+from server import Server
 
 
 class FailureTest(DatabaseTest):
@@ -142,6 +145,17 @@ class FailureTest(DatabaseTest):
                     with self.assertRaises(postgresql.Error):
                         use()
         self.assertEqual(self.connect().cursor().execute("SELECT 42").fetchall(), [(42,)])
+
+
+class CrashTest(unittest.TestCase):
+    def test_the_reason_of_a_crash(self):
+        with Server() as server:
+            settings = dict(Port=server.environment["PGPORT"], Password=server.environment["PGPASSWORD"])
+            connection, victim = connect(**settings), connect(**settings)
+            os.kill(victim.cursor().execute("SELECT pg_backend_pid()").fetchone()[0], signal.SIGKILL)
+            with self.assertRaisesRegex(postgresql.PgOperationalError, "crash of another server process") as caught:
+                connection.cursor().execute("SELECT pg_sleep(20)")
+            self.assertEqual((caught.exception.error_code, caught.exception.severity), ("57P02", "FATAL"))
 
 
 class ChangedTableTest(DatabaseTest):

@@ -251,7 +251,7 @@ void PgRequest::ReadAnswers(bool all) {
     try {
         while (!inCopy_ && !session_.IsBroken() && (all ? answered_ < groups_.size() : !net_.WouldWait())) ReadAnswer();
     } catch (...) {
-        Fail(std::current_exception());
+        Fail(session_.WhyLost(std::current_exception()));
         session_.Break();
     }
 }

@@ -42,6 +42,7 @@ void SessionState::CheckUsable() {
 
 void SessionState::Take(const PgRequest& request) {
     CheckUsable();
+    lastWords_.reset();
     user_ = &request;
 }
 
@@ -89,13 +90,25 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
             ReadNotification(WireReader(message.Body));
             return true;
         case 'N':
-            if (!OnNotice) return true;
-            notices_.push_back(ReadErrorResponse(message, TextEncoding()));
-            if (ImmediateNotices) DeliverNotices();
+            ReadNotice(ReadErrorResponse(message, TextEncoding()));
             return true;
         default:
             return false;
     }
+}
+
+void SessionState::ReadNotice(EPgError notice) {
+    if (notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02") {  // an immediate shutdown, or a crash
+        lastWords_ = notice;
+        lastWords_->Severity = TPgSeverity::sFatal;
+    }
+    if (!OnNotice) return;
+    notices_.push_back(std::move(notice));
+    if (ImmediateNotices) DeliverNotices();
+}
+
+std::exception_ptr SessionState::WhyLost(std::exception_ptr failure) const {
+    return lastWords_ ? std::make_exception_ptr(*lastWords_) : failure;
 }
 
 void SessionState::ReadParameterStatus(WireReader body) {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -61,6 +63,8 @@ public:
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
     void DeliverNotices();
+    // Of a failure that ends the session: a server that has to stop at once gives its reason in a warning, and hangs up.
+    std::exception_ptr WhyLost(std::exception_ptr failure) const;
     void Break() noexcept;  // the session is lost: close the connection and refuse everything from now on
     bool IsInherited() const { return forkMark_.Inherited(); }  // a child process leaves the session to its parent
 
@@ -73,6 +77,7 @@ protected:
 
 private:
     void CloseLater(std::string name);
+    void ReadNotice(EPgError notice);
     void ReadParameterStatus(WireReader body);
     void ReadNotification(WireReader body);
 
@@ -85,4 +90,5 @@ private:
     ServerParameters parameters_;
     std::vector<std::string> closeLater_;
     TPgErrors notices_;
+    std::optional<EPgError> lastWords_;
 };
