@@ -151,11 +151,15 @@ class CrashTest(unittest.TestCase):
     def test_the_reason_of_a_crash(self):
         with Server() as server:
             settings = dict(Port=server.environment["PGPORT"], Password=server.environment["PGPASSWORD"])
-            connection, victim = connect(**settings), connect(**settings)
-            os.kill(victim.cursor().execute("SELECT pg_backend_pid()").fetchone()[0], signal.SIGKILL)
-            with self.assertRaisesRegex(postgresql.PgOperationalError, "crash of another server process") as caught:
-                connection.cursor().execute("SELECT pg_sleep(20)")
-            self.assertEqual((caught.exception.error_code, caught.exception.severity), ("57P02", "FATAL"))
+            cases = [("SELECT pg_sleep(:n)", 0, 20), ("SELECT length(:t::text)", "", "x" * 20000000)]
+            cursors = [connect(**settings).cursor().execute(statement, (first,)) for statement, first, _ in cases]
+            victim = connect(**settings).cursor()
+            os.kill(victim.execute("SELECT pg_backend_pid()").fetchone()[0], signal.SIGKILL)
+            for cursor, (statement, _, value) in zip(cursors, cases):
+                with self.subTest(statement):
+                    with self.assertRaisesRegex(postgresql.PgOperationalError, "crash of another") as caught:
+                        cursor.execute(statement, (value,))
+                    self.assertEqual((caught.exception.error_code, caught.exception.severity), ("57P02", "FATAL"))
 
 
 class ChangedTableTest(DatabaseTest):

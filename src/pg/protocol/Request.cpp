@@ -6,6 +6,7 @@
 
 #include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -216,8 +217,13 @@ void PgRequest::Send() {
     try {
         net_.Flush();
     } catch (...) {
-        // The server may have said why it left.
-        if (!net_.Vio()->IsTimeout()) ReadAnswers(true);
+        // The server may have said why it left, also in the middle of a request or a COPY.
+        if (!net_.Vio()->IsTimeout()) {
+            const Farewell farewell;
+            Sync();
+            inCopy_ = false;
+            ReadAnswers(true);
+        }
         Fail(std::current_exception());
         session_.Break();
         return;
