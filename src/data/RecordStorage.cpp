@@ -1,6 +1,5 @@
 #include "data/RecordStorage.h"
 
-#include <pthread.h>
 #include <sys/mman.h>
 #ifdef __GLIBC__
 #include <malloc.h>
@@ -11,6 +10,8 @@
 #include <cstring>
 #include <mutex>
 #include <new>
+
+#include "runtime/Sync.h"
 
 void ReturnFreedMemory() {
 #ifdef __GLIBC__
@@ -64,15 +65,15 @@ char* MapChunk() {
 class SpareChunks {
 public:
     char* Take() {
-        std::lock_guard lock(mutex_);
+        std::lock_guard lock(ProcessMutex<SpareChunks>());
         if (chunks_.empty()) return nullptr;
         char* memory = chunks_.back();
         chunks_.pop_back();
         return memory;
     }
     void Keep(char* memory) noexcept {
-        std::lock_guard lock(mutex_);
-        if (reusers_ > 0 || chunks_.size() < KeptCount) {
+        std::lock_guard lock(ProcessMutex<SpareChunks>());
+        if (Reusers() > 0 || chunks_.size() < KeptCount) {
             try {
                 return chunks_.push_back(memory);
             } catch (const std::bad_alloc&) {
@@ -82,42 +83,39 @@ public:
     }
 
     void StartReuse() {
-        std::lock_guard lock(mutex_);
-        ++reusers_;
+        std::lock_guard lock(ProcessMutex<SpareChunks>());
+        ++Reusers();
     }
     void EndReuse() {
-        std::lock_guard lock(mutex_);
-        if (--reusers_ > 0 || chunks_.size() <= KeptCount) return;
+        std::lock_guard lock(ProcessMutex<SpareChunks>());
+        if (--Reusers() > 0 || chunks_.size() <= KeptCount) return;
         for (; chunks_.size() > KeptCount; chunks_.pop_back()) munmap(chunks_.back(), FullChunkSize);
         ReturnFreedMemory();  // the program has mostly freed its copy of a large result, too
-    }
-
-    // A child process has no other threads: none that would give the lock back, none that reuses memory.
-    void BeforeFork() { mutex_.lock(); }
-    void AfterFork(bool isChild) {
-        if (isChild) reusers_ = 0;
-        mutex_.unlock();
     }
 
 private:
     static constexpr std::size_t KeptCount = 8;
 
-    std::mutex mutex_;
+    // A forked child has none of the threads that reused memory.
+    int& Reusers() {
+        if (forkMark_.Inherited()) {
+            forkMark_ = ForkMark();
+            reusers_ = 0;
+        }
+        return reusers_;
+    }
+
     std::vector<char*> chunks_;
     int reusers_ = 0;
+    ForkMark forkMark_;
 };
 
-// Never destroyed: results may outlive every static object.
-SpareChunks& Spare() {
-    static auto& chunks = *new SpareChunks;
-    [[maybe_unused]] static const int isRegistered = pthread_atfork(
-        [] { chunks.BeforeFork(); }, [] { chunks.AfterFork(false); }, [] { chunks.AfterFork(true); });
-    return chunks;
-}
+// Made before there are threads, as its lock, and never destroyed: results may outlive every static object.
+SpareChunks& spareChunks = *new SpareChunks;
 
 char* AllocateChunk(std::size_t size) {
     if (size == FullChunkSize) {
-        char* spare = Spare().Take();
+        char* spare = spareChunks.Take();
         return spare ? spare : MapChunk();
     }
     auto* memory = static_cast<char*>(std::malloc(size));
@@ -129,14 +127,14 @@ void FreeChunk(char* memory, std::size_t size) {
     if (size != FullChunkSize) {
         std::free(memory);
     } else {
-        Spare().Keep(memory);
+        spareChunks.Keep(memory);
     }
 }
 
 }  // namespace
 
-ReusedMemory::ReusedMemory() { Spare().StartReuse(); }
-ReusedMemory::~ReusedMemory() { Spare().EndReuse(); }
+ReusedMemory::ReusedMemory() { spareChunks.StartReuse(); }
+ReusedMemory::~ReusedMemory() { spareChunks.EndReuse(); }
 
 Arena::~Arena() { Clear(); }
 

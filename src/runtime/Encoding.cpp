@@ -5,10 +5,10 @@
 #include <cerrno>
 #include <map>
 #include <memory>
-#include <mutex>
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -56,12 +56,18 @@ std::string IconvName(int codePage) {
     return "CP" + std::to_string(codePage);
 }
 
-// One conversion from beginning to end: the system's converters keep state between calls.
+// One conversion from beginning to end: the system's converters keep state between calls. Opening and closing them takes a lock
+// of the system that a forked child may inherit, so both happen under one of ours.
 class Converter {
 public:
-    Converter(const char* to, const char* from) : handle_(iconv_open(to, from)) {}
+    Converter(const char* to, const char* from) {
+        const std::lock_guard lock(ProcessMutex<Encoding>());
+        handle_ = iconv_open(to, from);
+    }
     ~Converter() {
-        if (IsKnown()) iconv_close(handle_);
+        if (!IsKnown()) return;
+        const std::lock_guard lock(ProcessMutex<Encoding>());
+        iconv_close(handle_);
     }
     Converter(const Converter&) = delete;
     Converter& operator=(const Converter&) = delete;
@@ -101,15 +107,19 @@ std::string_view FirstCharacter(std::string_view text) {
     return text.substr(0, size);
 }
 
+// Made before there are threads, as the lock, and never destroyed: threads may outlive the static objects.
+auto& known = *new std::map<int, std::unique_ptr<const Encoding>>;
+
 }  // namespace
 
 const Encoding& Encoding::GetEncoding(int codePage) {
-    static std::mutex mutex;
-    static auto& known = *new std::map<int, std::unique_ptr<Encoding>>;  // threads may outlive the static objects
-    std::lock_guard lock(mutex);
-    std::unique_ptr<Encoding>& encoding = known[codePage];
-    if (!encoding) encoding.reset(new Encoding(codePage, IconvName(codePage)));
-    return *encoding;
+    {
+        const std::lock_guard lock(ProcessMutex<Encoding>());
+        if (const auto found = known.find(codePage); found != known.end()) return *found->second;
+    }
+    std::unique_ptr<const Encoding> made(new Encoding(codePage, IconvName(codePage)));  // opens converters, which takes the lock
+    const std::lock_guard lock(ProcessMutex<Encoding>());
+    return *known.try_emplace(codePage, std::move(made)).first->second;
 }
 
 const Encoding& Encoding::GetUnknown() {

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <stop_token>
 #include <thread>
+#include <tuple>
 
 // What is left of a time-out, for loops around poll() and condition variables. Below 0 and 2147483647 mean without limit.
 class Deadline {
@@ -77,12 +78,16 @@ private:
 };
 
 // The lock of something that a whole process shares. A fork waits for it, so that no child inherits it from a thread that it
-// does not have.
+// does not have. Nobody holds two of them at once.
+//
+// They are ready before there are threads: a child would wait for ever for a thread that was just making them.
+template <class Owner> constinit inline std::mutex processMutex;
+template <class Owner> inline const int isLockedByFork = pthread_atfork([] { processMutex<Owner>.lock(); },
+                                                                        [] { processMutex<Owner>.unlock(); },
+                                                                        [] { processMutex<Owner>.unlock(); });
 template <class Owner> std::mutex& ProcessMutex() {
-    static auto& mutex = *new std::mutex;
-    [[maybe_unused]] static const int isRegistered =
-        pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, [] { mutex.unlock(); });
-    return mutex;
+    std::ignore = isLockedByFork<Owner>;
+    return processMutex<Owner>;
 }
 
 // Starts at once. The destructor asks it to stop and joins; it only lets go when called on the thread itself or in a forked

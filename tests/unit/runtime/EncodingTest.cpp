@@ -1,6 +1,11 @@
 #include "runtime/Encoding.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <thread>
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
@@ -81,4 +86,25 @@ TEST(Encoding, ByNumber) {
     EXPECT_TRUE(Encoding::GetEncoding(65001).IsUtf8());
     EXPECT_FALSE(Encoding::GetEncoding(1252).IsUtf8());
     for (int codePage : {0, -1, 4711, 28602}) EXPECT_THROW(Encoding::GetEncoding(codePage), NotSupportedException) << codePage;
+}
+
+TEST(Encoding, WorksInAForkedChild) {
+    const auto convert = [] { Encoding::GetEncoding(51932).Encode("\u3042"); };
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (!isOver) convert();
+    });
+    int status = 0;
+    for (int i = 0; i < 50 && status == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);  // ends it when it hangs
+            convert();
+            _exit(0);
+        }
+        waitpid(child, &status, 0);
+    }
+    EXPECT_EQ(status, 0);
+    isOver = true;
+    other.join();
 }
