@@ -196,7 +196,8 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     auto exchange = std::make_shared<HttpExchange>();
     auto& connection = exchange->Lease.Connection;
     if (options_.KeepAlive && !options_.ConnectionGroupName.empty()) {
-        exchange->Lease = GetHttpPools().FindPool(std::make_shared<const TQsSecureConnectionParameters>(way))->Take();
+        const auto pool = GetHttpPools().FindPool(std::make_shared<const TQsSecureConnectionParameters>(way));
+        exchange->Lease = pool->Take(abort_.get_token());
         const bool isSafe = MayRepeat() || (connection && std::chrono::steady_clock::now() - connection->LastUse < safeIdleTime);
         if (!isSafe) connection = nullptr;
     }

@@ -77,15 +77,24 @@ public:
 
     const Key& GetKey() const { return *key_; }
 
-    // An idle connection, or none: then the caller opens one. Without overflow it waits while all are in use.
-    Lease Take() {
-        if (key_->MaxPoolSize <= 0 && !key_->Overflow) throw Exception("Maximum connections reached in pool");
+    // An idle connection, or none: then the caller opens one. Without overflow it waits while all are in use, as long as the time
+    // of the calling thread allows and nobody asks it to stop.
+    Lease Take(std::stop_token stop = {}) {
+        constexpr auto isFull = "Maximum connections reached in pool";
+        if (key_->MaxPoolSize <= 0 && !key_->Overflow) throw Exception(isFull);
+        const std::stop_callback wake(stop, [this] {
+            std::lock_guard lock(mutex_);
+            changed_.notify_all();
+        });
         Lease lease;
         Entry entry;
         bool isCurrent;
         {
             std::unique_lock lock(mutex_);
-            WaitUntil(changed_, lock, Deadline(-1), [this] { return key_->Overflow || used_ < key_->MaxPoolSize; });
+            const auto hasPlace = [this] { return key_->Overflow || used_ < key_->MaxPoolSize; };
+            const bool isOver = !WaitUntil(changed_, lock, Deadline(-1), [&] { return hasPlace() || stop.stop_requested(); });
+            if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+            if (isOver) throw Exception(isFull);
             lease.pool_ = this->shared_from_this();
             lease.version_ = now_.Version;
             entry = TakeFirst();
@@ -223,7 +232,7 @@ private:
         if (!CanKeep(entry)) return false;
         idle_.push_back(std::move(entry));
         --used_;
-        changed_.notify_one();
+        changed_.notify_all();  // a single one might be giving up just now
         return true;
     }
 
@@ -233,7 +242,7 @@ private:
         if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the mutex
         std::lock_guard lock(mutex_);
         --used_;
-        changed_.notify_one();
+        changed_.notify_all();  // a single one might be giving up just now
     }
 
     static void Disconnect(Entry& entry) noexcept {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "net/IdlePool.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -158,6 +159,23 @@ TEST(ConnectionPoolTest, TheLimit) {
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     hasWaited = true;
+    lease.GiveBack();
+}
+
+// Whoever gives up leaves the place to the others that wait.
+TEST(ConnectionPoolTest, WhatEndsTheWait) {
+    const auto pool = NewPool({.MaxPoolSize = 1});
+    auto lease = Connect(*pool);
+    std::stop_source stop;
+    std::jthread next([&] { EXPECT_TRUE(Connect(*pool).GiveBack()); });
+    std::jthread stopped([&] { EXPECT_THROW(pool->Take(stop.get_token()), OperationCanceledException); });
+    {
+        const TimeLimit limit(Deadline(50));
+        EXPECT_THROW(pool->Take(), Exception);
+    }
+    EXPECT_EQ(pool->GetTotalConnections(), 1);
+    stop.request_stop();
+    stopped.join();
     lease.GiveBack();
 }
 

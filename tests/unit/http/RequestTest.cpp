@@ -382,6 +382,13 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     std::stop_source stop;
     stop.request_stop();
     EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);
+    // While it waits for another request to end.
+    const HttpRequestOptions options{.RequestUri = Url("/echo"), .ConnectionGroupName = "single", .MaximumConnections = 1};
+    TVkHttpWebRequest first(options), second(options);
+    const auto response = first.GetResponse();
+    auto waiting = StartWaiting([&] { EXPECT_THROW(second.GetResponse(), OperationCanceledException); });
+    second.Abort();
+    waiting.get();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);
 }
