@@ -87,7 +87,6 @@ void TVkVioHandler::InternalClose() {
 template <class Action> std::size_t TVkVioHandler::Guarded(Action action) {
     auto handle = Current();
     if (!handle) return 0;
-    ClearError();
     try {
         return action(*handle);
     } catch (const SocketException& failure) {
@@ -99,11 +98,18 @@ template <class Action> std::size_t TVkVioHandler::Guarded(Action action) {
 }
 
 std::size_t TVkVioHandler::ReadNoWait(std::span<std::byte> to) {
-    return Guarded([&](auto& handle) { return handle.ReadNoWait(to); });
+    return Guarded([&](auto& handle) {
+        ClearError();
+        return handle.ReadNoWait(to);
+    });
 }
 
 std::size_t TVkVioHandler::WriteNoWait(std::span<const std::byte> from) {
-    return Guarded([&](auto& handle) { return handle.Write(from); });
+    return Guarded([&](auto& handle) {
+        const std::size_t count = handle.Write(from);
+        if (count == 0) ClearError();
+        return count;
+    });
 }
 
 bool TVkVioHandler::WaitForData(int milliseconds) {

@@ -62,6 +62,7 @@ public:
     // Hash of the server's certificate, for binding a login to this TLS connection; empty when there is none.
     virtual Bytes EndpointBinding() const { return {}; }
 
+    // The last failure. A read forgets it. A write that succeeds does not: the thread that reads may be about to ask for it.
     std::string LastError() const;
     int LastErrorCode() const { return lastErrorCode_; }  // an errno value, 0: none
     bool IsTimeout() const;

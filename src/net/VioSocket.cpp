@@ -110,7 +110,6 @@ std::size_t TVkVioSocket::Write(std::span<const std::byte> from) {
 
 std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
     auto socket = Required();
-    ClearError();
     answered_ = 0;
     Transfer transfer = socket->TryWrite(from);
     if (transfer.Error == EAGAIN) {

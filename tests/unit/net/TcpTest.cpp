@@ -103,8 +103,9 @@ TEST(Tcp, TellsTheEndATimeoutAndAResetApart) {
         EXPECT_EQ(vio->ReadNoWait(one), 0u);
         EXPECT_TRUE(vio->IsTimeout());
         ExpectOneSecondSince(start);
-        // The stream is still good, and the next success clears the error.
+        // The stream is still good. A write, perhaps of another thread, does not hide how the read has ended.
         vio->Write(one);
+        EXPECT_TRUE(vio->IsTimeout());
         EXPECT_EQ(vio->ReadNoWait(one), 1u);
         EXPECT_EQ(one[0], std::byte(0x2a));
         EXPECT_FALSE(vio->IsTimeout());
