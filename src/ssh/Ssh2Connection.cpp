@@ -166,11 +166,12 @@ void TSsh2Connection::StartKeepAlive() {
 }
 
 void TSsh2Connection::CheckServerAlive() {
+    int misses;
     {
         const std::lock_guard lock(requestLock_);
-        ++keepAliveMisses_;
+        misses = ++keepAliveMisses_;
     }
-    if (keepAliveMisses_ > parameters_.ServerAliveCountMax) {
+    if (misses > parameters_.ServerAliveCountMax) {
         CloseAll(QsErrorMessage(seTimeoutSession));
     } else {
         SendGlobalRequest(std::make_shared<GlobalRequest>(), "keepalive@com");

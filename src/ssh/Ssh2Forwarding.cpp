@@ -20,8 +20,8 @@ TSSHDataStream AddressAndPort(const std::string& address, int port) {
 }  // namespace
 
 template <class Subject> std::shared_ptr<TSsh2Channel> TSsh2Connection::AddChannel(const Subject& subject) {
-    if (IsClosed()) throw EQsError(seConnectionClosed);
     const std::lock_guard lock(channelLock_);
+    if (IsClosed()) throw EQsError(seConnectionClosed);  // later, CloseAll finds the channel
     auto channel = std::make_shared<TSsh2Channel>(transport_, subject, ++lastChannelId_, parameters_.WindowSize);
     channels_[lastChannelId_] = channel;
     return channel;
