@@ -64,7 +64,7 @@ std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
 
 std::string TQsSSHCustomChannel::ReadString() {
     std::string text(InDataLength(), '\0');
-    if (!text.empty()) text.resize(channel_->ReadData(std::as_writable_bytes(std::span(text))));
+    if (channel_) text.resize(channel_->ReadData(std::as_writable_bytes(std::span(text))));
     return text;
 }
 

@@ -28,7 +28,7 @@ std::string TQsSSHShell::ExecuteCommand(std::string_view command) {
     StartCommand(command);
     channel_->SendEOF();
     std::string output;
-    while (WaitForData(1, -1) && InDataLength() > 0) output += ReadString();
+    for (std::string part; WaitForData(1, -1) && !(part = ReadString()).empty();) output += part;
     channel_->WaitForClose(Deadline(channel_->GetTimeout()));  // the exit status comes behind the output
     return output;
 }

@@ -57,12 +57,9 @@ void TSsh2Connection::Disconnect(const std::string& message) {
 
 void TSsh2Connection::End() {
     keepAlive_.reset();
-    if (transport_) {
-        transport_->Close();
-        transport_->Turns.Stop();
-    }
-    minder_.reset();
     CloseAll({});
+    if (transport_) transport_->Turns.Stop();
+    minder_.reset();
 }
 
 // Ends everything that waits for the server. The reason is empty when nobody needs to hear of it.

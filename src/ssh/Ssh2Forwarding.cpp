@@ -91,6 +91,7 @@ void TSsh2Connection::SendGlobalRequest(std::shared_ptr<GlobalRequest> request, 
     TSSHDataStream message(SSH_MSG_GLOBAL_REQUEST);
     message.WriteString(name).WriteBoolean(true).WriteBytes(fields);
     const std::lock_guard lock(requestLock_);
+    if (IsClosed()) return request->Answered.Set();  // later, CloseAll finds it
     globalRequests_.push_back(std::move(request));
     transport_->Send(message.Data());
 }

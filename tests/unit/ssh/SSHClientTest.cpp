@@ -284,7 +284,9 @@ TEST(SSHClient, NoticesServersThatAreGone) {
     options.Parameters.ServerAliveInterval = 1;
     TQsSSHClient client(options);
     TQsSSHShell shell(client);
-    shell.StartCommand("kill -STOP $PPID; sleep 100");  // the process that serves this connection
+    // The parent is the process that serves this connection.
+    EXPECT_THROW(shell.ExecuteCommand("echo half of it; kill -KILL $PPID"), SocketException);
+    shell.StartCommand("kill -STOP $PPID; sleep 100");
     shell.SetTimeout(0);
     EXPECT_TRUE(shell.WaitForData(1, 20000));
     EXPECT_FALSE(client.GetConnected());
