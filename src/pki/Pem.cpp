@@ -8,8 +8,9 @@
 std::vector<PemBlock> ReadPem(std::string_view text) {
     constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----";
     std::vector<PemBlock> blocks;
+    std::size_t blockEnd = 0;  // of the last one: files that are joined may lack a line end there
     for (std::size_t at = 0; (at = text.find(begin, at)) != text.npos;) {
-        if (at != 0 && text[at - 1] != '\n' && text[at - 1] != '\r') {  // a mention inside a line
+        if (at != blockEnd && text[at - 1] != '\n' && text[at - 1] != '\r') {  // a mention inside a line
             at += begin.size();
             continue;
         }
@@ -17,7 +18,7 @@ std::vector<PemBlock> ReadPem(std::string_view text) {
         if (labelEnd == text.npos) throw EQsError(TQsErrorCode::seWrongDataFormat);
         const std::size_t body = labelEnd + dashes.size(), bodyEnd = text.find(end, body);
         const std::string_view name = text.substr(label, labelEnd - label);
-        const std::size_t blockEnd = bodyEnd + end.size() + name.size() + dashes.size();
+        blockEnd = bodyEnd + end.size() + name.size() + dashes.size();
         if (bodyEnd == text.npos || !text.substr(bodyEnd + end.size()).starts_with(std::string(name).append(dashes))) {
             throw EQsError(TQsErrorCode::seWrongDataFormat);
         }

@@ -96,6 +96,11 @@ TEST(Certificate, ReadsFilesOfOneAndOfMany) {
     const auto chain = TestCertificates::LoadChain("through_intermediate");
     ASSERT_EQ(chain.size(), 2u);
     EXPECT_EQ(*TQsCertificate::Import(chain[1]->GetRawData()), *TestCertificates::Load("intermediate"));
+    // Joined from files without a line end.
+    std::ifstream file(TestCertificates::GetFileName("through_intermediate.chain.crt"));
+    std::string text{std::istreambuf_iterator(file), {}};
+    text.erase(text.find("-----\n-----") + 5, 1);
+    EXPECT_EQ(TQsCertificate::ImportAll(AsBytes(text)).size(), 2u);
 
     EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAll(AsBytes("no certificate")); }), TQsErrorCode::seNonCertificate);
     EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAllFromFile(TestCertificates::GetFileName("root.key")); }),
