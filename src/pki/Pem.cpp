@@ -6,11 +6,13 @@
 #include "crypto/QsError.h"
 
 std::vector<PemBlock> ReadPem(std::string_view text) {
-    constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----";
+    constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----", byteOrderMark = "\xEF\xBB\xBF";
     std::vector<PemBlock> blocks;
     std::size_t blockEnd = 0;  // of the last one: files that are joined may lack a line end there
     for (std::size_t at = 0; (at = text.find(begin, at)) != text.npos;) {
-        if (at != blockEnd && text[at - 1] != '\n' && text[at - 1] != '\r') {  // a mention inside a line
+        std::string_view before = text.substr(blockEnd, at - blockEnd);
+        if (before.ends_with(byteOrderMark)) before.remove_suffix(byteOrderMark.size());  // of editors on Windows
+        if (!before.empty() && before.back() != '\n' && before.back() != '\r') {          // a mention inside a line
             at += begin.size();
             continue;
         }

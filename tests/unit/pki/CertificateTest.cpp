@@ -102,6 +102,11 @@ TEST(Certificate, ReadsFilesOfOneAndOfMany) {
     text.erase(text.find("-----\n-----") + 5, 1);
     EXPECT_EQ(TQsCertificate::ImportAll(AsBytes(text)).size(), 2u);
 
+    // Two files that an editor has marked as UTF-8, one behind the other.
+    const SecretBytes root = ReadFile(TestCertificates::GetFileName("root.crt"));
+    const std::string marked = "\xEF\xBB\xBF" + std::string(AsText(root));
+    EXPECT_EQ(TQsCertificate::ImportAll(AsBytes(marked + marked)).size(), 2u);
+
     EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAll(AsBytes("no certificate")); }), TQsErrorCode::seNonCertificate);
     EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAllFromFile(TestCertificates::GetFileName("root.key")); }),
               TQsErrorCode::seNonCertificate);
