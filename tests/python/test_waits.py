@@ -95,6 +95,22 @@ class BusyTest(DatabaseTest):
         self.cursor.execute("DO $$ BEGIN FOR i IN 1..300000 LOOP RAISE NOTICE 'x'; END LOOP; END $$")
         self.assertLess(self.memory() - before, 30000)
 
+    def test_interrupting_a_server_that_never_pauses(self):
+        """The server is told to stop, however fast its rows come."""
+        printed = run_program("""
+import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+cursor = connect().cursor()
+cursor.execute("CREATE TEMP SEQUENCE sent")
+threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
+try:
+    cursor.execute("SELECT nextval('sent'), repeat('x', 4000) FROM generate_series(1, 300000)")
+except KeyboardInterrupt:
+    cursor.execute("SELECT last_value < 300000 FROM sent")
+    print(cursor.fetchone()[0])
+""")
+        self.assertEqual(printed, "True\n")
+
     @staticmethod
     def memory():
         with open("/proc/self/status") as status:
