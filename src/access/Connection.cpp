@@ -2,7 +2,7 @@
 
 void TVkConnection::SessionOpened() {
     connectTime_ = std::chrono::steady_clock::now();
-    forkMark_ = ForkMark();
+    if (IsInherited()) forkMark_ = ForkMark();  // otherwise it is right, and CancelQuery may be reading it
 }
 
 void TVkConnection::DoError(const std::exception& failure) {
