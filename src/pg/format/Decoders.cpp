@@ -95,16 +95,18 @@ double BinaryFloat4(std::string_view value, const DecodeContext&) {
 }
 
 // A double cannot count the cents of large amounts, but it is the nearest to the amount itself.
-double CentsToMoney(std::int64_t cents) { return static_cast<double>(cents / 100.0L); }
+double CentsToMoney(std::int64_t cents, const DecodeContext& context) {
+    return static_cast<double>(static_cast<long double>(cents) / context.Settings.MoneyUnit);
+}
 double BinaryMoney(std::string_view value, const DecodeContext& context) {
-    return CentsToMoney(context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value));
+    return CentsToMoney(context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value), context);
 }
 // "-$1,234.56" or "($1,234.56)", with the marks of any country.
-double TextMoney(std::string_view value, const DecodeContext&) {
+double TextMoney(std::string_view value, const DecodeContext& context) {
     std::string digits;
     if (value.find_first_of("(-") != std::string_view::npos) digits = "-";
     std::ranges::copy_if(value, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
-    return CentsToMoney(ParseWhole<std::int64_t>(digits));
+    return CentsToMoney(ParseWhole<std::int64_t>(digits), context);
 }
 
 void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }

@@ -104,24 +104,24 @@ bool ToBoolean(const Variant& value) {
     return ParseBool(text);
 }
 
-std::int64_t ToCents(const Variant& value) {
+std::int64_t ToCents(const Variant& value, int unit) {
     if (IsWholeKind(value)) {
         std::int64_t cents = 0;
-        if (__builtin_mul_overflow(value.ToInt64(), 100, &cents)) RaiseOutOfRange();
+        if (__builtin_mul_overflow(value.ToInt64(), unit, &cents)) RaiseOutOfRange();
         return cents;
     }
-    if (const Currency* currency = value.Get<Currency>()) return RoundToInt64(currency->Units / 100.0L);
+    if (const Currency* currency = value.Get<Currency>()) return RoundToInt64(static_cast<long double>(currency->Units) * unit / 10000);
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) {  // which may have more digits than a float
         const std::int64_t whole = numeric->TruncateToInt64();
         const auto next = static_cast<std::size_t>(numeric->Weight + 1);
-        const int rest = (next < numeric->Digits.size() ? numeric->Digits[next] + 50 : 0) / 100;
+        const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
         std::int64_t cents = 0;
-        if (__builtin_mul_overflow(whole, 100, &cents) ||
+        if (__builtin_mul_overflow(whole, unit, &cents) ||
             __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
             RaiseOutOfRange();
         return cents;
     }
-    return RoundToInt64(static_cast<long double>(ToFloat(value)) * 100);
+    return RoundToInt64(static_cast<long double>(ToFloat(value)) * unit);
 }
 
 Ref<TPgNumeric> ToNumeric(const Variant& value) {
@@ -319,8 +319,8 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         case oidBool:
             return out.AppendBE<std::uint8_t>(ToBoolean(value));
         case oidMoney:
-            if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(ToCents(value)));
-            return out.AppendBE<std::int64_t>(ToCents(value));
+            if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(ToCents(value, settings.MoneyUnit)));
+            return out.AppendBE<std::int64_t>(ToCents(value, settings.MoneyUnit));
         case oidNumeric:
             return ToNumeric(value)->WriteWire(out);
         case oidDate:

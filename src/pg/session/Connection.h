@@ -53,6 +53,7 @@ public:
     // In plain 'texts' a backslash protects the quote behind it. The server says so; any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
+    void ReadMoneyUnit();                    // for these settings, from the server
     KnownStatements& GetKnownStatements() { return session_->Statements; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }

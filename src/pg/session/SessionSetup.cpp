@@ -78,6 +78,13 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
+// The country of the server decides, or a SET.
+void TPgSQLConnection::ReadMoneyUnit() {
+    const auto one = QueryText(GetProtocol(), "SELECT '1'::pg_catalog.money").GetValue(0, 0);
+    session_->Codec.MoneyUnit = 1;
+    for (auto digits = std::ranges::count_if(one, IsDigit); digits > 1; --digits) session_->Codec.MoneyUnit *= 10;
+}
+
 void TPgSQLConnection::SetCharset(std::string_view name) {
     if (name == Settings.Charset) return;
     Settings.Charset = name;

@@ -179,13 +179,14 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
+    const auto isMoney = [&](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
+    if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
     const bool stores = !IsPlainSelect(parsed_->Type, sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
-        const bool isMoney = wireType == oidMoney;
-        statement.HasMoney |= isMoney;
-        statement.DeclaredTypes.push_back(DescribeParamTypes || isMoney || SurvivesCasts(wireType, stores) ? type : 0);
+        statement.HasMoney |= isMoney(type);
+        statement.DeclaredTypes.push_back(DescribeParamTypes || isMoney(type) || SurvivesCasts(wireType, stores) ? type : 0);
     }
     const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
     const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;

@@ -12,18 +12,12 @@ namespace {
 // The value itself, until its type is known.
 void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
 
-CodecSettings WithOptions(CodecSettings settings, const PgFieldOptions& options) {
-    settings.TrimFixedChar &= options.TrimFixedChar;
-    return settings;
-}
-
 }  // namespace
 
 RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
                      const std::atomic<bool>& canceled)
     : connection_(connection),
       options_(options),
-      settings_(WithOptions(connection.GetCodecSettings(), options)),
       storage_(storage),
       canceled_(canceled) {}
 
@@ -41,6 +35,8 @@ void RowReader::OnFields(const TPgSQLItemDescs& fields) {
 }
 
 void RowReader::Describe(const TPgSQLItemDescs& columns) {
+    settings_ = connection_.GetCodecSettings();
+    settings_.TrimFixedChar &= options_.TrimFixedChar;
     Renew(storage_);
     told_ = untoldSize_ = 0;
     newTypeFields_.clear();

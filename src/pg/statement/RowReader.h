@@ -65,7 +65,7 @@ private:
 
     TPgSQLConnection& connection_;
     const PgFieldOptions options_;
-    const CodecSettings settings_;
+    CodecSettings settings_;
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
     std::vector<Decoder> decoders_;        // of the columns
