@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "runtime/Text.h"
 
@@ -17,18 +16,6 @@ int CompareWhole(std::string_view a, std::string_view b, TCompareOptions options
     return CompareText(a, b, options.Contains(coCaseInsensitive));
 }
 
-// The start of a text that has as many characters as another one, or nothing when it is shorter.
-std::optional<std::string_view> StartLike(std::string_view text, std::string_view other) {
-    const auto startsCharacter = [](char c) { return (c & 0xC0) != 0x80; };
-    auto count = std::ranges::count_if(other, startsCharacter);
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) {
-        if (startsCharacter(text[end]) && count-- == 0) return text.substr(0, end);
-    }
-    if (count > 0) return std::nullopt;
-    return text;
-}
-
 }  // namespace
 
 int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options) {
@@ -39,8 +26,8 @@ int CompareStrings(std::string_view key, std::string_view value, TCompareOptions
         return found ? 0 : 1;
     }
     if (!options.Contains(coPartialKey) || key.empty()) return CompareWhole(key, value, options);
-    const auto start = StartLike(value, key);
-    return start ? CompareWhole(key, *start, options) : 1;
+    const std::size_t count = CountCharacters(key);
+    return CountCharacters(value) < count ? 1 : CompareWhole(key, CutToCharacters(value, count), options);
 }
 
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options) {

@@ -184,10 +184,8 @@ std::string TQsHttpParser::UrlEncode(std::string_view text, const Encoding* enco
     constexpr std::string_view copied = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789*-._";
     std::string encoded;
     while (!text.empty()) {
-        std::size_t size = 1;
-        while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size;
-        const std::string_view character = text.substr(0, size);
-        text.remove_prefix(size);
+        const std::string_view character = CutToCharacters(text, 1);
+        text.remove_prefix(character.size());
         if (character == " ") {
             encoded += '+';
         } else if (copied.find(character) != copied.npos) {

@@ -101,12 +101,6 @@ private:
     iconv_t handle_;
 };
 
-std::string_view FirstCharacter(std::string_view text) {
-    std::size_t size = 1;
-    while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size;
-    return text.substr(0, size);
-}
-
 // Made before there are threads, as the lock, and never destroyed: threads may outlive the static objects.
 auto& known = *new std::map<int, std::unique_ptr<const Encoding>>;
 
@@ -144,7 +138,7 @@ std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
     if (const auto encoded = TryEncode(text)) return *encoded;
     std::string encoded;
     while (!text.empty()) {
-        const std::string_view character = FirstCharacter(text);
+        const std::string_view character = CutToCharacters(text, 1);
         text.remove_prefix(character.size());
         if (const auto code = TryEncode(character)) {
             encoded += *code;

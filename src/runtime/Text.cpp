@@ -238,6 +238,21 @@ std::u16string_view CutText(std::u16string_view text, std::size_t maxUnits) {
     return text.substr(0, splitsPair ? maxUnits - 1 : maxUnits);
 }
 
+std::string_view CutToCharacters(std::string_view text, std::size_t count) {
+    if (text.size() <= count) return text;
+    std::size_t end = 0;
+    for (; count > 0 && end < text.size(); --count) {
+        do {
+            ++end;
+        } while (end < text.size() && IsContinuation(text[end]));
+    }
+    return text.substr(0, end);
+}
+
+std::size_t CountCharacters(std::string_view text) {
+    return text.size() - static_cast<std::size_t>(std::ranges::count_if(text, IsContinuation));
+}
+
 std::string_view FetchToken(std::string_view& text, std::string_view delimiter) {
     const std::size_t end = delimiter.empty() ? std::string_view::npos : text.find(delimiter);
     const std::string_view token = text.substr(0, end);

@@ -49,16 +49,6 @@ std::u16string WideTextOf(std::string_view units) {
     return text;
 }
 
-std::string_view CutToCharacters(std::string_view text, int count) {
-    if (text.size() <= static_cast<std::size_t>(count)) return text;
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) {
-        const bool startsCharacter = (text[end] & 0xC0) != 0x80;
-        if (startsCharacter && count-- == 0) break;
-    }
-    return text.substr(0, end);
-}
-
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
     std::string_view bytes;
     if (type == dtVarBytes) {

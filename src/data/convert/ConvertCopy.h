@@ -22,8 +22,6 @@ constexpr bool IsTextType(TDataType type) { return IsStringType(type) || IsMemoT
 
 // UTF-16 units that lie somewhere in memory.
 std::u16string WideTextOf(std::string_view units);
-// The first characters of a text in UTF-8.
-std::string_view CutToCharacters(std::string_view text, int count);
 
 // The stored bytes from SourceOffset on.
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);

@@ -82,20 +82,10 @@ Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
     }
 }
 
-// The place behind so many characters.
-std::size_t SkipCharacters(std::string_view text, std::size_t from, std::int64_t count) {
-    for (; count > 0 && from < text.size(); --count) {
-        do {
-            ++from;
-        } while (from < text.size() && (text[from] & 0xC0) == 0x80);
-    }
-    return from;
-}
-
 Variant Substring(std::string_view text, const TExpressionNode& start) {
-    const std::size_t from = SkipCharacters(text, 0, std::max<std::int64_t>(start.Value.ToInt64(), 1) - 1);
-    const std::size_t end = start.RightOperand ? SkipCharacters(text, from, start.RightOperand->Value.ToInt64()) : text.size();
-    return text.substr(from, end - from);
+    const auto cut = [&](std::int64_t count) { return CutToCharacters(text, std::max<std::int64_t>(count, 0)); };
+    text.remove_prefix(cut(std::max<std::int64_t>(start.Value.ToInt64(), 1) - 1).size());
+    return start.RightOperand ? cut(start.RightOperand->Value.ToInt64()) : text;
 }
 
 Variant TrimSide(const std::string& text, bool isLeft) {
@@ -191,13 +181,13 @@ bool MatchLike(std::string_view value, std::string_view pattern) {
                 pattern[p] == '\\' && p + 1 < pattern.size() && std::string_view("%*\\_").find(pattern[p + 1]) != none;
             const std::size_t literal = isEscape ? p + 1 : p;
             if (isAny || pattern[literal] == value[v]) {
-                v = isAny ? SkipCharacters(value, v, 1) : v + 1;
+                v += isAny ? CutToCharacters(value.substr(v), 1).size() : 1;
                 p = literal + 1;
                 continue;
             }
         }
         if (retryPattern == none) return false;
-        v = retryValue = SkipCharacters(value, retryValue, 1);
+        v = retryValue += CutToCharacters(value.substr(retryValue), 1).size();
         p = retryPattern;
     }
 }
