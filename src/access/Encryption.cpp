@@ -10,6 +10,7 @@
 #include "crypto/hash/Hash.h"
 #include "crypto/Random.h"
 #include "crypto/cipher/RivestCiphers.h"
+#include "data/convert/ConvertCopy.h"
 #include "runtime/Text.h"
 
 using enum TVkDecryptedDataType;
@@ -47,10 +48,6 @@ std::string_view WideBytes(const std::u16string& text) {
     return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
 }
 
-bool IsWide(TDataType type) { return type == dtWideString || type == dtHeapWideString || type == dtWideMemo; }
-
-bool IsText(TDataType type) { return IsWide(type) || type == dtString || type == dtHeapString || type == dtMemo; }
-
 bool IsBinary(TDataType type) { return type == dtBytes || type == dtVarBytes || type == dtHeapVarBytes || type == dtBlob; }
 
 bool HasTag(std::span<const std::byte> data) {
@@ -73,7 +70,7 @@ Bytes BytesOfHex(std::string_view digits) {
 }  // namespace
 
 void CheckCanEncrypt(TDataType type) {
-    if (IsText(type) || IsBinary(type)) return;
+    if (IsTextType(type) || IsBinary(type)) return;
     throw Exception("Data type can't be encrypted: " + std::to_string(std::uint16_t{type}));
 }
 
@@ -173,7 +170,7 @@ Bytes TVkEncryptor::EncryptData(std::span<const std::byte> data) {
 Variant TVkEncryptor::EncryptValue(std::string_view value, TDataType type) {
     CheckCanEncrypt(type);
     auto data = EncryptData(AsBytes(value));
-    if (IsText(type)) return BytesToHex(data, true);
+    if (IsTextType(type)) return BytesToHex(data, true);
     return data;
 }
 
@@ -182,8 +179,8 @@ Variant TVkEncryptor::EncryptValue(std::string_view value, TDataType type) {
 TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDataType type) {
     CheckCanEncrypt(type);
     Bytes data;
-    if (IsText(type)) {
-        data = BytesOfHex(IsWide(type) ? NarrowDigits(stored) : stored);
+    if (IsTextType(type)) {
+        data = BytesOfHex(IsWideText(type) ? NarrowDigits(stored) : stored);
     } else {
         data.assign(AsBytes(stored).begin(), AsBytes(stored).end());
     }

@@ -1,38 +1,5 @@
 #include "data/DataTypes.h"
 
-DataTypeInfo GetDataTypeInfo(TDataType type) {
-    switch (type) {
-        case dtUnknown:
-            return {CellKind::None, false, false};
-        case dtString:
-        case dtHeapString:
-        case dtWideString:
-        case dtHeapWideString:
-        case dtFixedChar:
-        case dtFixedWideChar:
-        case dtBytes:
-        case dtVarBytes:
-        case dtHeapVarBytes:
-        case dtGuid:
-            return {CellKind::Slice, true, false};
-        case dtFMTBCD:
-        case dtExtended:
-        case dtBytesRef:
-        case dtCursor:
-            return {CellKind::Slice, false, false};
-        case dtBlob:
-        case dtMemo:
-        case dtWideMemo:
-            return {CellKind::Slice, false, true};
-        case dtVariant:
-        case dtObject:
-        case dtArray:
-            return {CellKind::Object, false, false};
-        default:
-            return {CellKind::Inline, false, false};
-    }
-}
-
 int GetFieldDataSize(TDataType type, int length) {
     switch (static_cast<std::uint16_t>(type)) {
         case dtString:

@@ -46,14 +46,5 @@ enum TDataType : std::uint16_t {
     dtCursor = 40,
 };
 
-// How a value of a code is held in a cell, and what its declared length means.
-enum class CellKind : std::uint8_t { None, Inline, Slice, Object };
-struct DataTypeInfo {
-    CellKind Kind;
-    bool HasValueLen;  // the value's own length counts: texts and bytes
-    bool IsBlob;
-};
-DataTypeInfo GetDataTypeInfo(TDataType type);
-
 // The reported size of a field: what `internal_size` of a column says. Nothing is addressed by it.
 int GetFieldDataSize(TDataType type, int length);

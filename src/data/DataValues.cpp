@@ -304,7 +304,7 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
 namespace {
 
 void CheckIsBlob(const TFieldDesc& field) {
-    if (!GetDataTypeInfo(field.DataType).IsBlob) throw Exception("Field is not BLOB");
+    if (!IsBlobType(field.DataType)) throw Exception("Field is not BLOB");
 }
 
 }  // namespace

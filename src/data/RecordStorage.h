@@ -12,6 +12,9 @@
 #include "runtime/DateTime.h"
 #include "runtime/Ref.h"
 
+// How a cell holds its value.
+enum class CellKind : std::uint8_t { None, Inline, Slice, Object };
+
 // One value of a record, 16 bytes. What the value is, and whether the field is null, are separate facts.
 //
 //   integers, booleans, dtBCD          Integer

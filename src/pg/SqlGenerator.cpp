@@ -1,9 +1,10 @@
 #include "pg/SqlGenerator.h"
 
-#include "sql/SqlClauses.h"
-#include "sql/PgDialect.h"
+#include "data/convert/ConvertCopy.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
+#include "sql/SqlClauses.h"
 
 TCustomPgSQLGenerator::TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
 
@@ -22,7 +23,7 @@ std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
     const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isLong = GetDataTypeInfo(field->DataType).IsBlob || field->DataType == dtPgLargeObject;
+        const bool isLong = IsBlobType(field->DataType) || field->DataType == dtPgLargeObject;
         if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
         columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
         columns.append(" AS ").append(PgSQLInfo.QuoteIfNeeded(field->Name));

@@ -19,8 +19,7 @@ bool IsInPlace(TDataType type) {
 }
 
 std::size_t RoomFor(const TValueConvertInfo& info, TDataType type) {
-    const bool canGrow = IsMemoType(type) || type == dtBlob;
-    if (canGrow && info.DestLen <= 0) return std::numeric_limits<std::size_t>::max();
+    if (IsBlobType(type) && info.DestLen <= 0) return std::numeric_limits<std::size_t>::max();
     const std::size_t room = static_cast<std::size_t>(std::max(info.DestLen - info.DestOffset, 0)) * UnitSize(type);
     return type == dtVarBytes ? std::min(room, MaxVarBytes - static_cast<std::size_t>(info.DestOffset)) : room;
 }

@@ -19,6 +19,8 @@ constexpr bool IsWideText(TDataType type) { return type == dtWideString || type 
 constexpr bool IsStringType(TDataType type) { return type >= dtString && type <= dtHeapWideString; }
 constexpr bool IsMemoType(TDataType type) { return type == dtMemo || type == dtWideMemo; }
 constexpr bool IsTextType(TDataType type) { return IsStringType(type) || IsMemoType(type); }
+constexpr bool IsBytesType(TDataType type) { return type >= dtBytes && type <= dtBlob; }
+constexpr bool IsBlobType(TDataType type) { return IsMemoType(type) || type == dtBlob; }  // long ones
 
 // UTF-16 units that lie somewhere in memory.
 std::u16string WideTextOf(std::string_view units);

@@ -13,8 +13,6 @@ using enum TConvertStatus;
 
 namespace {
 
-constexpr bool IsBytesType(TDataType type) { return type >= dtBytes && type <= dtBlob; }
-
 // From each family of types
 
 template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& info, const T& value, std::string_view image) {

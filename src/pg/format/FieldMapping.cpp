@@ -38,7 +38,6 @@ const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& o
 
 namespace {
 
-bool IsBytesType(TDataType type) { return type >= dtBytes && type <= dtBlob; }
 bool IsText(TDataType type) { return (type >= dtString && type <= dtFixedWideChar) || IsMemoType(type); }
 
 // Texts and bytes have one form each here, and so have dates and times, which then keep their microseconds.
