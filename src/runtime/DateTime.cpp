@@ -121,8 +121,7 @@ std::optional<DateTime> TryEncodeDateTime(const DateTimeFields& fields) {
                        IsBetween(fields.Hour, 0, 23) && IsBetween(fields.Minute, 0, 59) && IsBetween(fields.Second, 0, 59) &&
                        IsBetween(fields.Microsecond, 0, 999999);
     if (!valid) return std::nullopt;
-    const int milliseconds = ((fields.Hour * 60 + fields.Minute) * 60 + fields.Second) * 1000 + fields.Microsecond / 1000;
-    return JoinDays(DayNumber(fields.Year, fields.Month, fields.Day) - DayOf1899, milliseconds / double{MSecsPerDay});
+    return JoinDays(DayNumber(fields.Year, fields.Month, fields.Day) - DayOf1899, MSecsOfDay(fields) / double{MSecsPerDay});
 }
 
 DateTime EncodeDateTime(const DateTimeFields& fields) {
@@ -130,15 +129,20 @@ DateTime EncodeDateTime(const DateTimeFields& fields) {
     throw EConvertError("Invalid argument to date encode");
 }
 
-DateTimeFields DecodeDateTime(DateTime value) {
-    const TTimeStamp stamp = SplitDateTime(value);
-    DateTimeFields fields = DateOfDay(stamp.Date);
-    const int seconds = stamp.Time / 1000;
+DateTimeFields DecodeDateTime(DateTime value) { return FieldsOf(SplitDateTime(value)); }
+
+DateTimeFields FieldsOf(TTimeStamp value) {
+    DateTimeFields fields = DateOfDay(value.Date);
+    const int seconds = value.Time / 1000;
     fields.Hour = seconds / 3600;
     fields.Minute = seconds / 60 % 60;
     fields.Second = seconds % 60;
-    fields.Microsecond = stamp.Time % 1000 * 1000;
+    fields.Microsecond = value.Time % 1000 * 1000;
     return fields;
+}
+
+int MSecsOfDay(const DateTimeFields& fields) {
+    return ((fields.Hour * 60 + fields.Minute) * 60 + fields.Second) * 1000 + fields.Microsecond / 1000;
 }
 
 TTimeStamp SplitDateTime(DateTime value) {

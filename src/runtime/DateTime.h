@@ -51,6 +51,8 @@ TSQLTimeStamp ToUtc(const TSQLTimeStampOffset& value);       // what comparison 
 std::optional<DateTime> TryEncodeDateTime(const DateTimeFields& fields);  // years 1 to 9999, hours to 23
 DateTime EncodeDateTime(const DateTimeFields& fields);                    // EConvertError "Invalid argument to date encode"
 DateTimeFields DecodeDateTime(DateTime value);
+DateTimeFields FieldsOf(TTimeStamp value);
+int MSecsOfDay(const DateTimeFields& fields);
 
 // Two different splits. NaN and anything beyond the day range: EConvertError.
 TTimeStamp SplitDateTime(DateTime value);    // ROUNDS to ms, halves away from zero; quotient truncated, remainder without sign

@@ -6,13 +6,7 @@ using enum TConvertStatus;
 
 Moment MomentOf(TTimeStamp stamp) {
     if (stamp.Date < 1 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
-    Moment moment{DateOfDay(stamp.Date)};
-    const int seconds = stamp.Time / 1000;
-    moment.Fields.Hour = seconds / 3600;
-    moment.Fields.Minute = seconds / 60 % 60;
-    moment.Fields.Second = seconds % 60;
-    moment.Fields.Microsecond = stamp.Time % 1000 * 1000;
-    return moment;
+    return {FieldsOf(stamp)};
 }
 
 Moment MomentOf(double milliseconds) {
@@ -36,10 +30,6 @@ Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool ti
         moment.Fields.Day = date.Day;
     }
     return moment;
-}
-
-int MSecsOfDay(const DateTimeFields& fields) {
-    return ((fields.Hour * 60 + fields.Minute) * 60 + fields.Second) * 1000 + fields.Microsecond / 1000;
 }
 
 std::string_view TrimDateTimeFormat(std::string_view format, int length) {

@@ -18,7 +18,6 @@ Moment MomentOf(TTimeStamp stamp);
 Moment MomentOf(double milliseconds);  // of a dtDateTime
 // Reads a text by info.Format, or the settings. What the text does not say is not made up: a time is no date, and a date no time.
 Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly);
-int MSecsOfDay(const DateTimeFields& fields);
 
 // A format that is too long for its destination loses AM and PM, or digits of the second.
 std::string_view TrimDateTimeFormat(std::string_view format, int length);

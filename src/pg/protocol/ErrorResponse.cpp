@@ -16,9 +16,7 @@ EPgError ParseBareError(std::string_view text) {
 }  // namespace
 
 EPgError ReadErrorResponse(const ServerMessage& message, const Encoding& encoding) {
-    const auto decode = [&](std::string_view text) {
-        return encoding.IsUtf8() ? std::string(text) : encoding.Decode(AsBytes(text));
-    };
+    const auto decode = [&](std::string_view text) { return encoding.Decode(AsBytes(text)); };
     if (message.Code == TPgSQLNet::BareError) return ParseBareError(decode(AsText(message.Body)));
 
     auto severity = TPgSeverity::sUnknown;

@@ -48,7 +48,7 @@ void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view valu
 }
 
 std::string TPgSQLNet::Decode(std::string_view text) const {
-    return encoding_->IsUtf8() ? std::string(text) : encoding_->Decode(AsBytes(text));
+    return encoding_->Decode(AsBytes(text));
 }
 
 TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {

@@ -72,7 +72,7 @@ TPgSQLProtocol20::TPgSQLProtocol20(std::unique_ptr<TVkVio> server)
     : server_(std::move(server)), questions_{{Asked::Login}}, encoding_(FindClientEncoding("UTF8")) {}
 
 std::string TPgSQLProtocol20::Decode(std::string_view text) const {
-    return encoding_->IsUtf8() ? std::string(text) : encoding_->Decode(AsBytes(text));
+    return encoding_->Decode(AsBytes(text));
 }
 
 // To the server
@@ -224,7 +224,7 @@ void TPgSQLProtocol20::Ask(Question question, std::string_view text) {
     question.ToSavepoint = EqualsNoCase(text.substr(0, 11), "ROLLBACK TO");
     question.ChangesParameters = question.Kind != Asked::Parameters && MentionsParameters(text);
     toServer_.AppendBE<char>('Q');
-    AppendCString(toServer_, encoding_->IsUtf8() ? std::string(text) : encoding_->Encode(text));
+    AppendCString(toServer_, encoding_->Encode(text));
     questions_.push_back(question);
 }
 
