@@ -42,29 +42,12 @@ TSQLTimeStamp ReadTime(PyObject* value) {
     return stamp;
 }
 
-// The wall clock of a zone that lies so many microseconds further west; a time of day stays within its day.
-TSQLTimeStamp SubtractOffset(TSQLTimeStamp stamp, std::int64_t offset) {
-    constexpr std::int64_t second = 1'000'000, day = 86'400 * second;
-    const bool hasDate = stamp.Year != 0;
-    const std::int64_t ticks = ((stamp.Hour * 60 + stamp.Minute) * 60 + stamp.Second) * second + stamp.Fractions - offset;
-    const std::int64_t days = ticks / day - (ticks % day < 0);
-    const std::int64_t rest = ticks - days * day;
-    DateTimeFields fields;
-    if (hasDate) fields = DateOfDay(DayNumber(stamp.Year, stamp.Month, stamp.Day) + static_cast<std::int32_t>(days));
-    if (hasDate && fields.Year < 1) throw Exception("cannot create value from the datetime.datetime object");
-    const auto seconds = static_cast<int>(rest / second);
-    fields.Hour = seconds / 3600;
-    fields.Minute = seconds / 60 % 60;
-    fields.Second = seconds % 60;
-    fields.Microsecond = static_cast<int>(rest % second);
-    return ToSQLTimeStamp(fields);
-}
-
-// With a zone that hours and minutes alone cannot name.
-template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds) {
+// With a zone that hours and minutes alone cannot name. Its fraction moves the clock, since the server knows whole seconds.
+template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
-    if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp));
-    moment->Ticks = EncodePgTime(FieldsOf(stamp));
+    const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
+    if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp)) + days;
+    moment->Ticks = ticks;
     moment->HasTimeZone = true;
     moment->TimeZoneOffset = static_cast<std::int32_t>(zoneSeconds);
     return Variant(Ref<TSharedObject>(std::move(moment)));
@@ -81,8 +64,7 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());
     const int fraction = PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
     if (fraction != 0 || seconds % 60 != 0 || (seconds < 0 && seconds > -3600)) {
-        const TSQLTimeStamp shifted = SubtractOffset(stamp, fraction);  // the server knows whole seconds
-        return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(shifted, seconds) : NewMoment<TPgTime>(shifted, seconds);
+        return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(stamp, seconds, fraction) : NewMoment<TPgTime>(stamp, seconds, fraction);
     }
     const std::int64_t minutes = seconds / 60;
     return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};

@@ -93,9 +93,9 @@ PyObject* BuildPgTimeStamp(const Cell& cell, const Column& column) {
     PyObject* zone = GetZone(cell, column);
     if (!zone) return nullptr;
     const std::int64_t shown = cell.Integer + column.Offset * second;
-    const std::int64_t days = shown / PgDayTicks - (shown % PgDayTicks < 0);
+    const auto [days, ticks] = SplitTicks(shown);
     if (!IsDay(days + DayOf2000)) return RefuseDate();
-    return NewDateTime(DateOfDay(static_cast<std::int32_t>(days + DayOf2000)), shown - days * PgDayTicks, zone);
+    return NewDateTime(DateOfDay(days + DayOf2000), ticks, zone);
 }
 
 PyObject* BuildTimeStamp(const Cell& cell, const Column&) {

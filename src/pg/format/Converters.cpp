@@ -57,13 +57,13 @@ const Cell& CellOf(const TValueConvertInfo& info) { return *static_cast<const Ce
 
 // Texts, as the server writes them
 
-TPgNumeric NumericOf(const Cell& cell) {
-    TPgNumeric value;
+template <class Value> Value ValueOf(const Cell& cell) {
+    Value value;
     value.ReadWire(cell.Text());
     return value;
 }
 
-std::string NumericText(const Cell& cell) { return NumericOf(cell).GetServerText(); }
+template <class Value> std::string ValueText(const Cell& cell) { return ValueOf<Value>(cell).GetServerText(); }
 
 // A pattern that shows the microseconds without zeros at their end.
 std::string PatternFor(std::string_view pattern, std::int64_t ticks) {
@@ -88,14 +88,8 @@ template <bool Zoned> std::string TimeText(const Cell& cell) {
     return FormatTime(cell.Integer, ZoneOf<Zoned>(cell), PatternFor("tt", cell.Integer));
 }
 
-struct LocalTime {
-    std::int32_t Days;  // since 2000-01-01
-    std::int64_t Ticks;
-};
-LocalTime LocalTimeOf(const Cell& cell) {
-    const auto local = cell.Integer + static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000};
-    const auto ticks = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
-    return {static_cast<std::int32_t>((local - ticks) / PgDayTicks), ticks};
+DaysAndTicks LocalTimeOf(const Cell& cell) {
+    return SplitTicks(cell.Integer + static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000});
 }
 
 template <bool Zoned> std::string TimeStampText(const Cell& cell) {
@@ -104,25 +98,13 @@ template <bool Zoned> std::string TimeStampText(const Cell& cell) {
     return FormatTimeStamp(days, ticks, ZoneOf<Zoned>(cell), PatternFor("ddddd tt", ticks));
 }
 
-std::string IntervalText(const Cell& cell) {
-    const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
-    const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
-    return TPgInterval(months, days, static_cast<double>(microseconds) / 1e6).GetServerText();
-}
-
-template <class Shape> std::string ShapeText(const Cell& cell) {
-    Shape value;
-    value.ReadWire(cell.Text());
-    return value.ToText(0);
-}
-
 std::string BoxText(const Cell& cell) {
-    const auto text = ShapeText<TPgBox>(cell);
+    const auto text = ValueText<TPgBox>(cell);
     return text.substr(1, text.size() - 2);
 }
 
 std::string LSegText(const Cell& cell) {
-    auto text = ShapeText<TPgLSeg>(cell);
+    auto text = ValueText<TPgLSeg>(cell);
     text.front() = '[';
     text.back() = ']';
     return text;
@@ -148,7 +130,7 @@ template <auto ToText> void AddTexts(TConverterManager& manager, TDataType type)
 // Numbers
 
 TConvertStatus NumericToInt64(TValueConvertInfo& info) {
-    const auto value = NumericOf(CellOf(info));
+    const auto value = ValueOf<TPgNumeric>(CellOf(info));
     const bool isWhole = std::ssize(value.Digits) <= value.Weight + 1;
     try {
         return StoreInteger<dtInt64>(info, value.TruncateToInt64(), isWhole ? csSuccess : csFractionTruncated);
@@ -159,20 +141,20 @@ TConvertStatus NumericToInt64(TValueConvertInfo& info) {
 
 TConvertStatus NumericToFloat(TValueConvertInfo& info) {
     try {
-        return Store<dtFloat>(info, NumericOf(CellOf(info)).GetAsFloat());
+        return Store<dtFloat>(info, ValueOf<TPgNumeric>(CellOf(info)).GetAsFloat());
     } catch (const ERangeError&) {
         return csValueOutOfRange;
     }
 }
 
 TConvertStatus NumericToBoolean(TValueConvertInfo& info) {
-    const auto value = NumericOf(CellOf(info));
+    const auto value = ValueOf<TPgNumeric>(CellOf(info));
     return Store<dtBoolean>(info, value.IsFinite() && value.Digits.empty() ? 0 : -1);
 }
 
 // Dates and times. What is infinite, or outside the years 1 to 9999, has no other form.
 
-TConvertStatus StoreLocalTime(TValueConvertInfo& info, LocalTime time) {
+TConvertStatus StoreLocalTime(TValueConvertInfo& info, DaysAndTicks time) {
     const auto fields = DecodePgTimeStamp(time.Days, time.Ticks);
     if (fields.Year < 1 || fields.Year > 9999) return csValueOutOfRange;
     return Store<dtSQLTimeStamp>(info, ToSQLTimeStamp(fields));
@@ -226,20 +208,20 @@ TConverterManager MakeConverters() {
     TConverterManager manager;
     for (const auto& converter : GetDataConverters()) manager.AddOnDemandConverter(converter);
 
-    AddTexts<NumericText>(manager, dtPgNumeric);
+    AddTexts<ValueText<TPgNumeric>>(manager, dtPgNumeric);
     AddTexts<DateText>(manager, dtPgDate);
     AddTexts<TimeText<false>>(manager, dtPgTime);
     AddTexts<TimeText<true>>(manager, dtPgTimeTZ);
     AddTexts<TimeStampText<false>>(manager, dtPgTimeStamp);
     AddTexts<TimeStampText<true>>(manager, dtPgTimeStampTZ);
-    AddTexts<IntervalText>(manager, dtPgInterval);
-    AddTexts<ShapeText<TPgPoint>>(manager, dtPgPoint);
+    AddTexts<ValueText<TPgInterval>>(manager, dtPgInterval);
+    AddTexts<ValueText<TPgPoint>>(manager, dtPgPoint);
     AddTexts<LSegText>(manager, dtPgLSeg);
     AddTexts<BoxText>(manager, dtPgBox);
-    AddTexts<ShapeText<TPgPath>>(manager, dtPgPath);
-    AddTexts<ShapeText<TPgPolygon>>(manager, dtPgPolygon);
-    AddTexts<ShapeText<TPgCircle>>(manager, dtPgCircle);
-    AddTexts<ShapeText<TPgLine>>(manager, dtPgLine);
+    AddTexts<ValueText<TPgPath>>(manager, dtPgPath);
+    AddTexts<ValueText<TPgPolygon>>(manager, dtPgPolygon);
+    AddTexts<ValueText<TPgCircle>>(manager, dtPgCircle);
+    AddTexts<ValueText<TPgLine>>(manager, dtPgLine);
 
     manager.AddOnDemandConverter({dtPgNumeric, dtInt64, NumericToInt64});
     manager.AddOnDemandConverter({dtPgNumeric, dtFloat, NumericToFloat});

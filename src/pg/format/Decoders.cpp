@@ -381,8 +381,8 @@ template <bool Zoned> void StoreSQLTimeStamp(std::int64_t ticks, Cell& cell, con
 template <bool Zoned> void StoreDateTime(std::int64_t ticks, Cell& cell, const DecodeContext& context) {
     if (IsInfiniteTicks(ticks)) return cell.SetNumber(ticks > 0 ? HUGE_VAL : -HUGE_VAL);
     const std::int64_t local = LocalTicks<Zoned>(ticks, context);
-    const std::int64_t timeOfDay = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
-    cell.SetNumber(DayCount((local - timeOfDay) / PgDayTicks, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));
+    const auto [days, timeOfDay] = SplitTicks(local);
+    cell.SetNumber(DayCount(days, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));
 }
 void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& context) {
     cell.SetInteger(PackTicks(ShownTicks(time, context)));
@@ -390,9 +390,7 @@ void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& conte
 
 std::string_view IntervalWire(const TPgInterval& interval, const DecodeContext& context) {
     ByteBuffer wire;
-    wire.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(interval.Seconds) * 1'000'000));
-    wire.AppendBE<std::int32_t>(interval.Days);
-    wire.AppendBE<std::int32_t>(interval.Months);
+    interval.WriteWire(wire);
     return KeepBytes(wire, context);
 }
 std::string_view BinaryInterval(std::string_view value, const DecodeContext& context) {

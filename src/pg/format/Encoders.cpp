@@ -246,11 +246,8 @@ void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& s
         parsed.SetAsString(value.ToText());
         interval = &parsed;
     }
-    if (settings.IntegerDateTimes) {
-        out.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(interval->Seconds) * 1'000'000));
-    } else {
-        out.AppendBE<double>(interval->Seconds);
-    }
+    if (settings.IntegerDateTimes) return interval->WriteWire(out);
+    out.AppendBE<double>(interval->Seconds);
     out.AppendBE<std::int32_t>(interval->Days);
     out.AppendBE<std::int32_t>(interval->Months);
 }

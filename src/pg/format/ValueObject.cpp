@@ -76,12 +76,6 @@ template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
     return value;
 }
 
-Ref<TVkSharedObject> NewInterval(const Cell& cell) {
-    const auto microseconds = LoadBE<std::int64_t>(cell.Bytes);
-    const auto days = LoadBE<std::int32_t>(cell.Bytes + 8), months = LoadBE<std::int32_t>(cell.Bytes + 12);
-    return New<TPgInterval>(months, days, static_cast<double>(microseconds) / 1e6);
-}
-
 Ref<TVkSharedObject> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
     value->SetIsNull(false);
@@ -109,9 +103,9 @@ Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
     value->Ticks = cell.Integer;
     if (value->IsInfinite()) return value;
-    const auto local = cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000};
-    value->Ticks = (local % PgDayTicks + PgDayTicks) % PgDayTicks;
-    value->Days = static_cast<std::int32_t>((local - value->Ticks) / PgDayTicks);
+    const auto local = SplitTicks(cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000});
+    value->Days = local.Days;
+    value->Ticks = local.Ticks;
     return value;
 }
 
@@ -147,7 +141,7 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         case dtPgLine:
             return FromWire<TPgLine>(cell);
         case dtPgInterval:
-            return NewInterval(cell);
+            return FromWire<TPgInterval>(cell);
         case dtPgDate:
             return NewDate(cell);
         case dtPgTime:

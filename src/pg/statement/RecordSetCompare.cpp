@@ -21,9 +21,8 @@ int CompareNumerics(const Cell& a, const Cell& b) {
 int CompareIntervals(const Cell& a, const Cell& b) {
     const auto lengthOf = [](const Cell& cell) {
         const auto days = LoadBE<std::int32_t>(cell.Bytes + 8) + std::int64_t{30} * LoadBE<std::int32_t>(cell.Bytes + 12);
-        const auto time = LoadBE<std::int64_t>(cell.Bytes);
-        const auto ofDay = (time % PgDayTicks + PgDayTicks) % PgDayTicks;
-        return std::pair(days + (time - ofDay) / PgDayTicks, ofDay);
+        const auto time = SplitTicks(LoadBE<std::int64_t>(cell.Bytes));
+        return std::pair(days + time.Days, time.Ticks);
     };
     return Order(lengthOf(a), lengthOf(b));
 }

@@ -143,6 +143,19 @@ void TPgInterval::SetAsString(std::string_view text) {
     SetIsNull(false);
 }
 
+void TPgInterval::ReadWire(std::string_view bytes) {
+    Seconds = static_cast<double>(LoadBE<std::int64_t>(bytes.data())) / 1e6;
+    Days = LoadBE<std::int32_t>(bytes.data() + 8);
+    Months = LoadBE<std::int32_t>(bytes.data() + 12);
+    SetIsNull(false);
+}
+
+void TPgInterval::WriteWire(ByteBuffer& out) const {
+    out.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(Seconds) * 1'000'000));
+    out.AppendBE<std::int32_t>(Days);
+    out.AppendBE<std::int32_t>(Months);
+}
+
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
     if (a.Months != b.Months) return a.Months <=> b.Months;
     if (a.Days != b.Days) return a.Days <=> b.Days;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "data/SharedObject.h"
+#include "runtime/Bytes.h"
 
 // Months, days and a time span, each with a sign of its own.
 class TPgInterval final : public TVkSharedObject {
@@ -24,6 +25,10 @@ public:
     std::string GetServerText() const override;  // "00:00:00" for zero
     // Also "3 weeks", "2 decades", "@ 1 day 2 hours ago". Raises EConvertError "Invalid interval string".
     void SetAsString(std::string_view text) override;
+
+    // The server's binary format, in which the time counts microseconds.
+    void ReadWire(std::string_view bytes);
+    void WriteWire(ByteBuffer& out) const;
 };
 
 // By months, then days, then seconds.

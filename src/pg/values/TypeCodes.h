@@ -63,7 +63,7 @@ enum PgTypeOid : std::uint32_t {
 // The common codes, where RecordStorage.h leaves something open:
 //
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
-//   dtSQLTimeStamp                PackTimeStamp, or one of the negative SQLTimeStamp... constants below
+//   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999
 //   dtCurrency                    Number
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295
@@ -135,6 +135,16 @@ inline constexpr std::int64_t PgInfinity = std::numeric_limits<std::int64_t>::ma
 inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t>::min();
 constexpr bool IsInfiniteTicks(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }
 inline constexpr std::int64_t PgDayTicks = 86'400'000'000;  // microseconds of a day
+
+// Any number of them as whole days and a time of day.
+struct DaysAndTicks {
+    std::int32_t Days;
+    std::int64_t Ticks;
+};
+constexpr DaysAndTicks SplitTicks(std::int64_t ticks) {
+    const std::int64_t days = ticks / PgDayTicks - (ticks % PgDayTicks < 0);
+    return {static_cast<std::int32_t>(days), ticks - days * PgDayTicks};
+}
 
 // The ticks since 2000 of a time stamp beyond the years 1 to 9999, as a dtSQLTimeStamp cell holds them: negative, where no packed
 // fields are. Fetching one raises an error.
