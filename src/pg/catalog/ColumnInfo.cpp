@@ -1,6 +1,7 @@
 #include "pg/catalog/ColumnInfo.h"
 
 #include "pg/protocol/TextQuery.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 
 namespace {
@@ -36,7 +37,7 @@ PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
-        column.TableOID = TryParseDecimal<std::uint32_t>(value(0)).value_or(0);
+        column.TableOID = ToOid(value(0));
         column.Column = TryParseDecimal<std::int16_t>(value(1)).value_or(0);
         column.Name = value(2);
         column.Table = value(3);

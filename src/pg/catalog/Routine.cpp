@@ -74,8 +74,6 @@ std::vector<std::string> ReadArray(const std::string& text) {
     return items;
 }
 
-std::uint32_t ToOid(std::string_view text) { return TryParseDecimal<std::uint32_t>(text).value_or(0); }
-
 PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     const auto value = [&](int column) -> const std::string& { return rows.GetValue(column, row); };
     PgRoutine routine;

@@ -2,14 +2,8 @@
 
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
-#include "runtime/Number.h"
+#include "pg/values/TypeCodes.h"
 #include "sql/PgDialect.h"
-
-namespace {
-
-std::uint32_t ToOid(const std::string& text) { return TryParseDecimal<std::uint32_t>(text).value_or(0); }
-
-}  // namespace
 
 Ref<TPgType> TPgType::DescribeByOID(TPgSQLConnection& connection, std::uint32_t oid) {
     return Describe(connection, std::to_string(oid));

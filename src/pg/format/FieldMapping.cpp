@@ -36,6 +36,13 @@ const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& o
     return nullptr;
 }
 
+void RaiseMappingError(const std::string& fieldName, TConvertStatus status, std::string_view value) {
+    constexpr std::size_t maxShown = 200;
+    std::string shown(CutText(value, maxShown));
+    if (value.size() > maxShown) shown += "...";
+    throw EDataMappingError("Field: " + fieldName + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), shown));
+}
+
 namespace {
 
 bool IsText(TDataType type) { return (type >= dtString && type <= dtFixedWideChar) || IsMemoType(type); }
@@ -148,7 +155,6 @@ FieldMapping::FieldMapping(const TFieldDesc& field, const TVkMapRule& rule)
 }
 
 void FieldMapping::Fail(TConvertStatus status, const Variant& value) const {
-    constexpr std::size_t maxShown = 200;
     std::string text;
     try {
         const auto* bytes = value.Get<Bytes>();
@@ -156,8 +162,7 @@ void FieldMapping::Fail(TConvertStatus status, const Variant& value) const {
     } catch (const Exception&) {
         text = "a value without a text";
     }
-    if (text.size() > maxShown) text = std::string(CutText(text, maxShown)) + "...";
-    throw EDataMappingError("Field: " + field_.Name + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), text));
+    RaiseMappingError(field_.Name, status, text);
 }
 
 // From one type to another, both in the forms that FormOf names.

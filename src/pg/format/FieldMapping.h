@@ -10,6 +10,9 @@
 // the connection's.
 const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection);
 
+// Raises EDataMappingError with the message of the status, which names the value. A long text is cut.
+[[noreturn]] void RaiseMappingError(const std::string& fieldName, TConvertStatus status, std::string_view value);
+
 // Shows a field as the type that a mapping rule asks for, and takes values of that type for it. Whatever does not convert raises
 // EDataMappingError, unless the rule ignores errors.
 class FieldMapping {

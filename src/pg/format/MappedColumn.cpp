@@ -1,7 +1,5 @@
 #include "pg/format/MappedColumn.h"
 
-#include <fmt/printf.h>
-
 #include <limits>
 
 #include "data/convert/ConvertCopy.h"
@@ -200,9 +198,4 @@ std::string MappedColumn::ValueText(const Cell& cell) {
     return std::string(text);
 }
 
-void MappedColumn::Fail(const Cell& cell, TConvertStatus status) {
-    constexpr std::size_t maxShown = 200;
-    std::string value = ValueText(cell);
-    if (value.size() > maxShown) value = std::string(CutText(value, maxShown)) + "...";
-    throw EDataMappingError("Field: " + name_ + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), value));
-}
+void MappedColumn::Fail(const Cell& cell, TConvertStatus status) { RaiseMappingError(name_, status, ValueText(cell)); }

@@ -66,7 +66,7 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
         " JOIN pg_catalog.pg_type m ON m.oid = a.atttypid WHERE t.oid = " +
         std::to_string(oid) + " ORDER BY a.attnum");
     std::vector<std::uint32_t> oids;
-    for (const auto& column : columns) oids.push_back(TryParseDecimal<std::uint32_t>(column.at(1)).value_or(0));
+    for (const auto& column : columns) oids.push_back(ToOid(column.at(1)));
     LookUp(oids, query);
 
     type.DataType = dtObject;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pg/protocol/TextQuery.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 
 namespace {
@@ -61,8 +62,7 @@ std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
         for (int row = 0; row < found.RowCount(); ++row) {
             const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
             if (name == std::end(FunctionNames)) continue;
-            functions_[static_cast<std::size_t>(name - FunctionNames)] =
-                TryParseDecimal<std::uint32_t>(found.GetValue(1, row)).value_or(0);
+            functions_[static_cast<std::size_t>(name - FunctionNames)] = ToOid(found.GetValue(1, row));
         }
         loaded_ = true;
     }

@@ -91,12 +91,7 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     }
 }
 
-void TPgLSeg::SetAsString(std::string_view text) {
-    ParseCoordinates(text, 4);
-    TPgPointsArray::SetAsString(text);
-}
-
-void TPgBox::SetAsString(std::string_view text) {
+void TPgTwoPoints::SetAsString(std::string_view text) {
     ParseCoordinates(text, 4);
     TPgPointsArray::SetAsString(text);
 }

@@ -49,15 +49,13 @@ protected:
     virtual void SetClosed(bool) {}
 };
 
-class TPgLSeg final : public TPgPointsArray {  // two points
+class TPgTwoPoints : public TPgPointsArray {
 public:
     void SetAsString(std::string_view text) override;
 };
 
-class TPgBox final : public TPgPointsArray {  // two corners; the server has the upper right one first
-public:
-    void SetAsString(std::string_view text) override;
-};
+class TPgLSeg final : public TPgTwoPoints {};
+class TPgBox final : public TPgTwoPoints {};  // two corners; the server has the upper right one first
 
 class TPgPolygon final : public TPgPointsArray {};
 

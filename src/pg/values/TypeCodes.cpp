@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "runtime/Number.h"
+
 namespace {
 
 // Sorted by OID.
@@ -92,6 +94,8 @@ constexpr DeclaredType DeclaredTypes[] = {
 };
 
 }  // namespace
+
+std::uint32_t ToOid(std::string_view text) { return TryParseDecimal<std::uint32_t>(text).value_or(0); }
 
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
     const PgBuiltInType* found = std::ranges::lower_bound(BuiltInTypes, oid, {}, &PgBuiltInType::Oid);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <string_view>
 
 #include "data/DataTypes.h"
 
@@ -46,6 +47,9 @@ enum PgTypeOid : std::uint32_t {
     oidUuid = 2950,
     oidJsonb = 3802,
 };
+
+// As catalog queries return them; 0 for any other text.
+std::uint32_t ToOid(std::string_view text);
 
 // The provider's storage types (switch over std::uint16_t, since TDataType does not list them), and what a cell holds for each.
 // "Wire form" is the server's binary format, as a slice, whatever format the column came in.
