@@ -83,12 +83,11 @@ ProxyAddress ReadSocks5Address(TVkVio& vio, int type, const std::string& unknown
         host.resize(ReadNumbers<1>(vio)[0]);
         ReadExactly(vio, std::as_writable_bytes(std::span(host)));
     } else if (type == ipv4Type) {
-        auto bytes = ReadNumbers<4>(vio);
-        host = fmt::sprintf("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+        const auto bytes = ReadNumbers<4>(vio);
+        host = AddressText(std::as_bytes(std::span(bytes)));
     } else if (type == ipv6Type) {
-        auto bytes = ReadNumbers<16>(vio);
-        for (std::size_t i = 0; i < bytes.size(); i += 2)
-            host += fmt::sprintf(i == 0 ? "%.2X%.2X" : ":%.2X%.2X", bytes[i], bytes[i + 1]);
+        const auto bytes = ReadNumbers<16>(vio);
+        host = AddressText(std::as_bytes(std::span(bytes)));
     } else {
         throw SocketException(unknownType, 0);
     }
@@ -146,8 +145,7 @@ SocksRequest ReadSocks4Request(TVkVio& vio) {
         if (++size > maxReplySize) throw SocketException("Socks response is too large", 0);
     }
     if (head[0] != connectCommand) throw SocketException("Unsupported Socks command type", 0);
-    return {TVkSocksVersion::svSocks4, fmt::sprintf("%d.%d.%d.%d", head[3], head[4], head[5], head[6]),
-            LoadBE<std::uint16_t>(&head[1])};
+    return {TVkSocksVersion::svSocks4, AddressText(std::as_bytes(std::span(head).subspan(3))), LoadBE<std::uint16_t>(&head[1])};
 }
 
 SocksRequest ReadSocks5Request(TVkVio& vio) {

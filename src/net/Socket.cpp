@@ -111,8 +111,7 @@ std::span<const std::byte> SocketAddress::AddressBytes() const {
     throw SocketException("Unknown socket error", 0);
 }
 
-std::string SocketAddress::Text() const {
-    auto bytes = AddressBytes();
+std::string AddressText(std::span<const std::byte> bytes) {
     std::string text;
     if (bytes.size() == 4) {
         for (auto byte : bytes) text += (text.empty() ? "" : ".") + std::to_string(std::to_integer<int>(byte));

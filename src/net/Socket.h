@@ -20,6 +20,9 @@ std::string DescribeSocketError(std::string what, int code);
 
 Deadline AfterSeconds(int seconds);  // 0 and less: without limit
 
+// Of 4 bytes dotted decimal, of 16 eight groups of four upper-case digits.
+std::string AddressText(std::span<const std::byte> bytes);
+
 // The address of one end of a connection, IPv4 or IPv6.
 class SocketAddress {
 public:
@@ -27,10 +30,10 @@ public:
     static std::optional<SocketAddress> LocalOf(int handle);  // errno tells why there is none
 
     int Family() const { return storage_.ss_family; }
-    std::string Text() const;  // dotted decimal, or eight groups of four upper-case digits; else raises SocketException
+    std::string Text() const { return AddressText(AddressBytes()); }
     int Port() const;
     void SetPort(int port);
-    std::span<const std::byte> AddressBytes() const;  // 4 or 16, in network order
+    std::span<const std::byte> AddressBytes() const;  // 4 or 16, in network order; none: SocketException
 
     const sockaddr* Data() const { return reinterpret_cast<const sockaddr*>(&storage_); }
     sockaddr* Data() { return reinterpret_cast<sockaddr*>(&storage_); }

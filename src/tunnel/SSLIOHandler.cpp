@@ -1,12 +1,11 @@
 #include "tunnel/SSLIOHandler.h"
 
-#include <arpa/inet.h>
-
 #include <algorithm>
 
 #include "crypto/Der.h"
 #include "crypto/cipher/AesHardware.h"
 #include "http/Fetch.h"
+#include "net/Socket.h"
 #include "pki/CrlCache.h"
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
@@ -78,11 +77,6 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
     return suites;
 }
 
-bool IsAddress(const std::string& host) {
-    in6_addr address;
-    return inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
-}
-
 // All that have a key: the server says whose certificates it takes.
 std::vector<TQsOwnCertificate> ReadWallet(const std::string& location) {
     TSsoFileStorage wallet;
@@ -130,7 +124,7 @@ struct Settings {
         Security.DisableInsertEmptyFragment = true;
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
-        if (!IsAddress(options.ServerName)) Security.ServerName = options.ServerName;
+        if (!SocketAddress::FromLiteral(options.ServerName, TIPVersion::ivIPBoth)) Security.ServerName = options.ServerName;
 
         auto& rules = Security.Certificates;
         rules.ExpectedHostName = options.ServerName;
@@ -141,7 +135,7 @@ struct Settings {
         rules.TrustServerCertificate = options.TrustServerCertificate;
         if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
         // A list that is not there yet has to come while the connection may still wait.
-        rules.Chain.ObtainCRL = [deadline = Deadline(timeout > 0 ? timeout * 1000 : -1)](const auto& url, const auto& issuer) {
+        rules.Chain.ObtainCRL = [deadline = AfterSeconds(timeout)](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = deadline.Left();
                 try {
