@@ -185,11 +185,7 @@ private:
 
     template <class Predicate>
     bool Await(std::unique_lock<std::mutex>& lock, std::atomic<int>& waiting, const Deadline& deadline, Predicate isDone) {
-        struct Count {
-            explicit Count(std::atomic<int>& number) : Number(number) { ++Number; }
-            ~Count() { --Number; }
-            std::atomic<int>& Number;
-        } const count(waiting);
+        const Counted oneMore(waiting);
         changed_.notify_all();
         return WaitUntil(changed_, lock, deadline, isDone);
     }

@@ -67,6 +67,18 @@ private:
     bool set_;
 };
 
+// Counts one more as long as it lives, such as a thread that waits.
+class Counted {
+public:
+    explicit Counted(std::atomic<int>& count) : count_(count) { ++count_; }
+    ~Counted() { --count_; }
+    Counted(const Counted&) = delete;
+    Counted& operator=(const Counted&) = delete;
+
+private:
+    std::atomic<int>& count_;
+};
+
 // Tells a child process that this object was inherited by fork.
 class ForkMark {
 public:

@@ -7,7 +7,7 @@ void ReceiveTurns::Start(std::function<bool(const Deadline& deadline)> receive) 
 
 void ReceiveTurns::Stop() {
     std::unique_lock lock(Lock);
-    const Waiting waiting(waiting_);
+    const Counted oneMore(waiting_);
     changed_.wait(lock, [this] { return !receiving_; });
     receive_ = nullptr;
 }

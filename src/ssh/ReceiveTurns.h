@@ -26,7 +26,7 @@ public:
         bool done = isDone();
         if (done) return true;
         {
-            const Waiting waiting(waiting_);
+            const Counted oneMore(waiting_);
             const auto isDoneOrFree = [&] { return (done = isDone()) || !receiving_; };
             if (!WaitUntil(changed_, lock, deadline, isDoneOrFree)) return false;
         }
@@ -42,14 +42,6 @@ public:
     void Mind(std::stop_token stop);
 
 private:
-    struct Waiting {
-        std::atomic<int>& Count;
-        explicit Waiting(std::atomic<int>& count) : Count(count) { ++Count; }
-        ~Waiting() { --Count; }
-        Waiting(const Waiting&) = delete;
-        Waiting& operator=(const Waiting&) = delete;
-    };
-
     class Turn {
     public:
         Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock);

@@ -68,11 +68,7 @@ bool TSsh2Channel::WaitForData(std::size_t count, int milliseconds) {
 
 template <class Predicate>
 bool TSsh2Channel::WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
-    struct Hunger {
-        std::atomic<int>& Count;
-        explicit Hunger(std::atomic<int>& count) : Count(count) { ++Count; }
-        ~Hunger() { --Count; }
-    } hunger(hungry_);
+    const Counted oneMore(hungry_);
     if (const auto grant = TakeGrant()) {
         lock.unlock();
         SendGrant(grant);
