@@ -77,7 +77,9 @@ void RaiseUnknownHost(const std::string& host, int code) {
     throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, code, code), code);
 }
 
-Deadline AfterSeconds(int seconds) { return Deadline(seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000); }
+int ToMilliseconds(int seconds) { return seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000; }
+
+Deadline AfterSeconds(int seconds) { return Deadline(ToMilliseconds(seconds)); }
 
 std::optional<SocketAddress> SocketAddress::FromLiteral(const std::string& text, TIPVersion version) {
     SocketAddress address;

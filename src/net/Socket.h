@@ -18,7 +18,9 @@ std::string DescribeSocketError(std::string what, int code);
 [[noreturn]] void RaiseSocketError(std::string what, int code);
 [[noreturn]] void RaiseUnknownHost(const std::string& host, int code);
 
-Deadline AfterSeconds(int seconds);  // 0 and less: without limit
+// Of a time-out. 0 and less are without limit, which is -1 in milliseconds.
+int ToMilliseconds(int seconds);
+Deadline AfterSeconds(int seconds);
 
 // Of 4 bytes dotted decimal, of 16 eight groups of four upper-case digits.
 std::string AddressText(std::span<const std::byte> bytes);

@@ -44,7 +44,7 @@ void TQsSSHCustomChannel::Announce(std::stop_token stop) {
 }
 
 void TQsSSHCustomChannel::SetTimeout(int seconds) {
-    timeout_ = seconds > 0 ? seconds * 1000 : -1;
+    timeout_ = ToMilliseconds(seconds);
     if (channel_) channel_->SetTimeout(timeout_);
 }
 

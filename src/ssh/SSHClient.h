@@ -37,7 +37,7 @@ public:
 
     const TQsSSHClientOptions& Options() const { return options_; }
     void SetOptions(TQsSSHClientOptions options);                                           // while connected: seClientOpened
-    int GetTimeout() const { return options_.Timeout > 0 ? options_.Timeout * 1000 : -1; }  // milliseconds
+    int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
 
     void Connect() { Connection(); }
     void Disconnect();  // not from the handlers of the parameters

@@ -2,11 +2,7 @@
 
 #include <cerrno>
 
-namespace {
-
-int ToMilliseconds(int seconds) { return seconds > 0 && seconds < 2147484 ? seconds * 1000 : -1; }
-
-}  // namespace
+#include "net/Socket.h"
 
 TSecureConnection::TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                                      std::shared_ptr<const TQsSSLSessionInfo> resumed)
@@ -77,7 +73,7 @@ void TSecureConnection::ReadStream(const Deadline& deadline) {
 }
 
 void TSecureConnection::Handshake() {
-    const Deadline deadline(ToMilliseconds(stream_.GetReceiveTimeout()));
+    const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
     Remember([this] {
         controller_.Start();
         Flush();
@@ -92,7 +88,7 @@ void TSecureConnection::Handshake() {
 
 void TSecureConnection::Renegotiate() {
     RaiseFailure();
-    const Deadline deadline(ToMilliseconds(stream_.GetReceiveTimeout()));
+    const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
     Remember([this] {
         controller_.Renegotiate();
         Flush();
@@ -111,7 +107,7 @@ void TSecureConnection::Renegotiate() {
 }
 
 std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
-    const Deadline deadline(ToMilliseconds(stream_.GetReceiveTimeout()));
+    const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
     RaiseFailure();
     if (!early_.empty()) {
         const std::size_t count = std::min(to.size(), early_.size());

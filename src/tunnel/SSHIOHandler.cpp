@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <limits>
 
 #include "crypto/QsError.h"
 #include "net/Socket.h"
@@ -49,10 +48,7 @@ public:
     bool WaitForData(int milliseconds) override { return channel_->WaitForData(1, milliseconds); }
 
     int GetTimeout() const override { return std::max(channel_->GetTimeout(), 0) / 1000; }
-    void SetTimeout(int seconds) override {
-        constexpr int longest = std::numeric_limits<int>::max() / 1000;
-        channel_->SetTimeout(seconds <= 0 || seconds > longest ? -1 : seconds * 1000);
-    }
+    void SetTimeout(int seconds) override { channel_->SetTimeout(ToMilliseconds(seconds)); }
 
 private:
     const ForkMark forkMark_;

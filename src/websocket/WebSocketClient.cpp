@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <ostream>
 
 #include "crypto/Base64.h"
 #include "crypto/Random.h"
 #include "crypto/hash/Hash.h"
 #include "http/Request.h"
+#include "net/Socket.h"
 
 using enum TQsWebSocketState;
 using enum TQsWebSocketMessageType;
@@ -72,10 +72,7 @@ TQsWebSocketClient::~TQsWebSocketClient() {
     if (connection) connection->SetOnAsyncReceive({});
 }
 
-int TQsWebSocketClient::Timeout() const {
-    constexpr int most = std::numeric_limits<int>::max() / 1000;
-    return options_.ReadWriteTimeout > 0 ? std::min(options_.ReadWriteTimeout, most) * 1000 : -1;
-}
+int TQsWebSocketClient::Timeout() const { return ToMilliseconds(options_.ReadWriteTimeout); }
 
 // There is no main thread to hand an event to, so a synchronous one runs at once.
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
