@@ -65,6 +65,13 @@ std::string FromLatin1(std::span<const std::byte> bytes) {
 
 }  // namespace
 
+DerReader DerReader::EnterWhole(std::span<const std::byte> data) {
+    DerReader whole(data);
+    const DerReader content = whole.Enter();
+    whole.Finish();
+    return content;
+}
+
 void DerReader::Finish() const { Check(AtEnd()); }
 
 std::span<const std::byte> DerReader::Read(std::uint8_t tag) {

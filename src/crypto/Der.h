@@ -28,6 +28,8 @@ constexpr std::uint8_t ContextConstructed(unsigned number) { return static_cast<
 class DerReader {
 public:
     explicit DerReader(std::span<const std::byte> data) : rest_(data) {}
+    // The content of a SEQUENCE that is all there is.
+    static DerReader EnterWhole(std::span<const std::byte> data);
 
     bool AtEnd() const { return rest_.empty(); }
     void Finish() const;  // raises unless everything was read

@@ -77,9 +77,7 @@ Bytes ReadAttribute(DerReader reader, TQsDistinguishedName::Attribute& to) {
 TQsDistinguishedName TQsDistinguishedName::Decode(std::span<const std::byte> der) {
     TQsDistinguishedName name;
     name.der_.assign(der.begin(), der.end());
-    DerReader whole(der);
-    DerReader names = whole.Enter();
-    whole.Finish();
+    DerReader names = DerReader::EnterWhole(der);
     while (!names.AtEnd()) {
         RelativeName& relative = name.names_.emplace_back();
         DerReader attributes = names.Enter(DerTag::Set);

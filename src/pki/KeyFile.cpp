@@ -23,9 +23,7 @@ void CheckPassword(std::string_view password) {
 // A wrong password is not always noticed when the data is decrypted. Then what comes out is no ASN.1 either.
 SecretBytes CheckDecrypted(SecretBytes key) {
     try {
-        DerReader whole(key);
-        whole.Enter();
-        whole.Finish();
+        DerReader::EnterWhole(key);
     } catch (const EQsError&) {
         RaiseWrongPassword();
     }
@@ -34,9 +32,7 @@ SecretBytes CheckDecrypted(SecretBytes key) {
 
 // EncryptedPrivateKeyInfo of PKCS #8.
 TQsKey ImportEncryptedKeyInfo(std::span<const std::byte> der, std::string_view password) {
-    DerReader whole(der);
-    DerReader info = whole.Enter();
-    whole.Finish();
+    DerReader info = DerReader::EnterWhole(der);
     const auto algorithm = info.ReadElement();
     const auto data = info.Read(DerTag::OctetString);
     info.Finish();
@@ -46,9 +42,7 @@ TQsKey ImportEncryptedKeyInfo(std::span<const std::byte> der, std::string_view p
 
 // The first two elements and the number of all tell the structures apart.
 TQsKey ImportDer(std::span<const std::byte> der, std::string_view password) {
-    DerReader whole(der);
-    DerReader content = whole.Enter();
-    whole.Finish();
+    DerReader content = DerReader::EnterWhole(der);
     const bool beginsWithNumber = content.NextIs(DerTag::Integer);
     content.Skip();
     if (!beginsWithNumber) {

@@ -92,9 +92,7 @@ SecretBytes ToSecret(std::span<const std::byte> bytes) { return SecretBytes(byte
 
 // SEC 1. The curve stands in the key, or in what is around it.
 TQsKey ReadEcPrivateKey(std::span<const std::byte> der, std::optional<TQsECName> curve) {
-    DerReader whole(der);
-    DerReader content = whole.Enter();
-    whole.Finish();
+    DerReader content = DerReader::EnterWhole(der);
     if (content.ReadSmallInteger() != 1) throw EQsError(seWrongDataFormat);
     TEcKey key;
     key.PrivateValue = ToSecret(content.Read(DerTag::OctetString));
@@ -112,9 +110,7 @@ Bytes AlgorithmIdentifier(std::string_view oid, std::span<const std::byte> param
 }  // namespace
 
 TQsKey ImportPublicKeyInfo(std::span<const std::byte> der) {
-    DerReader whole(der);
-    DerReader info = whole.Enter();
-    whole.Finish();
+    DerReader info = DerReader::EnterWhole(der);
     DerReader algorithm = info.Enter();
     const std::string oid = algorithm.ReadOid();
     const auto bits = info.ReadBitString();
@@ -150,9 +146,7 @@ Bytes ExportPublicKeyInfo(const TQsKey& key) {
 }
 
 TQsKey ImportPrivateKeyInfo(std::span<const std::byte> der) {
-    DerReader whole(der);
-    DerReader info = whole.Enter();
-    whole.Finish();
+    DerReader info = DerReader::EnterWhole(der);
     if (info.ReadSmallInteger() > 1) throw EQsError(seWrongDataFormat);
     DerReader algorithm = info.Enter();
     const std::string oid = algorithm.ReadOid();
@@ -178,9 +172,7 @@ TQsKey ImportPrivateKeyInfo(std::span<const std::byte> der) {
 }
 
 TQsKey ImportRsaPublicKey(std::span<const std::byte> der) {
-    DerReader whole(der);
-    DerReader numbers = whole.Enter();
-    whole.Finish();
+    DerReader numbers = DerReader::EnterWhole(der);
     TRsaPublicKey key;
     key.Modulus = numbers.ReadInteger();
     key.Exponent = numbers.ReadInteger();
@@ -189,9 +181,7 @@ TQsKey ImportRsaPublicKey(std::span<const std::byte> der) {
 }
 
 TQsKey ImportRsaPrivateKey(std::span<const std::byte> der) {
-    DerReader whole(der);
-    DerReader numbers = whole.Enter();
-    whole.Finish();
+    DerReader numbers = DerReader::EnterWhole(der);
     if (numbers.ReadSmallInteger() != 0) throw EQsError(seWrongDataFormat);  // more than two primes
     TRsaPrivateKey key;
     for (TBigInteger* number :
@@ -202,9 +192,7 @@ TQsKey ImportRsaPrivateKey(std::span<const std::byte> der) {
 }
 
 TQsKey ImportDsaPrivateKey(std::span<const std::byte> der) {
-    DerReader whole(der);
-    DerReader numbers = whole.Enter();
-    whole.Finish();
+    DerReader numbers = DerReader::EnterWhole(der);
     if (numbers.ReadSmallInteger() != 0) throw EQsError(seWrongDataFormat);
     const DsaGroup group = ReadDsaGroup(numbers);
     const TBigInteger y = numbers.ReadInteger(), x = numbers.ReadInteger();

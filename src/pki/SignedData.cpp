@@ -54,9 +54,7 @@ TQsPSSParams ReadPssParams(DerReader params) {
 }
 
 SignedData::SignedData(std::span<const std::byte> der) : der_(ToBytes(der)) {
-    DerReader whole(der_);
-    DerReader parts = whole.Enter();
-    whole.Finish();
+    DerReader parts = DerReader::EnterWhole(der_);
     const auto content = parts.ReadElement();
     contentOffset_ = static_cast<std::size_t>(content.data() - der_.data());
     contentSize_ = content.size();

@@ -19,12 +19,10 @@ Bytes EncodeEcdsaSignature(const TEcdsaSignature& signature, TQsSignatureForm fo
 TEcdsaSignature DecodeEcdsaSignature(std::span<const std::byte> signature, TQsSignatureForm form) {
     TEcdsaSignature result;
     if (form == TQsSignatureForm::Der) {
-        DerReader whole(signature);
-        DerReader numbers = whole.Enter();
+        DerReader numbers = DerReader::EnterWhole(signature);
         result.R = numbers.ReadInteger();
         result.S = numbers.ReadInteger();
         numbers.Finish();
-        whole.Finish();
     } else {
         TSSHDataReader numbers(signature);
         result.R = DecodeSignedNumber(numbers.ReadString());
