@@ -18,25 +18,6 @@ constexpr auto IsPlain = [] {
     return plain;
 }();
 
-void AppendUtf8(std::string& to, std::uint32_t character) {
-    const auto tail = [&](int shift) { to += static_cast<char>(0x80 | (character >> shift & 0x3F)); };
-    if (character < 0x80) {
-        to += static_cast<char>(character);
-    } else if (character < 0x800) {
-        to += static_cast<char>(0xC0 | character >> 6);
-        tail(0);
-    } else if (character < 0x10000) {
-        to += static_cast<char>(0xE0 | character >> 12);
-        tail(6);
-        tail(0);
-    } else {
-        to += static_cast<char>(0xF0 | character >> 18);
-        tail(12);
-        tail(6);
-        tail(0);
-    }
-}
-
 // The code unit of "\uXXXX" at the start of the text.
 std::optional<std::uint32_t> UnicodeEscape(std::string_view text) {
     std::array<std::byte, 2> unit;

@@ -98,8 +98,7 @@ std::string MapCharacters(std::string_view text, wint_t (*map)(wint_t, locale_t)
         } else if (value < 0x80) {
             mapped += static_cast<char>(map == towupper_l ? UpperAscii(value) : LowerAscii(value));
         } else {
-            char bytes[4];
-            mapped.append(bytes, PutCharacter(bytes, map(value, rules)));
+            AppendUtf8(mapped, map(value, rules));
         }
     }
     return mapped;
@@ -120,6 +119,11 @@ locale_t UserCollation() {
 }
 
 }  // namespace
+
+void AppendUtf8(std::string& to, char32_t character) {
+    char bytes[4];
+    to.append(bytes, PutCharacter(bytes, character));
+}
 
 std::string_view Trim(std::string_view text) {
     const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= 32; };

@@ -35,6 +35,7 @@ int CompareText(std::string_view a, std::string_view b, bool ignoreCase = false)
 // No byte order mark is added or removed.
 std::string EncodeUtf8(std::u16string_view text);
 std::u16string DecodeUtf8(std::string_view text);
+void AppendUtf8(std::string& to, char32_t character);
 
 std::size_t IncompleteUtf8Tail(std::string_view text);  // bytes at the end that belong to a character cut off by the end
 std::string_view CutText(std::string_view text, std::size_t maxBytes);  // at most that long, never inside a character
