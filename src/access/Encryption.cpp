@@ -182,7 +182,7 @@ TVkEncryptor::Decrypted TVkEncryptor::DecryptValue(std::string_view stored, TDat
     if (IsTextType(type)) {
         data = BytesOfHex(IsWideText(type) ? NarrowDigits(stored) : stored);
     } else {
-        data.assign(AsBytes(stored).begin(), AsBytes(stored).end());
+        data = ToBytes(AsBytes(stored));
     }
     if (DataHeader == ehNone) {
         auto& cipher = PrepareCipher();

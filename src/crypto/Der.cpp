@@ -245,7 +245,7 @@ Bytes EncodeSignedNumber(const TBigInteger& number) {
     const std::size_t size = (number.IsNegative() ? -number - 1 : number).BitCount() / 8 + 1;
     // A negative number is written as what it is short of a power of 256.
     const SecretBytes bytes = (number.IsNegative() ? number + (TBigInteger(1) << 8 * size) : number).GetBytesPadded(size);
-    return Bytes(bytes.begin(), bytes.end());
+    return ToBytes(bytes);
 }
 
 TBigInteger DecodeSignedNumber(std::span<const std::byte> bytes) {

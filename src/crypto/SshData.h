@@ -50,7 +50,7 @@ public:
 
     void Clear() { data_.clear(); }
     std::span<const std::byte> Data() const { return data_; }
-    Bytes ToBytes() const { return Bytes(data_.begin(), data_.end()); }
+    Bytes ToBytes() const { return ::ToBytes(data_); }
 
 private:
     SecretBytes data_;

@@ -16,11 +16,6 @@ namespace {
 
 constexpr std::size_t ExtendedSize = 10;
 
-Bytes BytesOf(std::string_view text) {
-    const auto bytes = AsBytes(text);
-    return {bytes.begin(), bytes.end()};
-}
-
 template <class T> T ValueOf(std::string_view bytes) {
     T value{};
     std::memcpy(&value, bytes.data(), std::min(bytes.size(), sizeof value));
@@ -48,7 +43,7 @@ Variant TData::GetDataAsVariant(const Cell& cell, TDataType type) {
         case dtVarBytes:
         case dtHeapVarBytes:
         case dtBlob:
-            return BytesOf(cell.Text());
+            return ToBytes(AsBytes(cell.Text()));
         case dtInt8:
             return static_cast<std::int8_t>(cell.Integer);
         case dtInt16:

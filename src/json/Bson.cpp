@@ -147,7 +147,7 @@ Bytes TJSONSerializer::ToBinary(const TVkJSONValue& value) {
     if (value.Tag != jtObject && value.Tag != jtArray) throw JSONException("Invalid Object");
     ByteBuffer document;
     VisitValue(value, BsonWriter(document));
-    return {document.Data().begin(), document.Data().end()};
+    return ToBytes(document.Data());
 }
 
 std::span<const std::byte> TJSONBinaryReader::Take(std::size_t size) {

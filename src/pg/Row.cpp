@@ -173,7 +173,7 @@ Variant TPgRow::ReadValue(const TAttribute& attribute, std::string_view text) co
         case dtCurrency:
             return cell.Number;
         case dtBlob:
-            return Bytes(AsBytes(cell.Text()).begin(), AsBytes(cell.Text()).end());
+            return ToBytes(AsBytes(cell.Text()));
         default:
             return text;
     }

@@ -10,8 +10,6 @@ using Extensions = TQsCertificateExtensions;
 
 [[noreturn]] void RaiseWrongFormat() { throw EQsError(TQsErrorCode::seWrongDataFormat); }
 
-Bytes ToBytes(std::span<const std::byte> bytes) { return Bytes(bytes.begin(), bytes.end()); }
-
 // An INTEGER with a context tag, of which only small values make sense.
 std::optional<int> ReadOptionalCount(DerReader& reader, unsigned number) {
     if (!reader.NextIs(DerTag::Context(number))) return std::nullopt;

@@ -87,7 +87,6 @@ TQsKey MakeDsaPrivateKey(const DsaGroup& group, const TBigInteger& x) {
     return TQsKey(TDsaPrivateKey{{group.P, group.Q, group.G, TBigInteger::ModPow(group.G, x, group.P)}, x});
 }
 
-Bytes ToBytes(std::span<const std::byte> bytes) { return Bytes(bytes.begin(), bytes.end()); }
 SecretBytes ToSecret(std::span<const std::byte> bytes) { return SecretBytes(bytes.begin(), bytes.end()); }
 
 // SEC 1. The curve stands in the key, or in what is around it.

@@ -31,8 +31,6 @@ constexpr SignatureKind Kinds[] = {
 
 TQsHashAlgorithm ReadHash(DerReader identifier) { return OidToHashAlgorithm(identifier.ReadOid()); }
 
-Bytes ToBytes(std::span<const std::byte> bytes) { return Bytes(bytes.begin(), bytes.end()); }
-
 }  // namespace
 
 TQsPSSParams ReadPssParams(DerReader params) {

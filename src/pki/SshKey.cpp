@@ -61,10 +61,6 @@ TQsKey ImportSSHPublicKeyBlob(std::span<const std::byte> blob) {
         reader.Finish();
         return TQsKey(std::move(data));
     };
-    const auto readPoint = [&reader] {
-        const auto point = reader.ReadString();
-        return Bytes(point.begin(), point.end());
-    };
 
     if (name == "ssh-rsa") {
         TRsaPublicKey key;
@@ -77,11 +73,11 @@ TQsKey ImportSSHPublicKeyBlob(std::span<const std::byte> blob) {
         for (TBigInteger* number : {&key.P, &key.Q, &key.G, &key.Y}) *number = reader.ReadMPInt();
         return finish(std::move(key));
     }
-    if (name == "ssh-ed25519") return finish(TEcKey{TQsECName::x25519, readPoint(), {}});
+    if (name == "ssh-ed25519") return finish(TEcKey{TQsECName::x25519, ToBytes(reader.ReadString()), {}});
 
     const TQsECName curve = CurveBySSHKeyName(name);
     if (reader.ReadText() != ECNameToSSHName(curve)) throw EQsError(TQsErrorCode::seWrongDataFormat);
-    return finish(TEcKey{curve, readPoint(), {}});
+    return finish(TEcKey{curve, ToBytes(reader.ReadString()), {}});
 }
 
 TQsECName CurveBySSHKeyName(std::string_view name) {

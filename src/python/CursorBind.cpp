@@ -87,11 +87,6 @@ Variant DateTimeToVariant(PyObject* value) {
     return WithZone(value, stamp);
 }
 
-Variant ToBytes(std::string_view data) {
-    const auto bytes = AsBytes(data);
-    return Bytes(bytes.begin(), bytes.end());
-}
-
 // Declared parameters
 
 // What setinputsizes() says of one parameter.
@@ -206,9 +201,9 @@ Variant PythonToVariant(PyObject* value) {
         case ptUnicode:
             return GetText(value);
         case ptBytes:
-            return ToBytes(GetBytes(value));
+            return ToBytes(AsBytes(GetBytes(value)));
         case ptBinary:
-            return ToBytes(GetBinaryData(value));
+            return ToBytes(AsBytes(GetBinaryData(value)));
         case ptDate:
             return DateTime{double(DayNumber(PyDateTime_GET_YEAR(value), PyDateTime_GET_MONTH(value), PyDateTime_GET_DAY(value)) -
                                    DayOf1899)};

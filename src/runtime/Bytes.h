@@ -27,6 +27,8 @@ inline std::span<const std::uint8_t> AsNumbers(std::span<const std::byte> bytes)
     return {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
 }
 
+inline Bytes ToBytes(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
+
 // Integers, float and double at any address, in the order of the machine (little-endian).
 template <class T>
 requires std::is_arithmetic_v<T> T LoadLE(const void* from) {

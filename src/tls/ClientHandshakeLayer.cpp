@@ -304,7 +304,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     std::ranges::copy(body.Take(32), ServerRandom().begin());
     const bool wantsRetry = AsText(ServerRandom()) == HelloRetryRandom;
     if (wantsRetry && isRetried_) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
-    const Bytes sessionId = Copy(body.ReadVector8());
+    const Bytes sessionId = ToBytes(body.ReadVector8());
     if (sessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
     const auto suite = static_cast<TQsSSLCipherAlgorithm>(body.ReadUInt16());
     const auto offered = OfferedSuites();
@@ -441,10 +441,10 @@ void TClientHandshakeLayer::ReadServerKeyExchange(TlsReader body) {
         if (std::ranges::find(offered, group) == offered.end())
             throw EQsAlertError(adIllegalParameter, seInvalidEllipticCurveName);
         keyExchange_.emplace(group);
-        serverPublicValue_ = Copy(body.ReadVector8());
+        serverPublicValue_ = ToBytes(body.ReadVector8());
     } else {
         const TBigInteger prime(body.ReadVector16()), generator(body.ReadVector16());
-        serverPublicValue_ = Copy(body.ReadVector16());
+        serverPublicValue_ = ToBytes(body.ReadVector16());
         // Whole bytes count, as some primes are a bit short.
         if ((prime.BitCount() + 7) / 8 < options_.MinDHEKeyLength / 8)
             throw EQsAlertError(adInsufficientSecurity, seErrorDiffieHelmanKeyLength);
@@ -466,7 +466,7 @@ void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
     certificateRequested_ = true;
     if (IsTls13()) {
         if (!handshaking_) transcript_.ContinueFrom(wholeHandshake_);
-        requestContext_ = Copy(body.ReadVector8());
+        requestContext_ = ToBytes(body.ReadVector8());
         const auto extensions = TTLSHelloExtensions::Decode(body);
         if (!extensions.Has(etSignatureAlgorithms)) throw EQsAlertError(adMissingExtension, seMissingExtension);
         auto schemes = extensions.Read(etSignatureAlgorithms);
@@ -502,9 +502,9 @@ void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
     TQsNewSessionTicket ticket{.ReceivedAt = std::time(nullptr), .Lifetime = body.ReadUInt32()};
     if (IsTls13()) {
         ticket.AgeAdd = body.ReadUInt32();
-        ticket.Nonce = Copy(body.ReadVector8());
+        ticket.Nonce = ToBytes(body.ReadVector8());
     }
-    ticket.Ticket = Copy(body.ReadVector16());
+    ticket.Ticket = ToBytes(body.ReadVector16());
     if (IsTls13()) TTLSHelloExtensions::Decode(body);
     body.Finish();
     const std::size_t maxTickets = IsTls13() ? 8 : 1;

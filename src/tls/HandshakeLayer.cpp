@@ -224,13 +224,13 @@ Bytes THandshakeLayer::SignedKeyExchange(std::span<const std::byte> parameters) 
 }
 
 Bytes THandshakeLayer::CertificateVerifyContent(bool ofServer) const {
-    if (!IsTls13()) return {transcript_.Messages().begin(), transcript_.Messages().end()};
+    if (!IsTls13()) return ToBytes(transcript_.Messages());
     ByteBuffer content;
     std::ranges::fill(content.Extend(64), std::byte{' '});
     content.Append(ofServer ? "TLS 1.3, server CertificateVerify" : "TLS 1.3, client CertificateVerify");
     content.AppendBE<std::uint8_t>(0);
     content.Append(transcript_.Hash());
-    return {content.Data().begin(), content.Data().end()};
+    return ToBytes(content.Data());
 }
 
 void THandshakeLayer::SendCertificateVerify(const TQsOwnCertificate& certificate,
@@ -275,7 +275,7 @@ Bytes THandshakeLayer::FinishedData(bool ofServer) const {
                                   hash);
     const auto data = PseudoRandom(session_.Protocol, session_.Suite->PrfHash(), session_.MasterSecret,
                                    ofServer ? "server finished" : "client finished", hash, verifyDataSize);
-    return {data.begin(), data.end()};
+    return ToBytes(data);
 }
 
 void THandshakeLayer::SendFinished() {

@@ -51,7 +51,7 @@ const TTLSHelloExtension* TTLSHelloExtensions::Find(TTLSExtensionType type) cons
 void TTLSHelloExtensions::Set(TTLSExtensionType type, const ByteBuffer& body) {
     const auto found = std::ranges::find(items_, type, &TTLSHelloExtension::Type);
     auto& item = found == items_.end() ? items_.emplace_back() : *found;
-    item = {type, Bytes(body.Data().begin(), body.Data().end())};
+    item = {type, ToBytes(body.Data())};
 }
 
 void TTLSHelloExtensions::Encode(ByteBuffer& to) const {
@@ -73,7 +73,7 @@ TTLSHelloExtensions TTLSHelloExtensions::Decode(TlsReader& from) {
         if (extensions.Has(type)) {
             throw EQsError(TQsErrorCode::seExtensionClassDuplicated, "Extension class is duplicated: " + ExtensionName(type));
         }
-        extensions.items_.push_back({type, Bytes(body.begin(), body.end())});
+        extensions.items_.push_back({type, ToBytes(body)});
     }
     from.Finish();
     return extensions;

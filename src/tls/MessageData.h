@@ -9,8 +9,6 @@
 
 // The numbers and vectors that messages of TLS are made of.
 
-inline Bytes Copy(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
-
 // Reads a message, or one vector inside it. Whatever would leave it raises seInvalidMessage.
 class TlsReader {
 public:

@@ -122,7 +122,7 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     hello_.LegacyVersion = body.ReadUInt16();
     if (hello_.LegacyVersion < 0x0300) throw EQsAlertError(adProtocolVersion, seNotAgreeOnProtocol);
     std::ranges::copy(body.Take(32), ClientRandom().begin());
-    hello_.SessionId = Copy(body.ReadVector8());
+    hello_.SessionId = ToBytes(body.ReadVector8());
     if (hello_.SessionId.size() > 32) throw EQsAlertError(adDecodeError, seInvalidMessage);
     for (TlsReader codes(body.ReadVector16()); !codes.AtEnd();)
         hello_.Suites.push_back(static_cast<TQsSSLCipherAlgorithm>(codes.ReadUInt16()));
@@ -239,7 +239,7 @@ void TServerHandshakeLayer::ChooseKeyShare() {
         if (!clientShare_.empty() || !Accepts(group) || std::ranges::find(hello_.Groups, group) == hello_.Groups.end()) continue;
         if (isRetryAsked_ && group != group_) break;
         group_ = group;
-        clientShare_ = Copy(value);
+        clientShare_ = ToBytes(value);
     }
     if (!clientShare_.empty()) return;
     const auto wanted = std::ranges::find_if(hello_.Groups, [this](auto group) { return Accepts(group); });

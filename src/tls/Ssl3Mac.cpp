@@ -51,6 +51,5 @@ Bytes Ssl3Mac::Finish(const THashAlgorithm& running, std::span<const std::byte> 
     hash->TransformBlock(secret);
     AbsorbPad(*hash, 0x36);
     hash->TransformFinalBlock();
-    const auto digest = HashOuter(*hash, secret);
-    return {digest.begin(), digest.end()};
+    return ToBytes(HashOuter(*hash, secret));
 }

@@ -17,8 +17,7 @@ void Transcript::Choose(TQsSSLProtocol version, TQsHashAlgorithm hash) {
 
 Bytes Transcript::Hash() const {
     const auto copy = hash_->Clone();
-    const auto digest = copy->TransformFinalBlock();
-    return {digest.begin(), digest.end()};
+    return ToBytes(copy->TransformFinalBlock());
 }
 
 Bytes Transcript::Ssl3Hash(std::span<const std::byte> masterSecret, std::string_view sender) const {

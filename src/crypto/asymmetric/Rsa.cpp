@@ -98,8 +98,7 @@ Bytes PublicPower(const TRsaPublicKey& key, std::span<const std::byte> data) {
     if (!IsUsable(key) || data.size() != SizeOf(key)) return {};
     const TBigInteger number(data);
     if (number >= key.Modulus) return {};
-    const SecretBytes power = TBigInteger::ModPowPublic(number, key.Exponent, key.Modulus).GetBytesPadded(data.size());
-    return Bytes(power.begin(), power.end());
+    return ToBytes(TBigInteger::ModPowPublic(number, key.Exponent, key.Modulus).GetBytesPadded(data.size()));
 }
 
 void CheckDigest(TQsHashAlgorithm hash, std::span<const std::byte> digest) {
@@ -114,7 +113,7 @@ Bytes DigestInfo(TQsHashAlgorithm hash, std::span<const std::byte> digest) {
     };
     switch (hash) {
         case TQsHashAlgorithm::haNone:
-            return Bytes(digest.begin(), digest.end());
+            return ToBytes(digest);
         case TQsHashAlgorithm::haSHA1:
             return write("1.3.14.3.2.26");
         case TQsHashAlgorithm::haSHA2_256:
@@ -167,8 +166,7 @@ Bytes PssDigest(TQsHashAlgorithm algorithm, std::span<const std::byte> digest, s
     const auto hash = CipherFactory::CreateHash(algorithm);
     hash->TransformBlock(std::array<std::byte, 8>{});
     hash->TransformBlock(digest);
-    const auto result = hash->TransformFinalBlock(salt);
-    return Bytes(result.begin(), result.end());
+    return ToBytes(hash->TransformFinalBlock(salt));
 }
 
 constexpr std::byte PssEnd{0xBC};
@@ -189,8 +187,7 @@ Bytes RsaSign(const TRsaPrivateKey& key, TQsHashAlgorithm hash, std::span<const 
     CheckDigest(hash, digest);
     const Bytes block = SignatureBlock(SizeOf(key.Public), hash, digest);
     if (block.empty()) throw EQsError(seInvalidInputArgs);
-    const SecretBytes signature = PrivatePower(key, block);
-    return Bytes(signature.begin(), signature.end());
+    return ToBytes(PrivatePower(key, block));
 }
 
 bool RsaVerify(const TRsaPublicKey& key, TQsHashAlgorithm hash, std::span<const std::byte> digest,
@@ -217,8 +214,7 @@ Bytes RsaSignPss(const TRsaPrivateKey& key, const TQsPSSParams& params, std::spa
     block[0] &= static_cast<std::byte>(0xFF >> (8 * size - bits));
     block.insert(block.end(), inner.begin(), inner.end());
     block.push_back(PssEnd);
-    const SecretBytes signature = PrivatePower(key, block);
-    return Bytes(signature.begin(), signature.end());
+    return ToBytes(PrivatePower(key, block));
 }
 
 bool RsaVerifyPss(const TRsaPublicKey& key, const TQsPSSParams& params, std::span<const std::byte> digest,

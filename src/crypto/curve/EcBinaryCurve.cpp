@@ -20,7 +20,7 @@ public:
     Bytes MultiplyAndAdd(std::span<const Limb> u, std::span<const Limb> v, std::span<const std::byte> point) const override {
         const SecretBytes first = Multiply(BasePoint(), u), second = Multiply(point, v);
         const SecretBytes sum = first.empty() ? second : second.empty() ? first : Add(first, second);
-        return Bytes(sum.begin(), sum.end());
+        return ToBytes(sum);
     }
 
 protected:

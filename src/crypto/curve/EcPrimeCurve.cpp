@@ -29,9 +29,7 @@ public:
 
     Bytes MultiplyAndAdd(std::span<const Limb> u, std::span<const Limb> v, std::span<const std::byte> point) const override {
         const auto multiples = Multiples(point);
-        const SecretBytes sum =
-            Encode(Add(SumOfCombs(*this, combs_, infinity_, u), SumOfMultiples<Point>(*this, {{multiples, v}})));
-        return Bytes(sum.begin(), sum.end());
+        return ToBytes(Encode(Add(SumOfCombs(*this, combs_, infinity_, u), SumOfMultiples<Point>(*this, {{multiples, v}}))));
     }
 
     Point Double(const Point& p) const {

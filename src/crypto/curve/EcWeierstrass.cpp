@@ -50,8 +50,7 @@ SecretBytes TQsECCryptographyBI::MultiplyPoint(std::span<const std::byte> point,
 }
 
 Bytes TQsECCryptographyBI::ComputePublicPoint(std::span<const std::byte> privateValue) const {
-    const SecretBytes point = MultiplyBase(ReadPrivateValue(privateValue));
-    return Bytes(point.begin(), point.end());
+    return ToBytes(MultiplyBase(ReadPrivateValue(privateValue)));
 }
 
 SecretBytes TQsECCryptographyBI::ComputeSharedSecret(std::span<const std::byte> privateValue,

@@ -9,10 +9,9 @@ std::span<const std::byte> THashAlgorithm::TransformFinalBlock(std::span<const s
 }
 
 Bytes THashAlgorithm::ComputeHash(std::span<const std::byte> data) {
-    auto digest = TransformFinalBlock(data);
-    Bytes result(digest.begin(), digest.end());
+    Bytes digest = ToBytes(TransformFinalBlock(data));
     Initialize();
-    return result;
+    return digest;
 }
 
 void THashAlgorithm::ComputeHash(std::span<const std::byte> data, std::span<std::byte> digest) {

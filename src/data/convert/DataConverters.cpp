@@ -96,8 +96,7 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
         if (units.size() % 2 != 0) units += '\0';
         return StoreBytes(info, To, IsWideText(To) ? units : bytes);
     } else if constexpr (To == dtVariant) {
-        const auto span = AsBytes(bytes);
-        *static_cast<Variant*>(info.Dest) = Variant(Bytes(span.begin(), span.end()));
+        *static_cast<Variant*>(info.Dest) = ToBytes(AsBytes(bytes));
         return csSuccess;
     } else if constexpr (To == dtGuid) {
         return StoreGuidBytes(info, bytes);

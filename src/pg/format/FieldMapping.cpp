@@ -100,10 +100,7 @@ template <int... Types> Variant LoadOneOf(const Slot& stored, TDataType type, st
 Variant ToVariant(const Slot& stored, TDataType type) {
     const auto slice = [&] { return Get<std::string_view>(stored); };
     if (IsText(type) || type == dtGuid) return slice();
-    if (IsBytesType(type)) {
-        const auto bytes = AsBytes(slice());
-        return Bytes(bytes.begin(), bytes.end());
-    }
+    if (IsBytesType(type)) return ToBytes(AsBytes(slice()));
     if (type == dtPythonTime) return Load<dtSQLTimeStamp>(stored);
     return LoadOneOf(stored, type, std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
 }

@@ -38,8 +38,6 @@ LimbVector Scalar(const TQsECCryptographyBI& curve, const TBigInteger& number) {
     return scalar;
 }
 
-Bytes ToBytes(const SecretBytes& bytes) { return Bytes(bytes.begin(), bytes.end()); }
-
 }  // namespace
 
 TEST(EcCryptography, MultiplesOfTheBasePointFormItsGroup) {
@@ -177,8 +175,7 @@ TEST(EcCryptography, RefusesPointsAndKeysThatNoKeyHas) {
         const TBigInteger order(curve->Order());
         for (const TBigInteger& number : {TBigInteger(0), order, order + 1, order << 64})
             EXPECT_EQ(ErrorOf([&] { curve->Sign({}, number.GetBytes(), Der); }), seInvalidInputArgs);
-        EXPECT_EQ(curve->ComputePublicPoint(TBigInteger(1).GetBytesPadded(100)),
-                  ToBytes({curve->BasePoint().begin(), curve->BasePoint().end()}));
+        EXPECT_EQ(curve->ComputePublicPoint(TBigInteger(1).GetBytesPadded(100)), ToBytes(curve->BasePoint()));
     }
 }
 
