@@ -36,7 +36,6 @@ public:
     std::int64_t GetNotAfter() const { return notAfter_; }
     const TQsCertificateExtensions& GetExtensions() const { return extensions_; }
     // How the issuer signed it.
-    const std::string& GetSignatureOid() const { return signed_.GetAlgorithmOid(); }
     const TQsSignatureScheme& GetSignatureScheme() const { return signed_.GetScheme(); }
 
     bool GetIsSelfIssued() const { return subject_.Equals(issuer_); }

@@ -21,7 +21,6 @@ public:
     // The content repeats how it is signed. Raises seWrongDataFormat when the two differ.
     void CheckAlgorithm(std::span<const std::byte> identifier) const;
 
-    const std::string& GetAlgorithmOid() const { return algorithmOid_; }
     const TQsSignatureScheme& GetScheme() const { return scheme_; }
     // Of a kind that nothing here can check: false.
     bool IsSignedBy(const TQsKey& key) const;

@@ -56,32 +56,28 @@ void TClientHandshakeLayer::PrepareExtensions() {
     const bool usesCurves =
         std::ranges::any_of(OfferedSuites(), [](auto suite) { return TCipherSuites::Find(suite)->UsesCurves(); });
     const auto grease = DrawGrease();
-    const auto set = [&](TTLSExtensionType type, auto... write) {
-        ByteBuffer body;
-        (write(body), ...);
-        sent_.Set(type, body);
-    };
     sent_.Clear();
-    if (usesCurves) set(static_cast<TTLSExtensionType>(DrawGrease()));
-    set(etExtendedMasterSecret);
-    set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
-    set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
+    if (usesCurves) sent_.Set(static_cast<TTLSExtensionType>(DrawGrease()));
+    sent_.Set(etExtendedMasterSecret);
+    sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
+    sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
     if (!options_.ServerName.empty()) {
-        set(etServerName, [&](ByteBuffer& body) {
+        sent_.Set(etServerName, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             body.AppendBE<std::uint8_t>(0);  // a host name
             AppendVector(body, 2, AsBytes(options_.ServerName));
         });
     }
     if (options_.RecordSizeLimit != 0)
-        set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+        sent_.Set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
     if (options_.MaxFragmentLength) {
-        set(etMaxFragmentLength,
-            [&](ByteBuffer& body) { body.AppendBE<std::uint8_t>(static_cast<std::uint8_t>(*options_.MaxFragmentLength)); });
+        sent_.Set(etMaxFragmentLength,
+                  [&](ByteBuffer& body) { body.AppendBE<std::uint8_t>(static_cast<std::uint8_t>(*options_.MaxFragmentLength)); });
     }
     if (usesCurves) {
-        set(etEllipticCurvePointFormats, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });  // uncompressed alone
-        set(etSupportedGroups, [&](ByteBuffer& body) {
+        sent_.Set(etEllipticCurvePointFormats,
+                  [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });  // uncompressed alone
+        sent_.Set(etSupportedGroups, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             if (!isRetried_) body.AppendBE<std::uint16_t>(grease);
             for (const auto group : isRetried_ ? std::vector{*keyShareGroup_} : OfferedGroups())
@@ -90,21 +86,23 @@ void TClientHandshakeLayer::PrepareExtensions() {
     }
     if (Offers(spTls13)) {
         keyExchange_.emplace(*keyShareGroup_);
-        set(etKeyShare, [&](ByteBuffer& body) {
+        sent_.Set(etKeyShare, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(*keyShareGroup_));
             AppendVector(body, 2, keyExchange_->PublicValue());
         });
-        set(etSupportedVersions, [&](ByteBuffer& body) {
+        sent_.Set(etSupportedVersions, [&](ByteBuffer& body) {
             const TlsVector list(body, 1);
             body.AppendBE<std::uint16_t>(tls13Code);
             if (Offers(spTls12)) body.AppendBE<std::uint16_t>(0x0303);
         });
-        if (const auto* cookie = received_.Find(etCookie)) set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
-        if (options_.PostHandshakeAuth) set(etPostHandshakeAuth);
-        set(etPskKeyExchangeModes, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
+        if (const auto* cookie = received_.Find(etCookie))
+            sent_.Set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
+        if (options_.PostHandshakeAuth) sent_.Set(etPostHandshakeAuth);
+        sent_.Set(etPskKeyExchangeModes,
+                  [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
     }
-    if (options_.UseSecureSessionResumption && Offers(spTls12)) set(etSessionTicket);
+    if (options_.UseSecureSessionResumption && Offers(spTls12)) sent_.Set(etSessionTicket);
     if (resumed_ && !resumed_->Tickets.empty()) OfferTicket();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <string_view>
 #include <vector>
 
@@ -49,6 +50,11 @@ public:
 
     // Replaces an extension in its place, or adds it at the end.
     void Set(TTLSExtensionType type, const ByteBuffer& body = {});
+    template <std::invocable<ByteBuffer&> Write> void Set(TTLSExtensionType type, Write writeBody) {
+        ByteBuffer body;
+        writeBody(body);
+        Set(type, body);
+    }
     void Clear() { items_.clear(); }
 
     auto begin() const { return items_.begin(); }

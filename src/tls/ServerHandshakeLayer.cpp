@@ -16,12 +16,6 @@ namespace {
 // Stands among the suites of a first hello instead of an empty extension (RFC 5746).
 constexpr auto renegotiationSignal = static_cast<TQsSSLCipherAlgorithm>(0x00FF);
 
-template <class... Writers> void Set(TTLSHelloExtensions& extensions, TTLSExtensionType type, Writers... write) {
-    ByteBuffer body;
-    (write(body), ...);
-    extensions.Set(type, body);
-}
-
 }  // namespace
 
 TServerHandshakeLayer::TServerHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records)
@@ -320,20 +314,18 @@ void TServerHandshakeLayer::SendServerHello(const TTLSHelloExtensions& extension
 void TServerHandshakeLayer::SendFlight() {
     TTLSHelloExtensions extensions;
     if (isSecureRenegotiation_) {
-        Set(extensions, etRenegotiationIndication, [&](ByteBuffer& body) {
+        extensions.Set(etRenegotiationIndication, [&](ByteBuffer& body) {
             const TlsVector both(body, 1);
             body.Append(clientVerifyData_);
             body.Append(serverVerifyData_);
         });
     }
-    if (session_.ExtendedMasterSecret) Set(extensions, etExtendedMasterSecret);
-    const bool givesTicket =
-        options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket);
-    if (givesTicket) Set(extensions, etSessionTicket);
+    if (session_.ExtendedMasterSecret) extensions.Set(etExtendedMasterSecret);
+    if (GivesTicket()) extensions.Set(etSessionTicket);
     AddSizeLimit(extensions);
     SendServerHello(extensions, false);
     if (abbreviated_) {
-        if (givesTicket) SendTickets();
+        if (GivesTicket()) SendTickets();
         SendChangeCipherSpec();
         return SendFinished();
     }
@@ -346,9 +338,9 @@ void TServerHandshakeLayer::SendFlight() {
 void TServerHandshakeLayer::SendTls13Flight() {
     const bool asksForRetry = clientShare_.empty();
     TTLSHelloExtensions extensions;
-    Set(extensions, etSupportedVersions, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0304); });
+    extensions.Set(etSupportedVersions, [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0304); });
     if (asksForRetry) {
-        Set(extensions, etKeyShare, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_)); });
+        extensions.Set(etKeyShare, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_)); });
         transcript_.ReplaceByItsHash();
         SendServerHello(extensions, true);
         isRetryAsked_ = true;
@@ -356,14 +348,14 @@ void TServerHandshakeLayer::SendTls13Flight() {
     }
     keyExchange_.emplace(group_);
     const auto sharedSecret = keyExchange_->Agree(clientShare_);
-    Set(extensions, etKeyShare, [&](ByteBuffer& body) {
+    extensions.Set(etKeyShare, [&](ByteBuffer& body) {
         body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_));
         AppendVector(body, 2, keyExchange_->PublicValue());
     });
     const auto preSharedKey = isRetryAsked_ ? std::nullopt : FindPreSharedKey(transcript_.Messages());
     abbreviated_ = preSharedKey.has_value();
     if (abbreviated_) {
-        Set(extensions, etPreSharedKey, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(*preSharedKey); });
+        extensions.Set(etPreSharedKey, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(*preSharedKey); });
     } else {
         schedule_.emplace(session_.Suite->PrfHash());
     }
@@ -391,9 +383,9 @@ void TServerHandshakeLayer::SendTls13Flight() {
 void TServerHandshakeLayer::AddSizeLimit(TTLSHelloExtensions& extensions) const {
     if (!hello_.Extensions.Has(etRecordSizeLimit)) {
         if (const auto* length = hello_.Extensions.Find(etMaxFragmentLength))
-            Set(extensions, etMaxFragmentLength, [&](ByteBuffer& body) { body.Append(length->Body); });
+            extensions.Set(etMaxFragmentLength, [&](ByteBuffer& body) { body.Append(length->Body); });
     } else if (options_.RecordSizeLimit != 0) {
-        Set(extensions, etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
+        extensions.Set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
     }
 }
 
@@ -435,11 +427,11 @@ void TServerHandshakeLayer::SendCertificateRequest() {
         if (IsTls13()) {
             body.AppendBE<std::uint8_t>(0);  // no context
             TTLSHelloExtensions extensions;
-            Set(extensions, etSignatureAlgorithms,
-                [](ByteBuffer& schemes) { AppendSignatureSchemes(schemes, DefaultSignatureSchemes()); });
+            extensions.Set(etSignatureAlgorithms,
+                           [](ByteBuffer& schemes) { AppendSignatureSchemes(schemes, DefaultSignatureSchemes()); });
             if (!options_.CertificateAuthorities.empty()) {
-                Set(extensions, etCertificateAuthorities,
-                    [&](ByteBuffer& names) { AppendAuthorities(names, options_.CertificateAuthorities); });
+                extensions.Set(etCertificateAuthorities,
+                               [&](ByteBuffer& names) { AppendAuthorities(names, options_.CertificateAuthorities); });
             }
             return extensions.Encode(body);
         }
@@ -475,6 +467,10 @@ void TServerHandshakeLayer::ReadClientKeyExchange(TlsReader body) {
         preMasterSecret_[i] = (preMasterSecret_[i] & isRight) | (random[i] & ~isRight);
 }
 
+bool TServerHandshakeLayer::GivesTicket() const {
+    return options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket);
+}
+
 void TServerHandshakeLayer::SendTickets() {
     // Before TLS 1.3 there is one.
     for (int i = IsTls13() ? options_.SessionTicketCount : 1; i > 0; --i) {
@@ -503,8 +499,7 @@ void TServerHandshakeLayer::Finish() {
         InstallReadKeys();
         SendTickets();
     } else if (!finishedSent_) {
-        if (options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket))
-            SendTickets();
+        if (GivesTicket()) SendTickets();
         SendChangeCipherSpec();
         SendFinished();
     }

@@ -45,6 +45,7 @@ private:
     void SendTls13Flight();
     void SendServerKeyExchange();
     void SendCertificateRequest();
+    bool GivesTicket() const;  // before TLS 1.3
     void SendTickets();
     void Finish();
 
