@@ -56,11 +56,10 @@ public:
         }
     }
 
-    // Ends a message of `total` bytes whose last block holds `used` bytes; the rest of the block must be room for the length.
-    static void PadLastBlock(std::byte* block, std::size_t used, std::uint64_t total) {
+    // Ends a message that fills `used` bytes of the block. Its length comes behind that, in the next block when there is no room.
+    static void StoreEnd(std::byte* block, std::size_t used) {
         block[used] = std::byte{0x80};
         std::memset(block + used + 1, 0, BlockLength - used - 1);
-        StoreLength(block, total);
     }
 
 protected:
@@ -83,16 +82,13 @@ protected:
     }
 
     void HashFinal(std::byte* digest) final {
-        std::size_t used = count_ % BlockLength;
+        const std::size_t used = count_ % BlockLength;
+        StoreEnd(buffer_.data(), used);
         if (used + 1 + LengthField > BlockLength) {
-            buffer_[used] = std::byte{0x80};
-            std::memset(buffer_.data() + used + 1, 0, BlockLength - used - 1);
             Traits::Compress(state_, buffer_.data(), 1);
             buffer_.fill(std::byte{0});
-            StoreLength(buffer_.data(), count_);
-        } else {
-            PadLastBlock(buffer_.data(), used, count_);
         }
+        StoreLength(buffer_.data(), count_);
         Traits::Compress(state_, buffer_.data(), 1);
         StoreDigest(digest, state_);
     }

@@ -30,7 +30,8 @@ public:
         Traits::Compress(inner_, block_.data(), 1);
         for (std::byte& byte : block_) byte ^= std::byte{0x36 ^ 0x5C};
         Traits::Compress(outer_, block_.data(), 1);
-        Hash::PadLastBlock(block_.data(), Hash::DigestLength, Hash::BlockLength + Hash::DigestLength);
+        Hash::StoreEnd(block_.data(), Hash::DigestLength);
+        Hash::StoreLength(block_.data(), Hash::BlockLength + Hash::DigestLength);
     }
 
     // Part `number` of the key, DigestLength bytes.
