@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr std::string_view CommonName = "2.5.4.3", ServerAuthentication = "1.3.6.1.5.5.7.3.1", AnyPurpose = "2.5.29.37.0";
+constexpr std::string_view AnyPurpose = "2.5.29.37.0";
 
 bool NamesServers(DerReader purposes) {
     while (!purposes.AtEnd()) {
         const std::string purpose = purposes.ReadOid();
-        if (purpose == ServerAuthentication || purpose == AnyPurpose) return true;
+        if (purpose == TQsCertificateExtensions::ServerAuthentication || purpose == AnyPurpose) return true;
     }
     return false;
 }
@@ -128,7 +128,7 @@ bool IsIssuedForHost(const TQsCertificate& certificate, std::string_view hostNam
         if (HostMatches(hostName, name.Value)) return true;
         hasNames = true;
     }
-    return !hasNames && HostMatches(hostName, certificate.GetSubjectName().GetValueByOId(CommonName));
+    return !hasNames && HostMatches(hostName, certificate.GetSubjectName().GetValueByOId(TQsDistinguishedName::CommonName));
 }
 
 std::vector<std::string_view> SplitHostName(std::string_view name) {

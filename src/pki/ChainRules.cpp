@@ -11,14 +11,14 @@ namespace {
 
 using enum TQsGeneralName::Kind;
 
-constexpr std::string_view CommonName = "2.5.4.3", AnyPolicy = "2.5.29.32.0";
+constexpr std::string_view AnyPolicy = "2.5.29.32.0";
 
 // All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
 std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isHost) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
     if (isHost && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
-        if (const std::string* host = subject.FindValue(CommonName)) names.push_back({DNSName, *host});
+        if (const std::string* host = subject.FindValue(TQsDistinguishedName::CommonName)) names.push_back({DNSName, *host});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
     return names;

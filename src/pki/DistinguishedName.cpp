@@ -10,11 +10,10 @@
 
 namespace {
 
-constexpr std::string_view CommonName = "2.5.4.3", OrganizationUnit = "2.5.4.11", Organization = "2.5.4.10",
-                           EMail = "1.2.840.113549.1.9.1";
+constexpr std::string_view OrganizationUnit = "2.5.4.11", Organization = "2.5.4.10", EMail = "1.2.840.113549.1.9.1";
 
 constexpr std::pair<std::string_view, std::string_view> ShortNames[] = {
-    {CommonName, "CN"},
+    {TQsDistinguishedName::CommonName, "CN"},
     {"2.5.4.4", "SN"},
     {"2.5.4.5", "SERIALNUMBER"},
     {"2.5.4.6", "C"},

@@ -9,6 +9,7 @@
 // Whom a certificate is about or by whom it was made: "CN=db.example.com; O=Example".
 class TQsDistinguishedName {
 public:
+    static constexpr std::string_view CommonName = "2.5.4.3";  // what names a host or a person
     struct Attribute {
         std::string Oid;
         std::string Value;

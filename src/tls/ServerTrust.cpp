@@ -6,8 +6,6 @@ using enum TQsErrorCode;
 
 namespace {
 
-constexpr std::string_view serverAuthentication = "1.3.6.1.5.5.7.3.1", clientAuthentication = "1.3.6.1.5.5.7.3.2";
-
 // The worst first.
 constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
     {csInvalidSignature, seCertSignatureNotValid},
@@ -31,7 +29,8 @@ constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
 bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd end) {
     if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
     const auto& extended = extensions.ExtendedKeyUsages;
-    const auto purpose = end == TQsSSLConnectionEnd::ceServer ? serverAuthentication : clientAuthentication;
+    const auto purpose = end == TQsSSLConnectionEnd::ceServer ? TQsCertificateExtensions::ServerAuthentication
+                                                              : TQsCertificateExtensions::ClientAuthentication;
     return !extended || !extended->Critical || std::ranges::find(extended->Purposes, purpose) != extended->Purposes.end();
 }
 
