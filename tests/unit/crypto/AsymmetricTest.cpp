@@ -6,20 +6,12 @@
 #include "crypto/asymmetric/Dsa.h"
 #include "crypto/asymmetric/Rsa.h"
 #include "crypto/math/DHGroupPrimes.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
 
 using enum TQsErrorCode;
 using enum TQsHashAlgorithm;
-
-template <class Action> TQsErrorCode ErrorOf(Action action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return TQsErrorCode{};
-}
 
 // A key that openssl made, with its file.
 struct RsaKey {
@@ -120,7 +112,7 @@ TEST(Rsa, EncryptsAndDecryptsAsOpenSslDoes) {
             const Bytes message = RandomBytes(size);
             reference.Compare(message, "pkeyutl", "-decrypt", file, RsaEncrypt(key.Public, message));
         }
-        EXPECT_EQ(ErrorOf([&] { RsaEncrypt(key.Public, Bytes(most + 1)); }), seInvalidInputArgs);
+        EXPECT_EQ(CodeOf([&] { RsaEncrypt(key.Public, Bytes(most + 1)); }), seInvalidInputArgs);
 
         const Bytes message = RandomBytes(48), sealed = Reference::Ask("pkeyutl", "-encrypt", file, message);
         EXPECT_TRUE(std::ranges::equal(RsaDecrypt(key, sealed), message));
@@ -143,7 +135,7 @@ TEST(Rsa, ReplacesWhateverIsWronglyPadded) {
         const SecretBytes result = RsaDecryptOr(key, sealed.GetBytesPadded(256), instead);
         const bool isReplaced = std::ranges::equal(result, instead);
         EXPECT_TRUE(isReplaced || std::ranges::equal(result, std::span(block).last(48)));
-        EXPECT_EQ(ErrorOf([&] { RsaDecrypt(key, sealed.GetBytesPadded(256)); }) == seIPCorruptData,
+        EXPECT_EQ(CodeOf([&] { RsaDecrypt(key, sealed.GetBytesPadded(256)); }) == seIPCorruptData,
                   isReplaced && (place < 10 || place == 207));
         return isReplaced;
     };
@@ -176,12 +168,12 @@ TEST(Rsa, RefusesKeysThatProtectNothing) {
                                      {(TBigInteger(1) << 4095) + 1, n}}) {
         EXPECT_FALSE(IsUsable(key));
         EXPECT_FALSE(RsaVerify(key, haSHA1, Bytes(20), Bytes((key.Modulus.IsNegative() ? 0 : key.Modulus.BitCount() + 7) / 8)));
-        EXPECT_EQ(ErrorOf([&] { RsaEncrypt(key, Bytes(1)); }), seBrokenKey);
+        EXPECT_EQ(CodeOf([&] { RsaEncrypt(key, Bytes(1)); }), seBrokenKey);
     }
     // A fault in one half would give the primes away.
     TRsaPrivateKey faulty = good;
     faulty.DP = faulty.DP + 2;
-    EXPECT_EQ(ErrorOf([&] { RsaSign(faulty, haSHA1, Bytes(20)); }), seBrokenKey);
+    EXPECT_EQ(CodeOf([&] { RsaSign(faulty, haSHA1, Bytes(20)); }), seBrokenKey);
 }
 
 TEST(Dsa, SignsAndVerifiesAsOpenSslDoes) {
@@ -227,7 +219,7 @@ TEST(DiffieHellman, BothSidesArriveAtTheSame) {
             const auto secret = ours.ComputeSharedSecret(TBigInteger(std::span(theirs).first(size)));
             EXPECT_TRUE(std::ranges::equal(secret, std::span(theirs).last(size)));
             for (const TBigInteger& value : {TBigInteger(0), TBigInteger(1), prime - 1, prime, prime + 2, TBigInteger(-5)})
-                EXPECT_EQ(ErrorOf([&] { ours.ComputeSharedSecret(value); }), seInvalidInputArgs);
+                EXPECT_EQ(CodeOf([&] { ours.ComputeSharedSecret(value); }), seInvalidInputArgs);
         }
     }
     const TBigInteger p = ModpPrime(1024);
@@ -239,5 +231,5 @@ TEST(DiffieHellman, BothSidesArriveAtTheSame) {
                                            {p, 0},
                                            {TBigInteger(3), 2},
                                            {(p << 16000) + 1, 2}})
-        EXPECT_EQ(ErrorOf([&, &prime = prime, &generator = generator] { DiffieHellman(prime, generator); }), seInvalidInputArgs);
+        EXPECT_EQ(CodeOf([&, &prime = prime, &generator = generator] { DiffieHellman(prime, generator); }), seInvalidInputArgs);
 }

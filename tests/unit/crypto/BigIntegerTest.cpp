@@ -4,17 +4,9 @@
 
 #include "Reference.h"
 #include "crypto/QsError.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
-
-TQsErrorCode ErrorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return TQsErrorCode{};
-}
 
 // Of up to `limbs` limbs, many of them all ones or all zeros: there the carries and corrections hide.
 TBigInteger RandomNumber(std::mt19937& generator, std::size_t limbs) {
@@ -52,7 +44,7 @@ TEST(BigInteger, CalculatesAsPythonDoes) {
         const auto shift = static_cast<std::size_t>(std::stoull(TBigInteger::Modulo(b, 200).ToString()));
         compare("shifts", (a << shift) + (TBigInteger::Abs(a) >> shift));
         TBigInteger inverse = -1;
-        if (ErrorOf([&] { inverse = TBigInteger::ModInverse(a, m); }) == TQsErrorCode::seValueHasNoInverse) inverse = -1;
+        if (CodeOf([&] { inverse = TBigInteger::ModInverse(a, m); }) == TQsErrorCode::seValueHasNoInverse) inverse = -1;
         compare("inverse", inverse);
         if (i % 10 != 0 || i % 50 == 0) {
             const TBigInteger base = TBigInteger::Abs(a), exponent = TBigInteger::Abs(b);
@@ -105,7 +97,7 @@ TEST(BigInteger, RefusesWhatHasNoResult) {
         {[] { TBigInteger::ModInverse(2, 4); }, seValueHasNoInverse},
         {[] { TBigInteger::ModInverse(0, 7); }, seValueHasNoInverse},
     };
-    for (const auto& [action, code] : cases) EXPECT_EQ(ErrorOf(action), code) << &action - &cases[0].first;
+    for (const auto& [action, code] : cases) EXPECT_EQ(CodeOf(action), code) << &action - &cases[0].first;
 }
 
 TEST(BigInteger, TellsPrimesFromCompositeNumbers) {

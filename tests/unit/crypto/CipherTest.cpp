@@ -8,6 +8,7 @@
 #include "crypto/cipher/Des.h"
 #include "crypto/cipher/RivestCiphers.h"
 #include "crypto/math/BigInteger.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -22,15 +23,6 @@ Bytes Encrypt(TCipherMode mode, std::span<const std::byte> key, std::span<const 
     cipher.SetIV(iv);
     cipher.EncryptInPlace(data);
     return data;
-}
-
-std::string ErrorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const Exception& error) {
-        return error.what();
-    }
-    return "no error";
 }
 
 // Every mode that the reference has, and back again.

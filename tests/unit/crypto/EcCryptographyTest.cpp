@@ -6,20 +6,12 @@
 #include "crypto/curve/CurveNames.h"
 #include "crypto/curve/EcWeierstrass.h"
 #include "crypto/curve/EcdsaSignature.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
 
 using enum TQsErrorCode;
 using enum TQsSignatureForm;
-
-template <class Action> TQsErrorCode ErrorOf(Action action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return TQsErrorCode{};
-}
 
 // Every curve of the table but x25519.
 std::vector<TQsECName> AllNames() {
@@ -54,7 +46,7 @@ TEST(EcCryptography, MultiplesOfTheBasePointFormItsGroup) {
         };
 
         EXPECT_EQ(multiple(1), base);
-        for (const TBigInteger& none : {TBigInteger(0), order}) EXPECT_EQ(ErrorOf([&] { multiple(none); }), sePointInfinitive);
+        for (const TBigInteger& none : {TBigInteger(0), order}) EXPECT_EQ(CodeOf([&] { multiple(none); }), sePointInfinitive);
         const Bytes opposite = multiple(order - 1);
         EXPECT_NE(opposite, base);
         EXPECT_TRUE(std::equal(base.begin(), base.begin() + 1 + curve->ByteSize(), opposite.begin()));
@@ -121,7 +113,7 @@ TEST(EcCryptography, RefusesMalformedSignatures) {
         {"0000000101000000010100", Ssh, seWrongDataFormat},
     };
     for (const auto& [hex, form, code] : cases)
-        EXPECT_EQ(ErrorOf([&, form = form] { DecodeEcdsaSignature(FromHex(hex), form); }), code) << hex;
+        EXPECT_EQ(CodeOf([&, form = form] { DecodeEcdsaSignature(FromHex(hex), form); }), code) << hex;
 }
 
 TEST(EcCryptography, NumbersOutOfRangeAreNoSignature) {
@@ -168,13 +160,13 @@ TEST(EcCryptography, RefusesPointsAndKeysThatNoKeyHas) {
         std::fill(points[6].begin() + 1, points[6].end(), std::byte{0});
         points[7][1] = std::byte{0xFF};  // a coordinate beyond the field
         for (const Bytes& point : points) {
-            EXPECT_EQ(ErrorOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat) << &point - points.data();
-            EXPECT_EQ(ErrorOf([&] { curve->ComputeSharedSecret(key.PrivateValue, point); }), seWrongECPointFormat);
-            EXPECT_EQ(ErrorOf([&] { curve->Verify({}, FromHex("3006020101020101"), point, Der); }), seWrongECPointFormat);
+            EXPECT_EQ(CodeOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat) << &point - points.data();
+            EXPECT_EQ(CodeOf([&] { curve->ComputeSharedSecret(key.PrivateValue, point); }), seWrongECPointFormat);
+            EXPECT_EQ(CodeOf([&] { curve->Verify({}, FromHex("3006020101020101"), point, Der); }), seWrongECPointFormat);
         }
         const TBigInteger order(curve->Order());
         for (const TBigInteger& number : {TBigInteger(0), order, order + 1, order << 64})
-            EXPECT_EQ(ErrorOf([&] { curve->Sign({}, number.GetBytes(), Der); }), seInvalidInputArgs);
+            EXPECT_EQ(CodeOf([&] { curve->Sign({}, number.GetBytes(), Der); }), seInvalidInputArgs);
         EXPECT_EQ(curve->ComputePublicPoint(TBigInteger(1).GetBytesPadded(100)), ToBytes(curve->BasePoint()));
     }
 }
@@ -186,12 +178,12 @@ TEST(EcCryptography, RefusesPointsOfSmallOrder) {
     Bytes point(61);
     point[0] = std::byte{4};
     point[60] = std::byte{1};
-    EXPECT_EQ(ErrorOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat);
+    EXPECT_EQ(CodeOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat);
     // x = 1: y^2 + y = 1 + a + b, solved by y = 0 and y = 1.
     point[30] = std::byte{1};
     for (const auto y : {std::byte{0}, std::byte{1}}) {
         point[60] = y;
-        EXPECT_EQ(ErrorOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat);
+        EXPECT_EQ(CodeOf([&] { curve->CheckPoint(point); }), seWrongECPointFormat);
     }
 }
 
@@ -264,15 +256,15 @@ TEST(Curve25519, RefusesWhatIsMalformed) {
     for (const char* point : {"0000000000000000000000000000000000000000000000000000000000000000",
                               "0100000000000000000000000000000000000000000000000000000000000000",
                               "ecffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"})
-        EXPECT_EQ(ErrorOf([&] { exchange.ComputeSharedSecret(key, FromHex(point)); }), sePointInfinitive);
+        EXPECT_EQ(CodeOf([&] { exchange.ComputeSharedSecret(key, FromHex(point)); }), sePointInfinitive);
     for (const std::size_t size : {0, 31, 33}) {
-        EXPECT_EQ(ErrorOf([&] { exchange.CheckPoint(Bytes(size)); }), seWrongECPointFormat);
-        EXPECT_EQ(ErrorOf([&] { exchange.ComputeSharedSecret(key, Bytes(size)); }), seWrongECPointFormat);
-        EXPECT_EQ(ErrorOf([&] { exchange.ComputePublicPoint(Bytes(size)); }), seInvalidInputArgs);
-        EXPECT_EQ(ErrorOf([&] { signing.Verify({}, Bytes(64), Bytes(size), Der); }), seWrongECPointFormat);
+        EXPECT_EQ(CodeOf([&] { exchange.CheckPoint(Bytes(size)); }), seWrongECPointFormat);
+        EXPECT_EQ(CodeOf([&] { exchange.ComputeSharedSecret(key, Bytes(size)); }), seWrongECPointFormat);
+        EXPECT_EQ(CodeOf([&] { exchange.ComputePublicPoint(Bytes(size)); }), seInvalidInputArgs);
+        EXPECT_EQ(CodeOf([&] { signing.Verify({}, Bytes(64), Bytes(size), Der); }), seWrongECPointFormat);
     }
-    EXPECT_EQ(ErrorOf([&] { exchange.Sign({}, key, Der); }), seInvalidOperation);
-    EXPECT_EQ(ErrorOf([&] { signing.ComputeSharedSecret(key, key); }), seInvalidOperation);
+    EXPECT_EQ(CodeOf([&] { exchange.Sign({}, key, Der); }), seInvalidOperation);
+    EXPECT_EQ(CodeOf([&] { signing.ComputeSharedSecret(key, key); }), seInvalidOperation);
 
     // The same signature with a greater number in it, and public keys that are no points.
     const Bytes publicKey = signing.ComputePublicPoint(key), signature = signing.Sign(key, key, Der);

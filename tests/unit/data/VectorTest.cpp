@@ -7,17 +7,9 @@
 #include <limits>
 
 #include "runtime/Error.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
-
-template <class Call> std::string ErrorOf(Call call) {
-    try {
-        call();
-        return "";
-    } catch (const std::exception& error) {
-        return error.what();
-    }
-}
 
 // The values of all half-precision numbers, counted up from zero.
 TEST(Vector, HalfPrecision) {

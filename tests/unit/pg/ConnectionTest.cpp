@@ -8,6 +8,7 @@
 
 #include "ServerSession.h"
 #include "pg/session/ConnectionKeys.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -41,15 +42,6 @@ protected:
         request.Bind();
         request.Execute("");
         request.Run();
-    }
-
-    static std::string FailureOf(const std::function<void()>& action) {
-        try {
-            action();
-            return "(none)";
-        } catch (const std::exception& error) {
-            return error.what();
-        }
     }
 
     void SetUp() override {
@@ -161,7 +153,7 @@ TEST_F(ConnectionTest, MissingTransportsFail) {
         Configure(one, keys);
         EXPECT_THROW(one.Connect(), NotSupportedException) << keys;
         EXPECT_FALSE(one.GetConnected());
-        EXPECT_EQ(FailureOf([&] { one.Ping(); }), "Operation is not allowed when the connection is closed");
+        EXPECT_EQ(ErrorOf([&] { one.Ping(); }), "Operation is not allowed when the connection is closed");
     }
 }
 
@@ -213,7 +205,7 @@ TEST_F(ConnectionTest, TransactionsHaveTheirLevelAndAccess) {
         transaction.Rollback();
     }
     transaction.IsolationLevel = ilCustom;
-    EXPECT_EQ(FailureOf([&] { transaction.StartTransaction(); }), "Unsupported transaction isolation level");
+    EXPECT_EQ(ErrorOf([&] { transaction.StartTransaction(); }), "Unsupported transaction isolation level");
     EXPECT_FALSE(transaction.GetInTransaction());
 }
 
@@ -243,7 +235,7 @@ TEST_F(ConnectionTest, CommitOfAFailedTransactionIsNoSuccess) {
 
 TEST_F(ConnectionTest, Savepoints) {
     auto& transaction = connection.GetInternalTransaction();
-    EXPECT_EQ(FailureOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");
+    EXPECT_EQ(ErrorOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");
     transaction.StartWithNextRequest();
     for (const std::string name : {"Plain", "two words", "\"quoted\"\"\"", "a\"; COMMIT; --", "select"}) {
         transaction.Savepoint(name);
@@ -335,7 +327,7 @@ TEST_F(ConnectionTest, ForkedChildLeavesTheSessionAlone) {
     const pid_t child = fork();
     if (child == 0) {
         const bool refused = connection.IsInherited() && !connection.CheckIsValid() &&
-                             FailureOf([&] { connection.Ping(); }) == "The connection belongs to the parent process";
+                             ErrorOf([&] { connection.Ping(); }) == "The connection belongs to the parent process";
         connection.CancelQuery();
         connection.Disconnect();
         connection.Connect();
@@ -382,7 +374,7 @@ TEST_F(ConnectionTest, ConnectionsCanShareASession) {
     EXPECT_EQ(CountSeenByOther(), "0");
 
     connection.Disconnect();
-    EXPECT_EQ(FailureOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
+    EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
     guest.Connect();
     EXPECT_EQ(Ask(guest, "SELECT 42"), "42");
     EXPECT_FALSE(connection.GetConnected());

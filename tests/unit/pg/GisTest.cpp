@@ -9,17 +9,9 @@
 #include "pg/gis/Wkt.h"
 #include "runtime/Error.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
-
-template <class Call> std::string ErrorOf(Call call) {
-    try {
-        call();
-        return "";
-    } catch (const std::exception& error) {
-        return error.what();
-    }
-}
 
 // Each "@" is a point; its X and Y follow.
 constexpr std::string_view Shapes[] = {
@@ -202,7 +194,7 @@ TEST(Gis, HostileValues) {
     Bytes bytes(good.size() / 2);
     DecodeHex(good, bytes);
     for (std::size_t i = 0; i < bytes.size(); ++i) {
-        EXPECT_NE(ErrorOf([&] { ReadEwkb(std::span(bytes).first(i)); }), "");
+        EXPECT_NE(ErrorOf([&] { ReadEwkb(std::span(bytes).first(i)); }), "no error");
         for (int value = 0; value < 256; ++value) {
             const std::byte before = std::exchange(bytes[i], std::byte(value));
             ErrorOf([&] { WriteWkt(ReadEwkb(bytes)); });
@@ -269,8 +261,8 @@ TEST(Gis, Editing) {
         auto geometry = ReadWkt(test.Before);
         TPgGisEditor editor(geometry);
         const auto error = ErrorOf([&] { test.Change(editor); });
-        EXPECT_EQ(error.empty() ? WriteWkt(geometry) : error, test.After) << test.Before;
-        EXPECT_TRUE(error.empty() || WriteWkt(geometry) == test.Before) << test.Before;
+        EXPECT_EQ(error == "no error" ? WriteWkt(geometry) : error, test.After) << test.Before;
+        EXPECT_TRUE(error == "no error" || WriteWkt(geometry) == test.Before) << test.Before;
     }
 }
 

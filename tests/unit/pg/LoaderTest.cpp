@@ -7,20 +7,12 @@
 #include "StatementSession.h"
 #include "sql/PgDialect.h"
 #include "unit/net/Peer.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
 class LoaderTest : public StatementTest {
 protected:
-    static std::string FailureOf(const std::function<void()>& action) {
-        try {
-            action();
-            return "(none)";
-        } catch (const std::exception& error) {
-            return error.what();
-        }
-    }
-
     static void Load(TVkLoader& loader, const std::vector<Values>& rows) {
         loader.Prepare();
         for (std::size_t row = 0; row < rows.size(); ++row) {
@@ -125,10 +117,10 @@ TEST_F(LoaderTest, AllOrNothing) {
         Load(loader, rows);
     };
     for (const bool asText : {false, true}) {
-        EXPECT_EQ(FailureOf([&] { load(std::int32_t{1}, asText); }),
+        EXPECT_EQ(ErrorOf([&] { load(std::int32_t{1}, asText); }),
                   "duplicate key value violates unique constraint \"loaded_pkey\"");
-        EXPECT_NE(FailureOf([&] { load(std::int64_t{1} << 40, asText); }), "(none)");
-        EXPECT_NE(FailureOf([&] { load(Bytes(1), asText); }), "(none)");
+        EXPECT_NE(ErrorOf([&] { load(std::int64_t{1} << 40, asText); }), "no error");
+        EXPECT_NE(ErrorOf([&] { load(Bytes(1), asText); }), "no error");
         EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
     }
 
@@ -138,16 +130,16 @@ TEST_F(LoaderTest, AllOrNothing) {
         loader.Columns = {{.Name = "id"}};
         loader.Prepare();
         for (std::int32_t row = 1; row <= 20000; ++row) loader.PutColumnData(0, row, row);
-        EXPECT_EQ(FailureOf([&] { connection.Ping(); }), "The connection is busy with another request");
+        EXPECT_EQ(ErrorOf([&] { connection.Ping(); }), "The connection is busy with another request");
         if (way == 1) loader.Reset();
         if (way == 2) {
             connection.Disconnect();
             connection.Connect();
-            EXPECT_EQ(FailureOf([&] { loader.Finish(); }), "The COPY has ended");
+            EXPECT_EQ(ErrorOf([&] { loader.Finish(); }), "The COPY has ended");
             Run("CREATE TEMP TABLE loaded (id int PRIMARY KEY, v text)");
         }
         if (way > 0) {
-            EXPECT_EQ(FailureOf([&] { loader.Finish(); }), "There is no load to finish");
+            EXPECT_EQ(ErrorOf([&] { loader.Finish(); }), "There is no load to finish");
         }
     }
     EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
@@ -187,7 +179,7 @@ TEST_F(LoaderTest, Names) {
     Run("CREATE TEMP TABLE \"An \"\"odd\"\" name\" (id int, \"order\" int, \"Id\" int, twice int GENERATED ALWAYS AS (id * 2) "
         "STORED)");
     TPgSQLLoader loader(connection);
-    EXPECT_EQ(FailureOf([&] { loader.Prepare(); }), "TableName must be defined");
+    EXPECT_EQ(ErrorOf([&] { loader.Prepare(); }), "TableName must be defined");
     loader.TableName = "\"An \"\"odd\"\" name\"";
     loader.CreateColumnsFromTable();
     Load(loader, {{std::int32_t{1}, std::int32_t{2}, std::int32_t{3}}});
@@ -198,7 +190,7 @@ TEST_F(LoaderTest, Names) {
     Load(loader, {{std::int32_t{6}, std::int32_t{7}}});
     EXPECT_EQ(Run("SELECT * FROM \"An \"\"odd\"\" name\""), "1,2,3,2;4,-,5,8;-,7,6,-;");
     EXPECT_EQ(loader.Columns.IndexOf("ORDER"), 1);
-    EXPECT_EQ(FailureOf([&] { loader.Columns.GetColumn("none"); }), "Invalid column name");
+    EXPECT_EQ(ErrorOf([&] { loader.Columns.GetColumn("none"); }), "Invalid column name");
 }
 
 TEST_F(LoaderTest, InsertsWhatTheTableTakes) {
@@ -217,7 +209,7 @@ TEST_F(LoaderTest, OrderOfCells) {
     TVkSimpleLoader inserting(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
     for (TVkLoader* loader : {static_cast<TVkLoader*>(&copying), static_cast<TVkLoader*>(&inserting)}) {
         const auto put = [&](int column, std::int64_t row, const char* value) {
-            return FailureOf([&] { loader->PutColumnData(column, row, value); });
+            return ErrorOf([&] { loader->PutColumnData(column, row, value); });
         };
         const std::string badRow = "Invalid row number", badColumn = "Invalid column number";
         loader->TableName = "Loaded";
@@ -228,18 +220,18 @@ TEST_F(LoaderTest, OrderOfCells) {
         EXPECT_EQ(put(0, 2, "0"), badRow);
         EXPECT_EQ(put(2, 1, "0"), badColumn);
         EXPECT_EQ(put(-1, 1, "0"), badColumn);
-        EXPECT_EQ(put(1, 1, "one"), "(none)");
-        EXPECT_EQ(put(0, 1, "1"), "(none)");
+        EXPECT_EQ(put(1, 1, "one"), "no error");
+        EXPECT_EQ(put(0, 1, "1"), "no error");
         EXPECT_EQ(put(0, 3, "0"), badRow);
-        EXPECT_EQ(put(0, 2, "2"), "(none)");
+        EXPECT_EQ(put(0, 2, "2"), "no error");
         EXPECT_EQ(put(0, 1, "0"), badRow);
         loader->DiscardRow();
-        EXPECT_EQ(put(1, 2, "two"), "(none)");
+        EXPECT_EQ(put(1, 2, "two"), "no error");
         loader->FlushRow();
         EXPECT_EQ(put(1, 2, "again"), badRow);
         loader->ClearValuesAfterRow = false;
-        EXPECT_EQ(put(0, 3, "3"), "(none)");
-        EXPECT_EQ(put(1, 4, "four"), "(none)");
+        EXPECT_EQ(put(0, 3, "3"), "no error");
+        EXPECT_EQ(put(1, 4, "four"), "no error");
         loader->Finish();
         EXPECT_EQ(loader->GetLoadedRows(), 4);
         EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;");

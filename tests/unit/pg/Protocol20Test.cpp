@@ -7,6 +7,7 @@
 #include "pg/protocol/FunctionCall.h"
 #include "runtime/Encoding.h"
 #include "unit/net/Peer.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -28,15 +29,6 @@ protected:
 
     static std::string Ask(TPgSQLProtocol& session, std::string_view sql) { return QueryText(session, sql).GetValue(0, 0); }
 
-    static std::string FailureOf(const std::function<void()>& action) {
-        try {
-            action();
-            return "(none)";
-        } catch (const std::exception& error) {
-            return error.what();
-        }
-    }
-
     SupportProgram server_{"old_server.py"};
     const int port_ = std::stoi(server_.ReadLine());
     TPgSQLProtocol session_;
@@ -48,7 +40,7 @@ TEST_F(Protocol20Test, LogsIn) {
         EXPECT_EQ(Ask(session_, "SELECT 1"), "SELECT 1") << user;
         EXPECT_EQ(session_.GetProcessID(), 4711);
         if (user == "trust") continue;
-        EXPECT_EQ(FailureOf([&] { Connect(session_, user, "wrong"); }), "password authentication failed") << user;
+        EXPECT_EQ(ErrorOf([&] { Connect(session_, user, "wrong"); }), "password authentication failed") << user;
     }
 }
 
@@ -91,12 +83,12 @@ TEST_F(Protocol20Test, ErrorsAndTransactions) {
     std::vector<std::string> notices;
     session_.OnNotice = [&](const TPgErrors& all) { notices.push_back(all.at(0).what()); };
     const auto status = [&](std::string_view sql) {
-        FailureOf([&] { QueryText(session_, sql); });
+        ErrorOf([&] { QueryText(session_, sql); });
         return session_.TransactionStatus();
     };
-    EXPECT_EQ(FailureOf([&] { QueryText(session_, "fail"); }), "it failed: as told");
+    EXPECT_EQ(ErrorOf([&] { QueryText(session_, "fail"); }), "it failed: as told");
     EXPECT_EQ(notices, std::vector<std::string>{"it will fail: now"});
-    EXPECT_EQ(FailureOf([&] { QueryText(session_, ""); }), "No SQL statement provided");
+    EXPECT_EQ(ErrorOf([&] { QueryText(session_, ""); }), "No SQL statement provided");
     EXPECT_EQ(status("SELECT 1"), 'I');
     EXPECT_EQ(status("BEGIN"), 'T');
     EXPECT_EQ(status("fail"), 'E');
@@ -107,7 +99,7 @@ TEST_F(Protocol20Test, ErrorsAndTransactions) {
 TEST_F(Protocol20Test, Cancels) {
     Connect(session_, "trust");
     const auto target = session_.GetCancelTarget();
-    auto waiting = std::async(std::launch::async, [&] { return FailureOf([&] { QueryText(session_, "sleep"); }); });
+    auto waiting = std::async(std::launch::async, [&] { return ErrorOf([&] { QueryText(session_, "sleep"); }); });
     EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
     target->SendCancelRequest();
     EXPECT_EQ(waiting.get(), "canceling statement due to user request");
@@ -174,7 +166,7 @@ TEST_F(Protocol20Test, Copies) {
     EXPECT_EQ(copied.Lines, (std::vector<std::string>{"1\tone\n", "2\ttwo\n"}));
 
     // Nobody has data for it.
-    EXPECT_EQ(FailureOf([&] { QueryText(session_, "COPY t FROM STDIN"); }), "COPY FROM STDIN is possible only with a loader");
+    EXPECT_EQ(ErrorOf([&] { QueryText(session_, "COPY t FROM STDIN"); }), "COPY FROM STDIN is possible only with a loader");
     EXPECT_EQ(Ask(session_, "SELECT 1"), "SELECT 1");
 
     // What was sent cannot be taken back, so the session has to end.
@@ -182,7 +174,7 @@ TEST_F(Protocol20Test, Copies) {
         TPgSQLCopyIn copy(session_, "COPY t FROM STDIN");
         copy.Write(std::vector<std::byte>(100000, std::byte{'\n'}));
     }
-    EXPECT_EQ(FailureOf([&] { Ask(session_, "SELECT 1"); }), ServerClosedConnection);
+    EXPECT_EQ(ErrorOf([&] { Ask(session_, "SELECT 1"); }), ServerClosedConnection);
 }
 
 TEST_F(Protocol20Test, FunctionsAndNotifications) {

@@ -14,20 +14,11 @@
 #include "pg/values/TimeZones.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
 using Groups = std::vector<std::uint16_t>;
-
-// The message of the error that a call raises, "" when it raises none.
-template <class Call> std::string ErrorOf(Call call) {
-    try {
-        call();
-        return "";
-    } catch (const std::exception& error) {
-        return error.what();
-    }
-}
 
 TEST(Numeric, LayoutOfTexts) {
     struct Case {
@@ -116,7 +107,7 @@ TEST(TimeStamps, TextsOfPeople) {
     EXPECT_EQ(dateError("infinity"), "Invalid DATE string");
     EXPECT_EQ(dateError("2020-02-30"), "Day is out of range");
     EXPECT_EQ(dateError("4714-11-23 BC"), "Value is either too large or too small for PgTimeStamp");
-    EXPECT_EQ(dateError("4714-11-24 BC"), "");
+    EXPECT_EQ(dateError("4714-11-24 BC"), "no error");
     EXPECT_EQ(stampError("infinity x"), "Invalid TIMESTAMP string");
     EXPECT_EQ(stampError("2020-01-01 10:00 XYZ"), "Invalid TIMESTAMP string");
     EXPECT_EQ(ErrorOf([] { TPgTime().SetAsString("24:00:00"); }), "Hour is out of range");

@@ -4,19 +4,11 @@
 
 #include "crypto/QsError.h"
 #include "crypto/curve/CurveNames.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
 
 using enum TQsErrorCode;
-
-TQsErrorCode CodeOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return seSuccess;
-}
 
 }  // namespace
 

@@ -5,17 +5,9 @@
 #include "TestCertificates.h"
 #include "crypto/QsError.h"
 #include "pki/DistinguishedName.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
-
-TQsErrorCode ErrorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return TQsErrorCode::seSuccess;
-}
 
 TQsDistinguishedName MakeName(std::initializer_list<std::pair<const char*, const char*>> attributes,
                               std::uint8_t kind = DerTag::Utf8String) {
@@ -34,7 +26,7 @@ TEST(DistinguishedName, ComparesAsPeopleReadIt) {
     EXPECT_EQ(name.GetText(), "O=Acme  Inc; S=Utah; CN=db");
     EXPECT_EQ(name.GetDisplayText(), "db");
     EXPECT_EQ(name.GetValueByOId("2.5.4.8"), "Utah");
-    EXPECT_EQ(ErrorOf([&] { name.GetValueByOId("2.5.4.6"); }), TQsErrorCode::seDistinguishedNameNotFound);
+    EXPECT_EQ(CodeOf([&] { name.GetValueByOId("2.5.4.6"); }), TQsErrorCode::seDistinguishedNameNotFound);
 
     EXPECT_TRUE(
         name.Equals(MakeName({{"2.5.4.10", " acme inc"}, {"2.5.4.8", "UTAH"}, {"2.5.4.3", "DB "}}, DerTag::PrintableString)));
@@ -107,15 +99,15 @@ TEST(Certificate, ReadsFilesOfOneAndOfMany) {
     const std::string marked = "\xEF\xBB\xBF" + std::string(AsText(root));
     EXPECT_EQ(TQsCertificate::ImportAll(AsBytes(marked + marked)).size(), 2u);
 
-    EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAll(AsBytes("no certificate")); }), TQsErrorCode::seNonCertificate);
-    EXPECT_EQ(ErrorOf([] { TQsCertificate::ImportAllFromFile(TestCertificates::GetFileName("root.key")); }),
+    EXPECT_EQ(CodeOf([] { TQsCertificate::ImportAll(AsBytes("no certificate")); }), TQsErrorCode::seNonCertificate);
+    EXPECT_EQ(CodeOf([] { TQsCertificate::ImportAllFromFile(TestCertificates::GetFileName("root.key")); }),
               TQsErrorCode::seNonCertificate);
     EXPECT_EQ(
-        ErrorOf([] { TQsCertificate::ImportAll(AsBytes("-----BEGIN CERTIFICATE-----\nMAA=\n-----END CERTIFICATE-----\n")); }),
+        CodeOf([] { TQsCertificate::ImportAll(AsBytes("-----BEGIN CERTIFICATE-----\nMAA=\n-----END CERTIFICATE-----\n")); }),
         TQsErrorCode::seWrongCertContext);
     Bytes longer = chain[0]->GetRawData();
     longer.push_back(std::byte{0});
-    EXPECT_EQ(ErrorOf([&] { TQsCertificate::Import(longer); }), TQsErrorCode::seWrongCertContext);
+    EXPECT_EQ(CodeOf([&] { TQsCertificate::Import(longer); }), TQsErrorCode::seWrongCertContext);
     try {
         TQsCertificate::ImportAllFromFile("/missing/ca.pem");
         ADD_FAILURE();
@@ -149,6 +141,6 @@ TEST(HostName, CommonNameCountsOnlyWithoutOthers) {
     EXPECT_TRUE(IsIssuedForHost(*TestCertificates::Load("wrong_host"), "db.example.com"));
     EXPECT_TRUE(IsIssuedForHost(*TestCertificates::Load("wildcard"), "db.example.com"));
     EXPECT_FALSE(IsIssuedForHost(*TestCertificates::Load("nul_name"), "localhost"));
-    EXPECT_EQ(ErrorOf([] { IsIssuedForHost(*TestCertificates::Load("unknown_name_kind"), "localhost"); }),
+    EXPECT_EQ(CodeOf([] { IsIssuedForHost(*TestCertificates::Load("unknown_name_kind"), "localhost"); }),
               TQsErrorCode::seSuccess);
 }

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "crypto/QsError.h"
+#include "unit/crypto/CodeOf.h"
 #include "unit/pki/ProgramTest.h"
 
 namespace {
@@ -30,12 +31,7 @@ protected:
     }
 
     static TQsErrorCode ErrorOf(std::span<const std::byte> data, std::string_view password) {
-        try {
-            ImportKey(data, password);
-            return seSuccess;
-        } catch (const EQsError& error) {
-            return error.ErrorCode;
-        }
+        return CodeOf([&] { ImportKey(data, password); });
     }
 
     // Ours verifies what openssl has signed by the file, and the other way round.

@@ -2,6 +2,7 @@
 
 #include "crypto/QsError.h"
 #include "pki/KeyFile.h"
+#include "unit/crypto/CodeOf.h"
 #include "unit/pki/ProgramTest.h"
 
 namespace {
@@ -17,12 +18,7 @@ protected:
     }
 
     static TQsErrorCode ErrorOf(std::span<const std::byte> data, std::string_view password) {
-        try {
-            TQsPKCS12Processor::Import(data, password);
-            return seSuccess;
-        } catch (const EQsError& error) {
-            return error.ErrorCode;
-        }
+        return CodeOf([&] { TQsPKCS12Processor::Import(data, password); });
     }
 };
 

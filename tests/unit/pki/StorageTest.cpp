@@ -12,6 +12,7 @@
 
 #include "crypto/QsError.h"
 #include "pki/File.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
 
@@ -32,15 +33,6 @@ protected:
 
     fs::path folder_;
 };
-
-TQsErrorCode CodeOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const EQsError& error) {
-        return error.ErrorCode;
-    }
-    return TQsErrorCode::seSuccess;
-}
 
 TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
     const TQsKey key = TQsKey::GenerateEC(TQsECName::x25519), other = TQsKey::GenerateEC(TQsECName::secp256r1);

@@ -1,3 +1,4 @@
+#include "unit/runtime/ErrorOf.h"
 #include "websocket/WebSocketClient.h"
 
 #include <gtest/gtest.h>
@@ -50,15 +51,6 @@ template <class Condition> bool Eventually(Condition condition) {
     return condition();
 }
 
-template <class Action> std::string ErrorOf(Action action) {
-    try {
-        action();
-    } catch (const std::exception& error) {
-        return error.what();
-    }
-    return "";
-}
-
 }  // namespace
 
 TEST_F(WebSocketClient, ExchangesMessagesOfEverySize) {
@@ -100,7 +92,7 @@ TEST_F(WebSocketClient, ExchangesMessagesOfEverySize) {
 
 TEST_F(WebSocketClient, SpeaksTls) {
     TQsWebSocketClientOptions options{.RequestUri = server_->Secure("/echo"), .Handlers = AllTransports()};
-    EXPECT_NE(ErrorOf([&] { TQsWebSocketClient(options).Connect(); }), "");  // nobody vouches for the server
+    EXPECT_NE(ErrorOf([&] { TQsWebSocketClient(options).Connect(); }), "no error");  // nobody vouches for the server
     options.SSLOptions.CA = server_->Certificate();
     TQsWebSocketClient client(options);
     client.Connect();
