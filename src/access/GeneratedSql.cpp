@@ -38,7 +38,7 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
     for (const auto* field : fields) {
         const bool isEncrypted = records.FieldEncryption && records.FieldEncryption->IsEncrypted(*field);
         if (isEncrypted || !records.HasExactValue(*field)) throw Exception("Key fields not found");
-        conditions.append(conditions.empty() ? "" : " AND ").append(getColumnName(*field));
+        AddToList(conditions, getColumnName(*field), " AND ");
         if (TData::GetNull(*field, record)) {
             conditions += " IS NULL";
         } else {
@@ -61,11 +61,10 @@ TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(in
 TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& some) const {
     std::string selected, columns;
     for (const auto* field : some) {
-        selected.append(selected.empty() ? "" : ", ").append(GetColumnName(*field));
-        selected.append(" AS ").append(info_.QuoteIfNeeded(field->Name));
+        AddToList(selected, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
     }
     for (const auto& field : fields) {
-        if (!field->ParentField) columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
+        if (!field->ParentField) AddToList(columns, GetColumnName(*field));
     }
     return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
 }

@@ -1,10 +1,9 @@
 #include "access/SqlGenerator.h"
 
 #include "access/FieldEncryption.h"
+#include "runtime/Text.h"
 
 namespace {
-
-void AddToList(std::string& list, std::string_view item) { list.append(list.empty() ? "" : ", ").append(item); }
 
 bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other) {
     const auto &a = one.Cells()[field.FieldNo - 1], &b = other.Cells()[field.FieldNo - 1];

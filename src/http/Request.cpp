@@ -283,7 +283,7 @@ SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::strin
         head.AddIfSet("Referer", o.Referer);
         if (isTrusted) {
             std::string cookies;
-            for (const auto& cookie : o.Cookies) cookies += (cookies.empty() ? "" : ";") + cookie;
+            for (const auto& cookie : o.Cookies) AddToList(cookies, cookie, ";");
             head.AddIfSet("Cookie", cookies);
         }
         if (SendsBody()) {

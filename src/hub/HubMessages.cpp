@@ -17,7 +17,7 @@ std::string TextOf(const std::string& text) { return text; }
 
 template <class T> std::string Join(const std::vector<T>& items) {
     std::string text;
-    for (const T& item : items) text += (text.empty() ? "" : ", ") + TextOf(item);
+    for (const T& item : items) AddToList(text, TextOf(item));
     return text;
 }
 

@@ -17,6 +17,7 @@
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
+#include "runtime/Text.h"
 
 using namespace std::chrono_literals;
 
@@ -116,7 +117,7 @@ std::span<const std::byte> SocketAddress::AddressBytes() const {
 std::string AddressText(std::span<const std::byte> bytes) {
     std::string text;
     if (bytes.size() == 4) {
-        for (auto byte : bytes) text += (text.empty() ? "" : ".") + std::to_string(std::to_integer<int>(byte));
+        for (auto byte : bytes) AddToList(text, std::to_string(std::to_integer<int>(byte)), ".");
     } else {
         for (std::size_t i = 0; i < bytes.size(); i += 2) {
             text += fmt::sprintf(i == 0 ? "%.4X" : ":%.4X", LoadBE<std::uint16_t>(&bytes[i]));

@@ -212,9 +212,7 @@ public:
         if (isLocal) return Add("n.nspname = ANY (pg_catalog.current_schemas(false))");
         if (value.find(',') == value.npos || PgSQLInfo.IsQuoted(value)) return AddName("n.nspname", value);
         std::string list;
-        for (const auto& name : PgSQLInfo.SplitNameList(value)) {
-            list.append(list.empty() ? "" : ", ").append(PgSQLInfo.QuoteStr(name));
-        }
+        for (const auto& name : PgSQLInfo.SplitNameList(value)) AddToList(list, PgSQLInfo.QuoteStr(name));
         Add("n.nspname IN (" + list + ")");
     }
 

@@ -25,8 +25,7 @@ std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
     for (const auto* field : GetUpdatingTable().Fields) {
         const bool isLong = IsBlobType(field->DataType) || field->DataType == dtPgLargeObject;
         if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
-        columns.append(columns.empty() ? "" : ", ").append(GetColumnName(*field));
-        columns.append(" AS ").append(PgSQLInfo.QuoteIfNeeded(field->Name));
+        AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
     return columns.empty() ? "" : "\nRETURNING\n  " + columns;
 }

@@ -275,6 +275,11 @@ std::vector<std::string_view> SplitText(std::string_view text, std::string_view 
     return pieces;
 }
 
+void AddToList(std::string& list, std::string_view item, std::string_view separator) {
+    if (!list.empty()) list += separator;
+    list += item;
+}
+
 std::string Enclose(std::string_view text, char quote) {
     std::string result;
     result.reserve(text.size() + 2);

@@ -48,6 +48,9 @@ std::string_view FetchToken(std::string_view& text, std::string_view delimiter);
 // Splits at any of the characters. Keeps empty pieces; an empty text gives none.
 std::vector<std::string_view> SplitText(std::string_view text, std::string_view delimiters);
 
+// Appends an item to "a, b, c".
+void AddToList(std::string& list, std::string_view item, std::string_view separator = ", ");
+
 // The text in quotes, with those inside it doubled.
 std::string Enclose(std::string_view text, char quote);
 

@@ -31,7 +31,7 @@ public:
 
     std::string GetAsString() const {
         std::string names;
-        for (T algorithm : *this) names.append(names.empty() ? "" : ",").append(ToName(algorithm));
+        for (T algorithm : *this) AddToList(names, ToName(algorithm), ",");
         return names;
     }
     // Raises EQsError for a name that is unknown.

@@ -40,7 +40,7 @@ bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     std::string list;
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) list.append(list.empty() ? "" : ",").append(std::to_string(oid));
+        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) AddToList(list, std::to_string(oid), ",");
     }
     if (!list.empty()) {
         for (const std::vector<std::string>& row : query(CatalogSql(list))) {

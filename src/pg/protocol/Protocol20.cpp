@@ -183,7 +183,7 @@ void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
             ForEachMarker(statement_, [&](int number, auto, auto) { next_.Params = std::max(next_.Params, number); });
             break;
         case 'E':
-            texts_ += (texts_.empty() ? "" : "\n;") + std::exchange(bound_, {});
+            AddToList(texts_, std::exchange(bound_, {}), "\n;");
             next_.Kind = Asked::Statement;
             break;
         case 'S':

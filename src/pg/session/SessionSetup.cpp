@@ -102,9 +102,7 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
 
 void TPgSQLConnection::SetSearchPath(std::string_view names) {
     std::string list;
-    for (const auto& name : PgSQLInfo.SplitNameList(names)) {
-        list.append(list.empty() ? "" : ",").append(PgSQLInfo.QuoteIfNeeded(name));
-    }
+    for (const auto& name : PgSQLInfo.SplitNameList(names)) AddToList(list, PgSQLInfo.QuoteIfNeeded(name), ",");
     SetConfig("search_path", list);
 }
 
