@@ -82,11 +82,6 @@ std::size_t TSsh2Channel::GetDataLength() const {
     return received_.GetDataLength();
 }
 
-bool TSsh2Channel::IsAtEnd() const {
-    const std::lock_guard lock(turns_.Lock);
-    return ended_ && received_.GetDataLength() == 0;
-}
-
 std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
     std::unique_lock lock(turns_.Lock);
     const std::size_t count = received_.Read(to);

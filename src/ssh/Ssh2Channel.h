@@ -30,7 +30,6 @@ public:
     std::size_t GetDataLength() const;
     // What has arrived, without waiting. Raises SocketException when the connection was lost and everything has been read.
     std::size_t ReadData(std::span<std::byte> to);
-    bool IsAtEnd() const;  // everything has been read
 
     // Waits for room in the server's window, seTimeoutSession when none comes. Less than everything: the channel is closed.
     std::size_t SendData(std::span<const std::byte> data);
