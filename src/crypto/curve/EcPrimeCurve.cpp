@@ -59,12 +59,6 @@ public:
         return Choose(isPInfinite, q, Choose(isQInfinite, p, sum));
     }
 
-    Point NegateIf(Limb condition, const Point& p) const {
-        Point result = p;
-        SelectLimbs(result.Y.data(), condition, field_.Subtract({}, p.Y).data(), p.Y.data(), N);
-        return result;
-    }
-
     // The same for a point with Z = 1, which is cheaper.
     Point Add(const Point& p, const PlainPoint& q) const {
         const auto& f = field_;
@@ -78,6 +72,12 @@ public:
         const Element x = f.Subtract(f.Subtract(f.Square(dy), dxxx), Twice(v));
         const Element y = f.Subtract(f.Multiply(dy, f.Subtract(v, x)), f.Multiply(p.Y, dxxx));
         return Choose(isQInfinite, p, Choose(isPInfinite, plain, Point{x, y, f.Multiply(p.Z, dx)}));
+    }
+
+    Point NegateIf(Limb condition, const Point& p) const {
+        Point result = p;
+        SelectLimbs(result.Y.data(), condition, field_.Subtract({}, p.Y).data(), p.Y.data(), N);
+        return result;
     }
 
 protected:
