@@ -152,7 +152,6 @@ T32BytesView Check(std::span<const std::byte> bytes, TQsErrorCode code) {
 T32BytesView CheckPrivate(std::span<const std::byte> value) { return Check(value, TQsErrorCode::seInvalidInputArgs); }
 T32BytesView CheckPublic(std::span<const std::byte> point) { return Check(point, TQsErrorCode::seWrongECPointFormat); }
 
-
 }  // namespace
 
 T32Bytes X25519Multiply(T32BytesView scalar, T32BytesView point) {
