@@ -267,7 +267,7 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
 
 TEST_F(WebSocketClient, HeartBeatIsPatientDuringALongWrite) {
     TQsWebSocketClient client(
-        {.RequestUri = server_->Bad("report=1&late=11.5"), .HeartBeat = {.Enabled = true, .Interval = 1, .Timeout = 10}});
+        {.RequestUri = server_->Bad("report=1&late=14.5"), .HeartBeat = {.Enabled = true, .Interval = 4, .Timeout = 10}});
     client.Connect();
     client.Send(Bytes(15'000'000));
     EXPECT_EQ(TextOf(client.ReceiveBytes()), "2 1 15000000");
