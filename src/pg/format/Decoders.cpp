@@ -105,7 +105,7 @@ double BinaryMoney(std::string_view value, const DecodeContext& context) {
 double TextMoney(std::string_view value, const DecodeContext& context) {
     std::string digits;
     if (value.find_first_of("(-") != std::string_view::npos) digits = "-";
-    std::ranges::copy_if(value, std::back_inserter(digits), [](char c) { return c >= '0' && c <= '9'; });
+    std::ranges::copy_if(value, std::back_inserter(digits), IsDigit);
     return CentsToMoney(ParseWhole<std::int64_t>(digits), context);
 }
 

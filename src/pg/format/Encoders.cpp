@@ -110,7 +110,9 @@ std::int64_t ToCents(const Variant& value, int unit) {
         if (__builtin_mul_overflow(value.ToInt64(), unit, &cents)) RaiseOutOfRange();
         return cents;
     }
-    if (const Currency* currency = value.Get<Currency>()) return RoundToInt64(static_cast<long double>(currency->Units) * unit / 10000);
+    if (const Currency* currency = value.Get<Currency>()) {
+        return RoundToInt64(static_cast<long double>(currency->Units) * unit / 10000);
+    }
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) {  // which may have more digits than a float
         const std::int64_t whole = numeric->TruncateToInt64();
         const auto next = static_cast<std::size_t>(numeric->Weight + 1);
@@ -315,9 +317,11 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
             return out.AppendBE<double>(ToFloat(value));
         case oidBool:
             return out.AppendBE<std::uint8_t>(ToBoolean(value));
-        case oidMoney:
-            if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(ToCents(value, settings.MoneyUnit)));
-            return out.AppendBE<std::int64_t>(ToCents(value, settings.MoneyUnit));
+        case oidMoney: {
+            const std::int64_t cents = ToCents(value, settings.MoneyUnit);
+            if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(cents));
+            return out.AppendBE<std::int64_t>(cents);
+        }
         case oidNumeric:
             return ToNumeric(value)->WriteWire(out);
         case oidDate:

@@ -185,8 +185,9 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
-        statement.HasMoney |= isMoney(type);
-        statement.DeclaredTypes.push_back(DescribeParamTypes || isMoney(type) || SurvivesCasts(wireType, stores) ? type : 0);
+        statement.HasMoney |= wireType == oidMoney;
+        const bool isNamed = DescribeParamTypes || wireType == oidMoney || SurvivesCasts(wireType, stores);
+        statement.DeclaredTypes.push_back(isNamed ? type : 0);
     }
     const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
     const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;

@@ -81,7 +81,6 @@ TEST_F(RowTest, Attributes) {
     EXPECT_EQ(row.GetAsString(), "(1,,,,,,)");
 }
 
-// A column of a row type brings fields for its members, which are read, filtered, sorted and written like others.
 TEST_F(RowTest, ResultsBehindOneAnotherHaveTheirOwnColumns) {
     Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')");
     Run("SELECT ROW('a', 1)::pg_temp.city");
@@ -89,6 +88,7 @@ TEST_F(RowTest, ResultsBehindOneAnotherHaveTheirOwnColumns) {
     EXPECT_EQ(Run("SELECT ROW('a', 1)::pg_temp.city; SELECT 'sad'::pg_temp.mood, 7, 8"), "sad,7,8;");
 }
 
+// A column of a row type brings fields for its members, which are read, filtered, sorted and written like others.
 TEST_F(RowTest, ColumnsHaveMemberFields) {
     Run("CREATE TEMP TABLE people (id int, a pg_temp.\"Address\", name text)");
     Run(R"(INSERT INTO people VALUES
