@@ -169,15 +169,23 @@ public:
     ParamValues Take() { return std::move(values_); }
 
 private:
-    std::size_t FindParam(PyObject* key) const {
+    std::size_t FindParam(PyObject* key) {
+        const auto getName = [this](std::size_t param) -> std::string_view { return names_[param]; };
+        if (byName_.empty()) {
+            for (std::size_t i = 0; i < names_.size(); ++i) byName_.push_back(i);
+            std::ranges::sort(byName_, LessNoCase(), getName);
+        }
         const std::string name = PyObjectToString(key);
-        const auto found = std::ranges::find_if(names_, [&](const std::string& known) { return EqualsNoCase(known, name); });
-        if (found == names_.end()) throw Exception(fmt::sprintf("parameter `%s` not found", name));
-        return static_cast<std::size_t>(found - names_.begin());
+        const auto found = std::ranges::lower_bound(byName_, name, LessNoCase(), getName);
+        if (found == byName_.end() || !EqualsNoCase(getName(*found), name)) {
+            throw Exception(fmt::sprintf("parameter `%s` not found", name));
+        }
+        return *found;
     }
 
     std::span<const std::string> names_;
-    std::vector<TPythonType> types_;  // declared ones; empty without
+    std::vector<std::size_t> byName_;  // their order; empty until a dict asks
+    std::vector<TPythonType> types_;   // declared ones; empty without
     ParamValues values_;
 };
 
