@@ -47,9 +47,7 @@ void TPgSQLNet::FollowEncoding(std::string_view parameter, std::string_view valu
     encoding_ = encoding ? encoding : &Encoding::GetUnknown();
 }
 
-std::string TPgSQLNet::Decode(std::string_view text) const {
-    return encoding_->Decode(AsBytes(text));
-}
+std::string TPgSQLNet::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
 
 TPgSQLNet::OpenMessage::OpenMessage(ByteBuffer& out, char code) : out_(out) {
     if (code != 0) out.AppendBE<char>(code);
@@ -86,6 +84,7 @@ bool TPgSQLNet::Flush(bool isSecret) {
 }
 
 ServerMessage TPgSQLNet::ReadMessage() {
+    if (long_.Size() > KeptCapacity) long_ = ByteBuffer();
     Require(RowBatch::HeaderSize);
     const auto* header = buffer_.get() + position_;
     const auto code = static_cast<char>(header[0]);
@@ -103,7 +102,6 @@ ServerMessage TPgSQLNet::ReadMessage() {
 
 // Memory grows with what has arrived, never with what the length claims.
 ServerMessage TPgSQLNet::ReadLongMessage(std::size_t size) {
-    if (long_.Size() > KeptCapacity) long_ = ByteBuffer();
     long_.Clear();
     long_.Append({buffer_.get() + position_, Available()});
     position_ = end_ = 0;
