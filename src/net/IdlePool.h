@@ -27,8 +27,8 @@
 //     int MaxPoolSize, bool Overflow   the limit for all connections, or with overflow for the idle ones only
 //     int ConnectionLifeTime           milliseconds after which a connection is used no more; 0: no limit
 //     bool Validate                    asks the server before each use
-//     bool LooksOpen(T&)               false when the connection is known to be lost, without asking the server
-//     void Reset(T&)                   makes it as good as new; raises when that fails
+//     bool LooksOpen(T&)               false when the connection is known to be lost, or its Reset to have failed; never waits
+//     void Reset(T&)                   makes it as good as new, or begins to; raises when that fails
 //
 // Nothing here waits for a server while it holds a lock, so a dead one holds up only those who use it.
 template <class T, class Key> class IdlePool : public std::enable_shared_from_this<IdlePool<T, Key>> {
@@ -97,17 +97,30 @@ public:
             if (isOver) throw Exception(isFull);
             lease.pool_ = this->shared_from_this();
             lease.version_ = now_.Version;
-            entry = TakeFirst();
+            entry = Remove(Newest);
             if (!entry.Connection) ++used_;
             isCurrent = entry.Since.Version >= firstGoodVersion_;
         }
         if (!entry.Connection) return lease;
-        const bool mustAsk = key_->Validate || entry.Since.Version < lease.version_;
+        const bool mustAsk = MustAsk(entry, lease.version_);
         if (isCurrent && IsYoung(entry) && key_->LooksOpen(*entry.Connection) && (!mustAsk || entry.Connection->CheckIsValid())) {
             lease.Connection = std::move(entry.Connection);
         } else {
             Disconnect(entry);
         }
+        return lease;
+    }
+
+    // The same for a thread that must not wait. An empty lease means that Take might.
+    Lease TakeAtOnce() {
+        std::unique_lock lock(mutex_, std::try_to_lock);
+        if (!lock || idle_.empty()) return {};
+        Entry& newest = idle_.back();
+        if (MustAsk(newest, now_.Version) || !IsYoung(newest) || !key_->LooksOpen(*newest.Connection)) return {};
+        Lease lease;
+        lease.pool_ = this->shared_from_this();
+        lease.version_ = now_.Version;
+        lease.Connection = Remove(Newest).Connection;
         return lease;
     }
 
@@ -170,19 +183,24 @@ public:
     }
 
 private:
-    // The one that has been idle longest, if there is one. It counts as used from now on.
-    Entry TakeFirst() {
+    enum Place { Oldest, Newest };
+
+    // The one that has been idle for the longest or the shortest time, if there is one. It counts as used from now on.
+    Entry Remove(Place place) {
         if (idle_.empty()) return {};
-        Entry entry = std::move(idle_.front());
-        idle_.pop_front();
+        auto& from = place == Oldest ? idle_.front() : idle_.back();
+        Entry entry = std::move(from);
+        place == Oldest ? idle_.pop_front() : idle_.pop_back();
         ++used_;
         return entry;
     }
 
     Entry TakeIdle() {
         std::lock_guard lock(mutex_);
-        return TakeFirst();
+        return Remove(Oldest);
     }
+
+    bool MustAsk(const Entry& entry, unsigned version) const { return key_->Validate || entry.Since.Version < version; }
 
     bool IsYoung(const Entry& entry) const {
         const std::chrono::milliseconds limit(key_->ConnectionLifeTime);

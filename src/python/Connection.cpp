@@ -12,30 +12,43 @@
 
 // The session
 
-TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& settings)
-    : PoolId(settings.PoolId), session_(std::make_shared<TPgSQLConnection>()) {
-    session_->Handlers = AllTransports();
-    session_->Settings = settings;
-    session_->AutoCommit = settings.Autocommit;
-    PgTypeOptions& options = session_->Settings.TypeOptions;
+namespace {
+
+std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
+    const auto session = std::make_shared<TPgSQLConnection>();
+    session->Handlers = AllTransports();
+    session->Settings = settings;
+    PgTypeOptions& options = session->Settings.TypeOptions;
     options.PgDateTimeObjects = true;
     options.IntervalAsString = true;
     options.GeometricObjects = true;
     options.PgNumericObjects = true;
     options.VectorTypes = true;
+    session->Connect();
+    return session;
+}
+
+}  // namespace
+
+TPythonPostgreSQLConnection::TPythonPostgreSQLConnection(const PythonSettings& settings) : PoolId(settings.PoolId) {
     if (!settings.DisablePooling) pool_ = FindSessionPool(settings);
 }
 
-void TPythonPostgreSQLConnection::Open() {
-    if (pool_) lease_ = pool_->Take();
-    if (lease_.Connection) {
-        lease_.Connection->AutoCommit = session_->AutoCommit.load();
-        session_ = lease_.Connection;
-        Pooled = true;
-    } else {
-        session_->Connect();
-        if (pool_) lease_.Connection = session_;
+void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
+    if (pool_) lease_ = pool_->TakeAtOnce();
+    if (!lease_) {
+        RunInterruptible([&](Interruptible&) {
+            if (pool_) lease_ = pool_->Take();
+            if (!lease_.Connection) session_ = Connect(settings);
+        });
     }
+    Pooled = lease_.Connection != nullptr;
+    if (Pooled) {
+        session_ = lease_.Connection;
+    } else if (pool_) {
+        lease_.Connection = session_;
+    }
+    session_->AutoCommit = settings.Autocommit;
 }
 
 void TPythonPostgreSQLConnection::CheckOwner() const {
@@ -48,9 +61,11 @@ void TPythonPostgreSQLConnection::CheckOpen() const {
 
 void TPythonPostgreSQLConnection::Close() {
     if (session_->IsInherited()) return;
-    Run([this](TPgSQLConnection& session) {
+    RunInterruptible([this](Interruptible& interruptible) {
+        const auto lock = interruptible.TakeSession(*session_);
+        CheckOpen();
         isClosed_ = true;
-        if (!lease_.GiveBack()) session.Disconnect();
+        if (!lease_.GiveBack()) session_->Disconnect();
     });
 }
 
@@ -84,7 +99,7 @@ ConnectionObject& Of(PyObject* self) { return *reinterpret_cast<ConnectionObject
 
 // What is left to do when nobody can reach the connection any more.
 void Close(std::shared_ptr<TPythonPostgreSQLConnection> connection) {
-    while (!connection->Cursors.empty()) CloseCursor(*connection->Cursors.back());
+    while (!connection->Cursors.empty()) CloseCursor(**connection->Cursors.begin());
     connection->Close();
 }
 
@@ -117,8 +132,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         const ConnectionPairs pairs = ReadKeywords(keywords);
         const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
-        const auto session = connection->Session();  // a pool may replace it
-        RunInterruptible(*session, [&](Interruptible&) { connection->Open(); });
+        connection->Open(settings);
         SecretText whole = text;
         whole.Append(text.empty() || pairs.empty() ? "" : ";").Append(JoinConnectionString(pairs));
         SetMember(Of(self).ConnectString, NewText(whole));

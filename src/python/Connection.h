@@ -4,7 +4,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <vector>
+#include <unordered_set>
 
 #include "pg/session/Connection.h"
 #include "python/Boundary.h"
@@ -22,10 +22,10 @@ public:
 
     bool Pooled = false;
     int PoolId = 0;
-    std::vector<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
+    std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
-    void Open();   // connects, or takes a session from the pool. Touches no Python object
-    void Close();  // undoes what was not committed
+    void Open(const PythonSettings& settings);  // connects, or takes a session from the pool
+    void Close();                               // undoes what was not committed
 
     void Commit();  // these two do nothing without a transaction
     void Rollback();
@@ -36,9 +36,10 @@ public:
     // Raises when the connection has been closed meanwhile.
     template <class F> auto Run(F&& work) {
         CheckOwner();
-        return RunInterruptible(*session_, [&](Interruptible& interruptible) {
-            const auto lock = interruptible.TakeSession();
+        return RunInterruptible([&](Interruptible& interruptible) {
+            const auto lock = interruptible.TakeSession(*session_);
             CheckOpen();
+            if (session_->IsResetting()) session_->Connect();
             if constexpr (std::is_invocable_v<F, TPgSQLConnection&, WithoutPython&>) {
                 return work(*session_, interruptible.Unlocked());
             } else {

@@ -166,7 +166,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         const auto session = GetOpenConnection(connection);
         auto native = std::make_shared<TPythonPostgreSQLCursor>(session, PyObjectToString(name));
         CloseCursor(Of(self));
-        session->Cursors.push_back(&Of(self));
+        session->Cursors.insert(&Of(self));
         Of(self).Native = std::move(native);
         Of(self).ArraySize = 1;
         SetMember(Of(self).Connection, PyRef::Borrow(connection));
@@ -459,7 +459,7 @@ void CloseCursor(CursorObject& cursor) {
     if (!cursor.Native) return;
     BuildDescription(cursor);
     const auto native = std::exchange(cursor.Native, nullptr);
-    if (native) std::erase(native->Connection->Cursors, &cursor);
+    if (native) native->Connection->Cursors.erase(&cursor);
 }
 
 PyTypeObject CursorType = {

@@ -29,8 +29,7 @@ bool TakeInterrupt() {
 
 }  // namespace
 
-Interruptible::Interruptible(TPgSQLConnection& session)
-    : session_(session), check_([this] { Check(); }), outerCheck_(GetSignalCheck()) {
+Interruptible::Interruptible() : check_([this] { Check(); }), outerCheck_(GetSignalCheck()) {
     SetSignalCheck(isMainThread ? &check_ : nullptr);
 }
 
@@ -39,19 +38,19 @@ Interruptible::~Interruptible() {
     if (interrupts_ > 0) PyErr_SetInterrupt();
 }
 
-std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession() {
-    std::unique_lock lock(session_.Mutex, std::defer_lock);
+std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession(TPgSQLConnection& session) {
+    std::unique_lock lock(session.Mutex, std::defer_lock);
     if (HasSignalCheck()) {
         while (!lock.try_lock_for(std::chrono::milliseconds(100))) CheckSignals();
     } else {
         lock.lock();
     }
-    canCancel_ = true;
+    session_ = &session;
     return lock;
 }
 
 void Interruptible::Check() {
-    const int patience = canCancel_ ? 1 : 0;
+    const int patience = session_ ? 1 : 0;
     if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
         if (!TakeInterrupt()) return;
@@ -59,7 +58,7 @@ void Interruptible::Check() {
     }
     if (interrupts_ <= patience) {
         try {
-            return session_.CancelQuery();  // waits, and so may come here again
+            return session_->CancelQuery();  // waits, and so may come here again
         } catch (const std::exception&) {
             if (interrupts_ <= patience) return;  // the server cannot be reached: the next Ctrl-C gives up
         }

@@ -10,7 +10,7 @@
 // then raises KeyboardInterrupt. A program that has set another one decides for itself, after the wait.
 class Interruptible {
 public:
-    explicit Interruptible(TPgSQLConnection& session);
+    Interruptible();
     ~Interruptible();
     Interruptible(const Interruptible&) = delete;
     Interruptible& operator=(const Interruptible&) = delete;
@@ -18,23 +18,22 @@ public:
     WithoutPython& Unlocked() { return unlocked_; }
 
     // For this thread, which works with the session from now on. Until then there is nothing to cancel.
-    std::unique_lock<std::recursive_timed_mutex> TakeSession();
+    std::unique_lock<std::recursive_timed_mutex> TakeSession(TPgSQLConnection& session);
 
 private:
     void Check();
 
     WithoutPython unlocked_;
-    TPgSQLConnection& session_;
-    bool canCancel_ = false;
+    TPgSQLConnection* session_ = nullptr;  // once it has been taken
     int interrupts_ = 0;
     const std::function<void()> check_;
     const std::function<void()>* const outerCheck_;
 };
 
 // Runs work(interruptible) and raises KeyboardInterrupt when that is what has ended it.
-template <class F> auto RunInterruptible(TPgSQLConnection& session, F&& work) {
+template <class F> auto RunInterruptible(F&& work) {
     try {
-        Interruptible interruptible(session);
+        Interruptible interruptible;
         return work(interruptible);
     } catch (const std::exception&) {
         Check(PyErr_CheckSignals());

@@ -177,6 +177,33 @@ class PoolTest(DatabaseTest):
             again.close()  # Lost in use: it is not kept either.
             self.assertFalse(self.connect().pooled)
 
+    def test_a_session_that_could_not_be_reset(self):
+        """Somebody holds its temporary table, so that the server can neither drop it nor finish. Then that is canceled."""
+        for is_taken_before in True, False:
+            with self.subTest(is_taken_before=is_taken_before):
+                connection = self.connect()
+                process = session(connection)
+                cursor = connection.cursor().execute("CREATE TEMP TABLE left_over (id int)")
+                schema, = cursor.execute("SELECT pg_my_temp_schema()::regnamespace::text").fetchone()
+                holder = self.connect(DisablePooling=True, Autocommit=False)
+                holder.cursor().execute("LOCK TABLE %s.left_over" % schema)
+                connection.close()
+                if is_taken_before:
+                    connection = self.connect()
+                    threading.Timer(0.3, psql, ("SELECT pg_cancel_backend(%d)" % process,)).start()
+                else:
+                    while psql("SELECT wait_event_type FROM pg_stat_activity WHERE pid = %d" % process) != "Lock":
+                        pass
+                    psql("SELECT pg_cancel_backend(%d)" % process)
+                    while psql("SELECT state FROM pg_stat_activity WHERE pid = %d" % process) == "active":
+                        pass
+                    connection = self.connect()
+                    self.assertFalse(connection.pooled)
+                answer = connection.cursor().execute("SELECT to_regclass('left_over')::text, pg_backend_pid()").fetchone()
+                self.assertIsNone(answer[0])
+                self.assertNotEqual(answer[1], process)
+                holder.close()
+
     def test_many_threads(self):
         self.pool.max_size = 3
         failures, sessions = [], set()

@@ -206,6 +206,11 @@ void PgRequest::Start() {
     session_.LeaveStarted(*this);
 }
 
+bool PgRequest::HasFailed() {
+    if (session_.HasStarted(*this)) ReadAnswers(false);
+    return failure_ != nullptr;
+}
+
 void PgRequest::Settle() {
     if (!session_.IsInherited()) ReadAnswers(true);
     if (answered_ < groups_.size()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));

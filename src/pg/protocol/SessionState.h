@@ -60,6 +60,7 @@ public:
     // 'S' or 'P', then the name, of what waits to be closed.
     std::span<const std::string> GetCloses() const { return closeLater_; }
     void ClosesSent(std::size_t count);
+    void ForgetCloses() { closeLater_.clear(); }  // the server closes all there are
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
     void DeliverNotices();

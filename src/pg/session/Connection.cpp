@@ -39,7 +39,13 @@ std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const
 }
 
 void TPgSQLConnection::Connect() {
-    if (connected_ && !session_->Protocol.IsBroken() && !IsInherited()) return;
+    if (connected_ && !session_->Protocol.IsBroken() && !IsInherited()) {
+        try {
+            return FinishReset();
+        } catch (const EPgError&) {
+            // A new session is as good.
+        }
+    }
     Disconnect();
     try {
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
@@ -74,6 +80,7 @@ void TPgSQLConnection::Disconnect() {
         return;
     }
     session_->Protocol.Terminate();
+    reset_ = nullptr;
     session_->Protocol.ServerVersionFull.clear();
     session_->Statements = KnownStatements(session_->Protocol);
 }
@@ -93,6 +100,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
+    FinishReset();
     return session_->Protocol;
 }
 

@@ -45,7 +45,12 @@ public:
     void Ping() override;
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
-    void ResetSession();  // as it was after Connect: the server forgets settings, locks, temporary tables...
+
+    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Nobody waits for that
+    // until the session is used again. Whoever does so calls Connect first: when the reset has failed, it opens a new session.
+    void ResetSession();
+    bool IsResetting() const { return reset_ != nullptr; }
+    bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
@@ -76,6 +81,7 @@ private:
 
     // SessionSetup.cpp
     void SetUpSession();
+    void FinishReset();
     std::string_view GetWantedEncoding() const;
     void SetConfig(std::string_view name, std::string_view value);
     void SetSearchPath(std::string_view names);
@@ -85,6 +91,8 @@ private:
     TPgSQLTypes types_{Settings.TypeOptions};
     TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    std::unique_ptr<PgRequest> reset_;  // which nobody has waited for yet
+    bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
 };
 

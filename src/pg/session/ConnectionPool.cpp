@@ -8,17 +8,7 @@ bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const
         return settings;
     };
     const TVkConnectionParameters& pool = *this;
-    return pool == other && fold(Settings) == fold(other.Settings);
-}
-
-// A server that ends a session says so, and that waits in the socket.
-bool TPgConnectionParameters::LooksOpen(TPgSQLConnection& connection) const noexcept {
-    try {
-        connection.GetProtocol().Listen(0);
-        return true;
-    } catch (const std::exception&) {
-        return false;
-    }
+    return pool == other && (Settings == other.Settings || fold(Settings) == fold(other.Settings));
 }
 
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
@@ -30,6 +20,7 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     connection.OnNotification = nullptr;
     connection.MapRules.Clear();
     connection.AutoCommit = true;
+    if (connection.IsResetting()) return;  // nobody has used it
 
     // Its user waits. A server that takes longer is not worth it.
     const TimeLimit limit(Deadline(5000));

@@ -13,7 +13,7 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     bool Equals(const TPgConnectionParameters& other) const;
 
     // For the pool
-    bool LooksOpen(TPgSQLConnection& connection) const noexcept;
+    static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }
     void Reset(TPgSQLConnection& connection) const;
 };
 

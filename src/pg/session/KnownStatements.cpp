@@ -63,7 +63,7 @@ KnownStatement KnownStatements::Forget(std::string_view sql) {
 KnownStatements::Plan KnownStatements::UsePlan(KnownStatement& statement, char transactionStatus) {
     const auto lastPeriod = std::exchange(statement.ranIn_, period_);
     // A text that runs only once or twice is not worth a name.
-    if (lastPeriod == 0 || !statement.CanKeepPlan || !isOwnProcess_.value_or(false)) return {};
+    if (lastPeriod < sessionStart_ || !statement.CanKeepPlan || !isOwnProcess_.value_or(false)) return {};
     const bool cannotFail = transactionStatus == 'I' || statement.checkedIn_ == period_ || statement.Columns.empty();
     if (!cannotFail && lastPeriod != period_) return {};
 
@@ -110,6 +110,7 @@ void KnownStatements::TransactionEnded() {
 void KnownStatements::SessionReset() {
     if (changedInSession_) Clear();
     changedInTransaction_ = changedInSession_ = false;
+    sessionStart_ = ++period_;
     SettingChanged();
 }
 

@@ -101,5 +101,6 @@ private:
     std::string stem_;                      // of the names
     std::vector<KnownStatement*> planned_;  // those that have one
     std::uint64_t counter_ = 0;             // of uses and names
+    std::uint64_t sessionStart_ = 1;        // the first period since the session was new
     std::uint64_t period_ = 1;              // in which only this session can change tables that were used, and it did not
 };

@@ -1,7 +1,9 @@
 #include "pg/protocol/EncodingNames.h"
+#include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "runtime/DateTime.h"
+#include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
 
 // What a session must be told after the login, and what the value formats must know of it.
@@ -63,12 +65,46 @@ void TPgSQLConnection::SetUpSession() {
     const auto encoding = GetWantedEncoding();
     if (!EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
+    hadEscapes_ = session_->HasEscapesInTexts;
 }
 
 void TPgSQLConnection::ResetSession() {
-    QueryText(GetProtocol(), "DISCARD ALL");
+    static struct final : ResultHandler {
+    } nobody;
+    auto& protocol = GetProtocol();
     session_->Statements.SessionReset();
-    SetUpSession();
+    protocol.ForgetCloses();
+    reset_ = std::make_unique<PgRequest>(protocol, nobody);
+    reset_->Query("DISCARD ALL");
+    reset_->Start();
+    // The next user's first text is read before anybody waits for the answer.
+    if (protocol.IsBroken() || session_->HasEscapesInTexts != hadEscapes_) FinishReset();
+}
+
+// Nothing is asked of a session that is still as its last user left it.
+void TPgSQLConnection::FinishReset() {
+    const auto reset = std::exchange(reset_, nullptr);
+    if (!reset) return;
+    // A server that takes longer is not worth it.
+    const TimeLimit limit(Deadline(5000));
+    try {
+        reset->Run();
+        SetUpSession();
+    } catch (...) {
+        session_->Protocol.Break();
+        throw;
+    }
+}
+
+bool TPgSQLConnection::LooksOpen() noexcept {
+    if (!connected_ || IsInherited() || session_->Protocol.IsBroken()) return false;
+    try {
+        if (reset_) return !reset_->HasFailed();
+        session_->Protocol.Listen(0);  // a server that ends a session says so, and that waits in the socket
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
 }
 
 // The protocol follows by itself, also when a statement changes the encoding.

@@ -146,6 +146,33 @@ TEST(ConnectionPoolTest, WhenASessionIsUsedAgain) {
     }
 }
 
+TEST(ConnectionPoolTest, TheLastOneUsedIsUsedFirst) {
+    for (const bool atOnce : {false, true}) {
+        const auto pool = NewPool({});
+        auto first = Connect(*pool), second = Connect(*pool);
+        const auto older = first.Connection, newer = second.Connection;
+        first.GiveBack();
+        second.GiveBack();
+        const auto take = [&] { return atOnce ? pool->TakeAtOnce() : pool->Take(); };
+        first = take();
+        second = take();
+        EXPECT_EQ(first.Connection, newer);
+        EXPECT_EQ(second.Connection, older);
+        EXPECT_FALSE(take().Connection);
+        EXPECT_EQ(pool->GetTotalConnections(), 2);
+    }
+}
+
+TEST(ConnectionPoolTest, WhoMustNotWaitGetsOnlyWhatNeedsNoCheck) {
+    const auto pool = NewPool({});
+    Fill(*pool, 1);
+    pool->ForceValidation();
+    EXPECT_FALSE(pool->TakeAtOnce());
+    EXPECT_TRUE(pool->Take().GiveBack());
+    EXPECT_TRUE(pool->TakeAtOnce().GiveBack());
+    EXPECT_EQ(pool->GetTotalConnections(), 1);
+}
+
 TEST(ConnectionPoolTest, TheLimit) {
     EXPECT_THROW(NewPool({.MaxPoolSize = 0})->Take(), Exception);
 
@@ -180,11 +207,15 @@ TEST(ConnectionPoolTest, WhatEndsTheWait) {
 }
 
 TEST(ConnectionPoolTest, ASilentServerHoldsUpNobodyElse) {
-    void (*const victims[])(Pool&) = {[](Pool& pool) { pool.Take(); }, [](Pool& pool) { pool.Validate(); }};
-    for (const auto victim : victims) {
+    const struct {
+        void (*Victim)(Pool&);
+        bool TakesNewest;
+    } cases[] = {{[](Pool& pool) { pool.Take(); }, true}, {[](Pool& pool) { pool.Validate(); }, false}};
+    for (const auto& [victim, takesNewest] : cases) {
         const auto pool = NewPool({.MaxPoolSize = 2});
         auto first = Connect(*pool), second = Connect(*pool);
-        const auto silent = first.Connection, good = second.Connection;
+        auto silent = first.Connection, good = second.Connection;
+        if (takesNewest) std::swap(silent, good);
         first.GiveBack();
         second.GiveBack();
         pool->ForceValidation();
