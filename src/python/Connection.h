@@ -10,6 +10,7 @@
 #include "python/Boundary.h"
 #include "python/ConnectionPool.h"
 #include "python/ConnectionString.h"
+#include "python/EarlyRows.h"
 #include "python/Interrupt.h"
 #include "python/PyRef.h"
 
@@ -22,6 +23,7 @@ public:
 
     bool Pooled = false;
     int PoolId = 0;
+    EarlyRows::Demand Demand;
     std::unordered_set<CursorObject*> Cursors;  // the open ones; each of them keeps this connection alive
 
     void Open(const PythonSettings& settings);  // connects, or takes a session from the pool

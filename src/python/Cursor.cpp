@@ -84,6 +84,7 @@ private:
 
 void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations) {
     const bool wantsTuples = RowType == rtTuple;
+    const std::size_t limit = Connection->Demand.GetLimit();
     std::shared_ptr<RowBuilder> early;
     std::shared_ptr<RecordStorage> storage;
     std::vector<MappedColumn> casts;
@@ -94,7 +95,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
         {
             std::optional<EarlyRows> whileReading;
-            if (wantsTuples && !hasCasts) whileReading.emplace(records_, unlocked, early);
+            if (wantsTuples && !hasCasts) whileReading.emplace(records_, unlocked, early, limit);
             records_.Execute(iterations);
         }
         rowsAffected = records_.GetRowsAffected();

@@ -27,6 +27,7 @@ PyRef FetchRow(PyObject* self) {
     const Py_ssize_t position = cursor->RowNumber;
     if (position >= rows->Count()) return nullptr;
     SetPosition(*cursor, position + 1);
+    cursor->Connection->Demand.Fetched(position, 1);
     return Check(rows->BuildRow(position, cursor->RowType));
 }
 
@@ -37,6 +38,7 @@ PyRef FetchRows(TPythonPostgreSQLCursor& cursor, Py_ssize_t count) {
     count = std::clamp<Py_ssize_t>(rows->Count() - first, 0, count);
     PyRef list = Check(rows->BuildRows(first, count, cursor.RowType));
     if (cursor.Rows == rows) SetPosition(cursor, first + count);
+    cursor.Connection->Demand.Fetched(first, count);
     return list;
 }
 

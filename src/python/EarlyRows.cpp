@@ -30,8 +30,8 @@ private:
 
 }  // namespace
 
-EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows)
-    : records_(records), unlocked_(unlocked), rows_(rows) {
+EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit)
+    : records_(records), unlocked_(unlocked), rows_(rows), limit_(limit) {
     records_.OnRowsReady = [this](std::size_t first, std::size_t last) { Build(first, last); };
 }
 
@@ -46,12 +46,12 @@ void EarlyRows::Build(std::size_t first, std::size_t last) {
     const WithoutCollector noCollector;
     const auto& storage = records_.GetStorage();
     if (!rows_ || !rows_->IsOf(storage)) rows_ = std::make_shared<RowBuilder>(storage, std::vector<MappedColumn>());
-    isGivenUp_ |= !rows_->BuildEarly(first, last);
+    isGivenUp_ |= !rows_->BuildEarly(first, std::min(last, limit_)) || last >= limit_;
 }
 
 #else  // the collector cannot be switched off from C
 
-EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows)
-    : records_(records), unlocked_(unlocked), rows_(rows) {}
+EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit)
+    : records_(records), unlocked_(unlocked), rows_(rows), limit_(limit) {}
 
 #endif

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <memory>
 
 #include "pg/statement/RecordSet.h"
@@ -8,12 +10,28 @@
 
 // Builds the Python rows of a large result while the server is still sending it, so that a fetch finds most of them ready.
 //
+// They take more memory than the result itself. Who goes through it row by row would never need it, so no more are built than the
+// program has taken at once before.
+//
 // This is the one place that takes the interpreter lock while it holds a connection's mutex. That is safe because nobody waits
 // for such a mutex while holding the interpreter lock. No Python code runs meanwhile: it could use this very connection.
 class EarlyRows {
 public:
-    // As long as it lives, rows that `records` reads are built into `rows`, which belongs to the interpreter lock.
-    EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows);
+    // What the fetches of a program tell of the next ones. Belongs to the interpreter lock.
+    class Demand {
+    public:
+        void Fetched(std::int64_t first, std::int64_t count) {
+            if (first < sure && first + count >= sure) atOnce_ = count;
+        }
+        std::size_t GetLimit() const { return static_cast<std::size_t>(std::max(sure, 2 * atOnce_)); }
+
+    private:
+        static constexpr std::int64_t sure = 32'768;  // smaller results say nothing
+        std::int64_t atOnce_ = 0;
+    };
+
+    // As long as it lives, rows that `records` reads are built into `rows`, which belongs to the interpreter lock, up to `limit`.
+    EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit);
     ~EarlyRows() { records_.OnRowsReady = nullptr; }
     EarlyRows(const EarlyRows&) = delete;
     EarlyRows& operator=(const EarlyRows&) = delete;
@@ -24,5 +42,6 @@ private:
     TPgSQLRecordSet& records_;
     WithoutPython& unlocked_;
     std::shared_ptr<RowBuilder>& rows_;
+    const std::size_t limit_;
     bool isGivenUp_ = false;
 };
