@@ -58,7 +58,8 @@ public:
 private:
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
-    void SetType(TPgSQLFieldDesc& field);
+    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
+    void HaveTextsOf(TPgSQLFieldDesc& field);
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
@@ -69,7 +70,7 @@ private:
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
     std::vector<Decoder> decoders_;        // of the columns
-    std::vector<int> newTypeFields_;       // indexes of fields whose types have to be looked up first
+    std::vector<int> laterFields_;         // indexes of fields whose values need a question to the server first
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool keepsRows_ = false;               // some cells point into their row
     std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
