@@ -169,7 +169,8 @@ TEST_F(EngineTest, AServerWithManyAuthorities) {
 }
 
 TEST_F(EngineTest, AServerWithMoreCertificatesThanAnybodyNeeds) {
-    const auto client = Options({spTls12}, {caECDHE_RSA_AES_128_GCM_SHA256});
+    auto client = Options({spTls12}, {caECDHE_RSA_AES_128_GCM_SHA256});
+    client.Certificates = {.TrustSelfSignedCertificate = true};  // whatever comes with it
     auto server = ServerOptions(client, false);
     auto& chain = server.OwnCertificate->Chain;
     chain.assign(100, chain.front());
