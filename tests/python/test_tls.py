@@ -137,23 +137,21 @@ class TlsTest(unittest.TestCase):
                 self.assert_refused(reason)
 
     def test_revocation_lists_take_the_way_of_the_connection(self):
+        """Through a proxy that opens tunnels to the server alone, as most do for few ports."""
         self.configure("with_crl")
-        server_port = self.server.environment["PGPORT"]
-        for ports, answer in (((server_port, self.list_port), "connected"), ((server_port,), "The CRL is not found")):
-            with self.subTest(ports), tempfile.TemporaryDirectory() as folder:
-                process, port = start_proxy(folder, "\n".join("ConnectPort %s" % port for port in ports))
-                try:
-                    printed = run_program("""
-try:
-    postgresql.connect(**%r)
-    print("connected")
-except postgresql.Error as error:
-    print(error)
-""" % self.settings(**{"Proxy Host Name": "127.0.0.1", "Proxy Port": port}), HOME=folder)  # Where no list is kept yet.
-                finally:
-                    process.terminate()
-                    process.wait()
-                self.assertIn(answer, printed)
+        with tempfile.TemporaryDirectory() as folder:
+            log = os.path.join(folder, "log")
+            process, port = start_proxy(folder, "BasicAuth me secret\nLogFile \"%s\"\nConnectPort %s" % (
+                log, self.server.environment["PGPORT"]))
+            try:
+                run_program("postgresql.connect(**%r)" % self.settings(**{
+                    "Proxy Host Name": "127.0.0.1", "Proxy Port": port, "Proxy User Name": "me", "Proxy Password": "secret"}),
+                    HOME=folder)  # Where no list is kept yet.
+            finally:
+                process.terminate()
+                process.wait()
+            with open(log) as lines:
+                self.assertIn("http://localhost:%d/root.crl" % self.list_port, lines.read())
 
     def test_what_each_mode_checks(self):
         trusting = {"SSLTrustServerCertificate": "True"}
