@@ -12,6 +12,7 @@ using enum TQsSSLProtocol;
 namespace {
 
 constexpr std::size_t messageHeaderSize = 4;
+constexpr std::size_t maxMessageSize = 256 * 1024;  // no honest peer has that many certificates
 constexpr std::size_t verifyDataSize = 12;
 constexpr std::size_t minRsaBits = 1024;
 
@@ -78,6 +79,7 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
     }
     for (bool isFirst = !isContinued; data.size() >= messageHeaderSize; isFirst = false) {
         const std::size_t size = messageHeaderSize + (LoadBE<std::uint32_t>(data.data()) & 0xFFFFFF);
+        if (size > maxMessageSize) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
         if (size > data.size()) break;
         const auto type = static_cast<TQsHandshakeType>(data[0]);
         // What changes keys begins with a record of its own.

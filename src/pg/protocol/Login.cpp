@@ -16,6 +16,9 @@ namespace {
 
 constexpr std::int32_t ProtocolVersion30 = 196608;
 
+// Whoever sends more than that before the session begins only wants to keep us busy.
+constexpr int MaxMessages = 1000;
+
 constexpr std::string_view PlainScram = "SCRAM-SHA-256";
 constexpr std::string_view BoundScram = "SCRAM-SHA-256-PLUS";
 
@@ -171,6 +174,7 @@ void TPgSQLLogin::WaitForSession() {
         WireReader body(message.Body);
         if (message.Code == 'Z') {
             result_.TransactionStatus = static_cast<char>(body.ReadByte());
+            net_.AllowLongMessages();
             return;
         }
         if (message.Code != 'K') RaiseUnexpectedResponse();
@@ -189,6 +193,7 @@ void TPgSQLLogin::ReadBackendKey(WireReader body) {
 ServerMessage TPgSQLLogin::ReadMessage() {
     const auto* given = FindClientEncoding(settings_.MessagesCharset);
     for (;;) {
+        if (++messages_ > MaxMessages) RaiseUnexpectedResponse();
         const auto message = net_.ReadMessage();
         const auto& encoding = given ? *given : net_.TextEncoding();
         switch (message.Code) {

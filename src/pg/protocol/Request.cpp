@@ -389,6 +389,7 @@ void PgRequest::ReadReady(WireReader body) {
 // Nobody has data for COPY ... FROM STDIN. A server that waits for them has passed over our Sync and needs another one; one
 // that has refused the COPY by itself meanwhile answers both. The answer to an empty statement tells where that ends.
 void PgRequest::RefuseCopy() {
+    if (++refusedCopies_ > groups_.size()) RaiseUnexpectedResponse();  // each ends its group
     Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "COPY FROM STDIN is possible only with a loader")));
     const auto ending = answered_ < groups_.size() ? groups_[answered_].End : Ending::Sync;
     if (ending == Ending::Sync) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
@@ -449,7 +450,7 @@ void PgRequest::GiveUpCopy() {
 }
 
 void PgRequest::FinishCopy() {
-    inCopy_ = false;
+    inCopy_ = takesCopy_ = false;  // one more COPY would have no data
     ReadAnswers(true);
     Finish();
 }

@@ -164,6 +164,7 @@ private:
     std::size_t bound_ = 0;
     std::size_t asksAfter_ = 0;  // so many commands; 0 without a question
     std::string answer_;
+    std::size_t refusedCopies_ = 0;
     std::size_t closes_ = 0;    // taken from those that wait in the session
     std::size_t executes_ = 0;  // since the last Sync, behind the preludes
     std::size_t commands_ = 0;  // the same with the preludes

@@ -168,6 +168,20 @@ TEST_F(EngineTest, AServerWithManyAuthorities) {
     EXPECT_TRUE(ends.IsReady() && ends.Exchange());
 }
 
+TEST_F(EngineTest, AServerWithMoreCertificatesThanAnybodyNeeds) {
+    auto client = Options({spTls12}, {caECDHE_RSA_AES_128_GCM_SHA256});
+    client.Certificates = {.TrustSelfSignedCertificate = true};  // whatever comes with it
+    auto server = ServerOptions(client, false);
+    auto& chain = server.OwnCertificate->Chain;
+    chain.assign(100, chain.front());
+    Ends few(client, server);
+    few.Handshake();
+    EXPECT_TRUE(few.IsReady());
+    chain.assign(1000, chain.front());
+    Ends many(client, server);
+    EXPECT_THROW(many.Handshake(), EQsAlertError);
+}
+
 TEST_F(EngineTest, SessionsGoOn) {
     for (const auto version : {spTls12, spTls13}) {
         auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
