@@ -18,6 +18,12 @@ class TypeObjectTest(DatabaseTest):
             for other in postgresql.STRING, postgresql.NUMBER, postgresql.DATETIME, postgresql.BINARY, postgresql.ROWID:
                 self.assertEqual(other == column.type_code, other is family)
                 self.assertEqual(column.type_code != other, other is not family)
+        families = "STRING", "BINARY", "NUMBER", "DATETIME", "ROWID", "SPECIFIC"
+        for column, expected in (("'a'::text", ["STRING", "BINARY"]), ("2.5::numeric", ["NUMBER", "SPECIFIC"]),
+                                 ("'{}'::json", ["STRING"]), ("'{}'::jsonb", ["STRING"]), ("point(1, 2)", ["SPECIFIC"])):
+            with self.subTest(column):
+                code = self.cursor.execute("SELECT " + column).description[0].type_code
+                self.assertEqual([name for name in families if getattr(postgresql, name) == code], expected)
         self.assertEqual({postgresql.STRING: 1}[postgresql.STRING], 1)
         self.assertNotEqual(postgresql.STRING, "text")
 

@@ -131,6 +131,15 @@ class FailureTest(DatabaseTest):
         with self.assertRaises(postgresql.PgOperationalError) as caught:
             self.cursor.execute("SELECT missing")
         self.assertEqual((caught.exception.error_code, caught.exception.position), ("42703", 8))
+        self.assertNotIsInstance(caught.exception, postgresql.IntegrityError)
+
+    def test_a_violated_constraint_belongs_to_both_families(self):
+        self.cursor.execute("CREATE TEMP TABLE strict (id int PRIMARY KEY CHECK (id > 0))")
+        for value, code in (0, "23514"), (None, "23502"):
+            for family in postgresql.IntegrityError, postgresql.PgOperationalError:
+                with self.subTest(code, family=family), self.assertRaises(family) as caught:
+                    self.cursor.execute("INSERT INTO strict VALUES (:id)", (value,))
+                self.assertEqual(caught.exception.error_code, code)
 
     def test_a_lost_session(self):
         for autocommit in True, False:

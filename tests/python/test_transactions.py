@@ -92,7 +92,7 @@ class TransactionTest(DatabaseTest):
         self.connection.autocommit = False
         self.insert(1)
         self.insert(1)
-        with self.assertRaises(postgresql.OperationalError) as caught:
+        with self.assertRaises(postgresql.IntegrityError) as caught:
             self.connection.commit()
         self.assertEqual(caught.exception.error_code, "23505")
         self.insert(2)

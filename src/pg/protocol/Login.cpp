@@ -160,6 +160,9 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
     std::string_view signature;
     try {
         signature = readAnswer();
+    } catch (const EPgError& refusal) {
+        throw EPgError(refusal.Severity, refusal.ErrorCode, "Authentication failed", refusal.what(), refusal.Hint,
+                       refusal.CallStack, refusal.FileName, refusal.ProcedureName, refusal.Position, refusal.LineNumber);
     } catch (const std::exception&) {
         ScramClient::RaiseFailed();
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "pg/format/MappedColumn.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -91,14 +92,20 @@ void RowReader::DescribeMembers() {
 }
 
 bool RowReader::SetType(TPgSQLFieldDesc& field) {
-    const auto type = connection_.GetTypes().GetFieldType(field.TypeOID, field.TypeModifier, options_);
+    const auto& types = connection_.GetTypes();
+    auto type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_);
+    field.DatabaseType = type.DatabaseType;
+    // A rule gets all digits, whatever the options make of a number.
+    const bool isRounded = type.WireType == oidNumeric && type.DataType != dtPgNumeric;
+    if (isRounded && MapRules && FindMapRule(field, *MapRules, connection_.MapRules)) {
+        type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_, dtPgNumeric);
+    }
     field.DataType = type.DataType;
     field.SubDataType = type.SubDataType;
     field.Length = type.Length;
     field.Scale = type.Scale;
     field.Size = type.Size;
     field.Fixed = type.Fixed;
-    field.DatabaseType = type.DatabaseType;
     if (field.DataType == dtObject) field.ObjectType = connection_.GetTypes().GetRowType(field.TypeOID);
     // The row identifier of old tables is a number, not a large object.
     if (field.DataType == dtPgLargeObject && field.TableColumn < 0 && EqualsNoCase(field.Name, "oid")) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "data/RecordStorage.h"
+#include "data/convert/MapRules.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
@@ -35,6 +36,9 @@ public:
 
     // Where the layout is kept from one result to the next; nullptr when their fields may be changed.
     RowLayout* Layout = nullptr;
+
+    // Those of the record set, next to the connection's.
+    const TVkMapRules* MapRules = nullptr;
 
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
