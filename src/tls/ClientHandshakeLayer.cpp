@@ -318,8 +318,8 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         version = spTls13;
     }
     CheckOffered(received_);
+    handshaking_ = true;  // first: writers of other threads look at both
     isHelloSent_ = false;
-    handshaking_ = true;
     AcceptVersion(version, suite);
     ApplySizeLimits(received_);
     if (version == spTls13) {

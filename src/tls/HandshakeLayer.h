@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "runtime/FunctionRef.h"
 #include "tls/KeySchedule.h"
 #include "tls/MessageData.h"
@@ -82,8 +84,8 @@ protected:
     Transcript transcript_;
     ByteBuffer message_;
     TQsHandshakeType lastMessage_ = TQsHandshakeType::htNothing;  // received
-    bool isHelloSent_ = false;
-    bool handshaking_ = true;
+    std::atomic<bool> isHelloSent_ = false;
+    std::atomic<bool> handshaking_ = true;
     bool finishedSent_ = false;
     bool abbreviated_ = false;
 

@@ -75,9 +75,9 @@ std::size_t TSecureController::Take(std::span<std::byte> to) {
     return count;
 }
 
-void TSecureController::Write(std::span<const std::byte> data, Sink sink) {
+std::span<const std::byte> TSecureController::Write(std::span<const std::byte> data, Sink sink) {
     std::lock_guard guard(writeLock_);
-    while (!data.empty()) {
+    while (!data.empty() && !IsRenegotiating()) {
         const auto piece = data.first(std::min(data.size(), writePiece));
         if (records_.WriteSequence() >= options_->RecordsPerKey && GetSessionInfo().Protocol == TQsSSLProtocol::spTls13)
             handshake_->Renegotiate();
@@ -85,6 +85,7 @@ void TSecureController::Write(std::span<const std::byte> data, Sink sink) {
         FlushLocked(sink);
         data = data.subspan(piece.size());
     }
+    return data;
 }
 
 void TSecureController::Flush(Sink sink) {

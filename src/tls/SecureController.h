@@ -33,12 +33,12 @@ public:
     std::size_t Take(std::span<std::byte> to);  // plain data
     bool IsClosedByPeer() const { return handshake_->IsClosedByPeer(); }
 
-    // Everything in one piece for small data, a piece for many records at a time for large ones.
-    void Write(std::span<const std::byte> data, Sink sink);
+    // Everything in one piece for small data, a piece for many records at a time for large ones. Returns what has to wait until
+    // IsRenegotiating ends.
+    std::span<const std::byte> Write(std::span<const std::byte> data, Sink sink);
     void Flush(Sink sink);
-    // In TLS 1.3 only new keys. Before it a client's hello: until IsRenegotiating ends, nothing may be written.
-    void Renegotiate();
-    bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }
+    void Renegotiate();                                                                                // in TLS 1.3 only new keys
+    bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }  // from any thread
     void Shutdown(Sink sink);  // tells the peer that nothing more will come, unless another thread is writing
 
 private:

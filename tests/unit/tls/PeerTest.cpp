@@ -295,16 +295,24 @@ TEST_F(PeerTest, LargeDataBothWaysAtOnce) {
                               "' && exec gnutls-serv --quiet --echo --x509certfile rsa.crt "
                               "--x509keyfile rsa.key --port " +
                               std::to_string(port) + " 2>/dev/null"});
-    TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
-    ConnectWhenListening(tcp);
-    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
-    connection.Handshake();
-    std::string text(9990001, 'x');
-    for (std::size_t i = 0; i < text.size(); i += 999) text[i] = '\n';
-    // Nobody reads at first; what comes back must not keep the rest from being sent.
-    connection.Send(AsBytes(text));
-    EXPECT_TRUE(ReadText(connection, text.size()) == text);
-    // Then another thread does.
-    std::jthread writer([&] { connection.Send(AsBytes(text)); });
-    EXPECT_TRUE(ReadText(connection, text.size()) == text);
+    for (const auto version : {spTls12, spTls13}) {
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({version}, suites)));
+        connection.Handshake();
+        std::string text(9990001, 'x');
+        for (std::size_t i = 0; i < text.size(); i += 999) text[i] = '\n';
+        // Nobody reads at first; what comes back must not keep the rest from being sent.
+        connection.Send(AsBytes(text));
+        EXPECT_TRUE(ReadText(connection, text.size()) == text);
+        // Then another thread does, and a new handshake has to find its place between the data.
+        std::jthread writer([&] {
+            for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min<std::size_t>(rest.size(), 5000)))
+                connection.Send(AsBytes(rest.substr(0, 5000)));
+        });
+        std::string echo = ReadText(connection, 100000);
+        connection.Renegotiate();
+        echo += ReadText(connection, text.size() - echo.size());
+        EXPECT_TRUE(echo == text);
+    }
 }
