@@ -18,6 +18,7 @@ public:
     void Renegotiate();
     const TQsSSLSessionInfo& GetSessionInfo() const { return controller_.GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return controller_.GetPeerCertificates(); }
+    const TTLSHelloExtensions& GetPeerExtensions() const { return controller_.GetPeerExtensions(); }
 
     std::size_t Receive(std::span<std::byte> to);  // at least one byte; 0 when the peer has ended the connection
     void Send(std::span<const std::byte> data);

@@ -21,6 +21,7 @@ public:
     bool IsHandshaking() const { return handshake_->IsHandshaking(); }
     const TQsSSLSessionInfo& GetSessionInfo() const { return handshake_->GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return handshake_->GetPeerCertificates(); }
+    const TTLSHelloExtensions& GetPeerExtensions() const { return handshake_->GetPeerExtensions(); }
 
     std::span<std::byte> InputRoom() { return records_.InputRoom(); }
     void AddInput(std::size_t count) { records_.AddInput(count); }
@@ -43,6 +44,9 @@ public:
 
 private:
     void ProcessRecord(const TRecordContent& content);
+    bool MayRenewKeys() const;
+    void RenewKeys();
+    void CheckReadKeys();
     void FlushLocked(Sink sink);
 
     const std::shared_ptr<const TQsSecurityOptions> options_;
