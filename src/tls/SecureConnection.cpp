@@ -103,6 +103,8 @@ bool TSecureConnection::ReadStream(const Deadline& deadline) {
 
 void TSecureConnection::RaiseTimeout() const {
     const int milliseconds = ToMilliseconds(stream_.GetReceiveTimeout());
+    // Else it was a TimeLimit of the caller.
+    if (milliseconds < 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
     throw SocketException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds", EAGAIN);
 }
 
@@ -187,8 +189,7 @@ bool TSecureConnection::WaitForData(int milliseconds) {
     if (!turn) return false;
     try {
         while (!hasFailed_ && early_.empty() && !controller_.HasData() && !Advance()) {
-            if (!stream_.WaitForData(deadline.Left())) return false;
-            ReadStream(noLimit);
+            if (!stream_.WaitForData(deadline.Left()) || !ReadStream(noLimit)) return false;
         }
     } catch (...) {
         if (!hasFailed_) throw;  // the next read tells

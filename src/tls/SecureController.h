@@ -38,8 +38,10 @@ public:
     // IsRenegotiating ends.
     std::span<const std::byte> Write(std::span<const std::byte> data, Sink sink);
     void Flush(Sink sink);
-    void Renegotiate();                                                                                // in TLS 1.3 only new keys
-    bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }  // from any thread
+    // In TLS 1.3 only new keys.
+    void Renegotiate();
+    // Any thread may ask.
+    bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }
     void Shutdown(Sink sink);  // tells the peer that nothing more will come, unless another thread is writing
 
 private:
