@@ -157,8 +157,8 @@ struct Settings {
             });
         };
         if (!options.ServerCertDN.empty()) {
-            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto& certificate, auto& errors) {
-                if (!HasExpectedName(certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto* certificate, auto& errors) {
+                if (!HasExpectedName(*certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
             };
         }
     }

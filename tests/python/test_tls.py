@@ -222,6 +222,25 @@ class TlsTest(unittest.TestCase):
         cursor.executemany("INSERT INTO large VALUES (:n, :b)", [(n, b"x") for n in range(100000)])
         self.assertEqual(cursor.execute("SELECT count(*), sum(length(b)) FROM large").fetchone(), (100006, 100000 + (48 << 20)))
 
+    def test_servers_that_want_new_handshakes(self):
+        self.configure()
+        terminator = [sys.executable, os.path.join(SUPPORT, "tls_terminator.py"), self.server.environment["PGPORT"],
+                      self.path("rsa2048.crt"), self.path("rsa2048.key"), "100000"]
+        with subprocess.Popen(terminator, env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:
+            try:
+                connection = self.connect(Port=int(peer.stdout.readline()))
+                cursor = connection.cursor()
+                cursor.execute("CREATE TEMPORARY TABLE echoed (n int, b bytea)")
+                block = os.urandom(300000)
+                for n in range(20):
+                    # The statement after an answer finds the handshake under way.
+                    rows = cursor.execute("SELECT n, CAST(:b AS bytea) FROM generate_series(1, 3) n", (block[n:],)).fetchall()
+                    self.assertEqual(rows, [(i, block[n:]) for i in (1, 2, 3)])
+                    cursor.executemany("INSERT INTO echoed VALUES (:n, :b)", [(n, block[:1000])] * 1000)
+                self.assertEqual(cursor.execute("SELECT count(*) FROM echoed").fetchone(), (20000,))
+            finally:
+                peer.terminate()
+
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
                                 (["send:53"], "closed|reset"), (["send:53", "sleep:9"], "timed out"),
