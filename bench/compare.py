@@ -10,6 +10,7 @@ import os
 import socket
 import subprocess
 import sys
+import threading
 import time
 
 sys.path.append(os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "tests", "support"))
@@ -45,6 +46,16 @@ PARAMETERS = "SELECT " + ", ".join(["{}::int4"] * 20)
 CREATE = "CREATE TEMPORARY TABLE IF NOT EXISTS batch (a int8, b text)"
 BATCH = [(number, "v%d" % number) for number in range(20000)]
 
+THREADS = 8
+
+
+def in_threads(work):
+    threads = [threading.Thread(target=work) for _ in range(THREADS)]
+    for thread in threads:
+        thread.start()
+    for thread in threads:
+        thread.join()
+
 
 class Postgresql:
     def __init__(self, **settings):
@@ -52,6 +63,17 @@ class Postgresql:
         self.open = lambda: postgresql.connect(Server=HOST, Port=PORT, Database=DATABASE, UserId=USER, Password=PASSWORD,
                                                **settings)
         self.cursor = self.open().cursor()
+        self.pool = postgresql.connection_pool
+
+    def borrow(self, count):
+        def work():
+            for _ in range(count // THREADS):
+                connection = self.open()
+                connection.cursor().execute("SELECT 1").fetchall()
+                connection.close()
+        self.pool.enabled = True
+        in_threads(work)
+        self.pool.enabled = False
 
     def fetch(self, statement):
         self.cursor.execute(statement).fetchall()
@@ -75,11 +97,27 @@ class Postgresql:
 
 class Psycopg2:
     def __init__(self, port=PORT, **settings):
-        import psycopg2
-        self.open = lambda: psycopg2.connect(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD, **settings)
+        import psycopg2.pool
+        login = dict(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD, **settings)
+        self.open = lambda: psycopg2.connect(**login)
+        self.open_pool = lambda: psycopg2.pool.ThreadedConnectionPool(THREADS, THREADS, **login)
+        self.pool = None
         connection = self.open()
         connection.autocommit = True
         self.cursor = connection.cursor()
+
+    def borrow(self, count):
+        """Without DISCARD ALL, which the other two do: this pool leaves that to the program."""
+        def work():
+            for _ in range(count // THREADS):
+                connection = self.pool.getconn()
+                connection.autocommit = True
+                cursor = connection.cursor()
+                cursor.execute("SELECT 1")
+                cursor.fetchall()
+                self.pool.putconn(connection)
+        self.pool = self.pool or self.open_pool()
+        in_threads(work)
 
     def fetch(self, statement):
         self.cursor.execute(statement)
@@ -108,8 +146,22 @@ class Asyncpg:
     def __init__(self):
         import asyncpg
         self.run = asyncio.new_event_loop().run_until_complete
-        self.open = lambda: asyncpg.connect(host=HOST, port=PORT, database=DATABASE, user=USER, password=PASSWORD)
+        login = dict(host=HOST, port=PORT, database=DATABASE, user=USER, password=PASSWORD)
+        self.open = lambda: asyncpg.connect(**login)
+        self.open_pool = lambda: asyncpg.create_pool(min_size=THREADS, max_size=THREADS, **login)
         self.connection = self.run(self.open())
+        self.pool = None
+
+    def borrow(self, count):
+        async def work():
+            for _ in range(count // THREADS):
+                async with self.pool.acquire() as connection:
+                    await connection.fetch("SELECT 1")
+
+        async def work_all():
+            self.pool = self.pool or await self.open_pool()
+            await asyncio.gather(*[work() for _ in range(THREADS)])
+        self.run(work_all())
 
     def fetch(self, statement):
         self.run(self.connection.fetch(statement))
@@ -178,6 +230,7 @@ WORK = {
     "parameters_3000": lambda driver: driver.repeat(PARAMETERS, [tuple(range(20))] * 3000),
     "executemany_20k": lambda driver: driver.insert(),
     "connect_50": lambda driver: driver.connect(50),
+    "pool_2000": lambda driver: driver.borrow(2000),
     "numeric_200k": lambda driver: driver.fetch(NUMERIC),
     "point_200k": lambda driver: driver.fetch(POINT),
 }
