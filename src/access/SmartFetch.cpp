@@ -109,6 +109,17 @@ void TSmartFetch::CheckRecordFetched(const Item& record) const {
     if (!isFetched_[found->second]) throw ESmartFetchError("Record is not found");
 }
 
+// New records may be made of a copy. They outlast the group, so the texts move to the memory of all records.
+void TSmartFetch::CompleteRecord(const Item& record) const {
+    CheckRecordFetched(record);
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    auto* cells = items_[found->second]->Cells();
+    for (const auto& field : Fields()) {
+        if (!IsFirst(*field)) cells[field->FieldNo - 1] = CopyCell(cells[field->FieldNo - 1], storage_->Memory);
+    }
+}
+
 // The record, those behind it, and where the end is near some in front of it.
 std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
     std::vector<std::size_t> group;

@@ -53,7 +53,6 @@ public:
     void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
-    void SetToEnd() override;
     // Fields are shown, and written, as these rules or those of the connection say.
     TVkMapRules MapRules{PgDBTypeInfos};
 
