@@ -101,6 +101,11 @@ Variant TSmartFetch::GetFieldAsVariant(const TFieldDesc& field, const Item& reco
     return records_->GetFieldAsVariant(field, record);
 }
 
+Variant TSmartFetch::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    if (!IsFirst(field)) CheckRecordFetched(record);
+    return records_->GetFilterValue(field, record);
+}
+
 void TSmartFetch::CheckRecordFetched(const Item& record) const {
     const auto found = indexes_.find(&record);
     const bool isComplete = found == indexes_.end() || isFetched_[found->second];  // a copy has what it was given

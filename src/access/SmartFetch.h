@@ -29,6 +29,7 @@ public:
     bool LiveBlock = true;         // only the last ones read keep their fields; others are read again when they are wanted
 
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override;
 

@@ -58,6 +58,7 @@ public:
 
     // Values with a class of their own (format/ValueObject.h) as their text.
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
     Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
 
