@@ -233,7 +233,8 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     statement.DeclaredTypes = std::move(declaredTypes);
     ChooseFormats(statement);
     std::string memory;
-    return statements.Learn(KeyOf(sql, statement.DeclaredTypes, memory), std::move(statement));
+    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
+    return statements.Learn(key, std::move(statement));
 }
 
 void TPgSQLCommand::ChooseFormats(KnownStatement& statement) const {
