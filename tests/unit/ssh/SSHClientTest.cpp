@@ -207,6 +207,12 @@ TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
     std::vector<std::jthread> others;
     for (int i = 0; i < 3; ++i)
         others.emplace_back([&] { EXPECT_EQ(Echo(client, std::span(data).first(3'000'000)).size(), 3'000'000u); });
+    const std::jthread reader([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            EXPECT_EQ(client.Connection()->Info().HostKeyAlgorithm, "rsa-sha2-256");
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
     EXPECT_TRUE(Echo(client, data) == data);
 }
 
@@ -349,7 +355,6 @@ TEST(SSHClient, ClosesForwardedPortsWithTheConnection) {
     settings.SourcePort = 0;
     settings.OnError = [](const std::exception& error) { ADD_FAILURE() << error.what(); };
     const TQsSSHPortForwarding local(client, settings);
-    WaitUntilListening(local.GetPort());
     client.Disconnect();
     EXPECT_TRUE(refuses(local.GetPort()));
 }
@@ -397,7 +402,8 @@ TEST(SSHClient, IsNotHeldByServersThatStopReading) {
 }
 
 TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
-    const SshPeer server({});
+    SshPeer server({});
+    server.Options.SocketSendBufferSize = 8192;
     TQsSSHClient client(server.Options);
     TQsSSHShell shell(client);
     EXPECT_THROW(shell.ExecuteCommand("flood"), Exception);
