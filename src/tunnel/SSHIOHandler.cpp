@@ -8,6 +8,7 @@
 #include "pki/File.h"
 #include "pki/KeyFile.h"
 #include "pki/Storage.h"
+#include "runtime/TimeLimit.h"
 #include "ssh/Ssh2Connection.h"
 
 namespace {
@@ -37,6 +38,7 @@ public:
     }
 
     std::size_t Write(std::span<const std::byte> from) override {
+        const TimeLimit limit(AfterSeconds(sendTimeout_));
         try {
             return channel_->SendData(from);
         } catch (const EQsError& error) {
@@ -49,9 +51,11 @@ public:
 
     int GetTimeout() const override { return std::max(channel_->GetTimeout(), 0) / 1000; }
     void SetTimeout(int seconds) override { channel_->SetTimeout(ToMilliseconds(seconds)); }
+    void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }
 
 private:
     const ForkMark forkMark_;
+    std::atomic<int> sendTimeout_ = 0;
     std::unique_ptr<TSsh2Connection> connection_;
     std::shared_ptr<TSsh2Channel> channel_;
 };

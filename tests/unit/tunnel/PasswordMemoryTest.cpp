@@ -75,7 +75,7 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
     // The first call of a function in a library leaves registers on the stack, with whatever is in them. So another password
     // goes first.
     for (const std::string_view password : {std::string_view("another"), Password}) {
-        for (const std::string login : {"password", "keyboard"}) {
+        for (const std::string login : {"password", "keyboard-interactive"}) {
             SupportProgram gateway("ssh_peer.py", {"login=" + login, "password=" + BytesToHex(AsBytes(password))});
             {
                 TransportPlan plan;
