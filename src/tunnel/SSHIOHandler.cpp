@@ -13,7 +13,7 @@
 
 namespace {
 
-class Tunnel final : public TVkIOHandler::Handle {
+class Tunnel final : public TVkIOHandle {
 public:
     Tunnel(std::unique_ptr<TSsh2Connection> connection, std::shared_ptr<TSsh2Channel> channel)
         : connection_(std::move(connection)), channel_(std::move(channel)) {}
@@ -140,8 +140,8 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
     return parameters;
 }
 
-std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
-                                                 std::stop_token stop) {
+std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
+                                        std::stop_token stop) {
     const Deadline deadline = AfterSeconds(plan.Timeout);
     auto connection = std::make_unique<TSsh2Connection>(parameters);
     auto vio = plan.ToGateway().Open(false, stop);
@@ -154,7 +154,7 @@ std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, cons
 
 }  // namespace
 
-std::unique_ptr<TVkIOHandler::Handle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions);
     try {
         return OpenTunnel(plan, parameters, stop);

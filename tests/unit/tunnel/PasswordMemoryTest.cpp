@@ -53,7 +53,7 @@ TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
                 }
                 TPgSQLConnection connection;
                 connection.Settings = TConnectionStringBuilder({PgConnectionKeys}).Read<PgSettings>(text, pairs);
-                connection.Handlers.Tls = [] { return std::make_unique<TSSLIOHandler>(); };
+                connection.Handlers.Tls = TSSLIOHandler::Connect;
                 connection.Connect();
                 EXPECT_EQ(QueryValue(connection.GetProtocol(), "SELECT current_user"), user);
                 EXPECT_GE(CountCopies(masked), 1u) << "the search does not work";
@@ -86,7 +86,7 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
                 plan.SSHOptions.Password = password;
                 plan.SSHOptions.Path = folder + "/" + std::to_string(plan.Port);
                 std::filesystem::create_directory(plan.SSHOptions.Path);
-                const auto tunnel = TSSHIOHandler().Connect(plan, {});
+                const auto tunnel = TSSHIOHandler::Connect(plan, {});
                 EXPECT_EQ(CountCopies(masked) > 0, password == Password) << "the search does not work";
             }
             EXPECT_EQ(CountCopies(masked), 0u) << login;
