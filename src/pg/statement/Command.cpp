@@ -277,10 +277,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
-    if (result.ChangesMeaning) {
-        connection_.GetKnownStatements().MeaningChanged();
-        connection_.GetTypes().ForgetRowTypes();
-    }
+    if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
     rowsAffected_ = rowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
