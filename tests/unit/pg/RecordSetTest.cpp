@@ -316,7 +316,7 @@ TEST_F(RecordSetTest, ColumnsComeFromThePresentTable) {
     // Nor does an answer from before the last run count, which nobody has taken.
     rows.StartExtFieldsInfo();
     const auto answered = "SELECT count(*) FROM pg_stat_activity WHERE state = 'idle' AND query LIKE '%attidentity%'";
-    while (Run(other, answered) == "0;") std::this_thread::yield();
+    for (int i = 0; i < 1000 && Run(other, answered) != "2;"; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     Run(other, "ALTER TABLE swapped RENAME a TO c; ALTER TABLE swapped RENAME b TO a; ALTER TABLE swapped RENAME c TO b");
     rows.Execute();
     rows.DescribeFieldOrigins("SELECT a, b FROM swapped");
