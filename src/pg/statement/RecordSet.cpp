@@ -137,14 +137,15 @@ void TPgSQLRecordSet::InternalOpen() {
     if (cursor == command_.Params.end()) {
         Execute();
     } else {
+        returnsRows_ = false;
         command_.Execute();
-        ExecuteCursor((*cursor)->GetItemValue());
+        if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
     }
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
 }
 
 // Reads the rows of a cursor that the command, a call, has opened. The next time it is called again.
-void TPgSQLRecordSet::ExecuteCursor(const Variant& name) {
+void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
     const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
@@ -152,7 +153,7 @@ void TPgSQLRecordSet::ExecuteCursor(const Variant& name) {
         command_.AutoCreateParams = createsParams;
     };
     try {
-        command_.SetCursor(name.ToText());
+        command_.SetCursor(name);
         Execute();
     } catch (...) {
         restore();

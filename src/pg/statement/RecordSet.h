@@ -99,7 +99,7 @@ private:
     const FieldMapping* FindMapping(const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
     std::unique_ptr<RowReader> NewReader();
-    void ExecuteCursor(const Variant& name);
+    void ExecuteCursor(std::string_view name);
     void RunAll(int iterations);
     void RunOne(int item, bool isOnly);
     bool RunAsCursor(RowReader& reader, const std::string& name);

@@ -3,6 +3,7 @@
 #include "pg/values/TypeCodes.h"
 #include "sql/PgDialect.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -230,6 +231,9 @@ TEST_F(MetaDataTest, ReadsBehindACursor) {
         EXPECT_EQ(rows.GetCommand().Params[0].GetItemValue().ToText(), name);
         rows.Close();
     }
+    Run("CREATE FUNCTION nothing() RETURNS refcursor LANGUAGE sql AS 'SELECT NULL::refcursor'");
+    rows.GetCommand().CreateProcCall("nothing");
+    EXPECT_EQ(ErrorOf([&] { rows.Open(); }), "SQL statement doesn't return rows");
     connection.GetInternalTransaction().Rollback();
 }
 
