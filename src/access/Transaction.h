@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
+#include <optional>
 #include <string_view>
 
 enum class TVkIsolationLevel : std::uint8_t {
@@ -18,7 +18,7 @@ class TVkTransaction {
 public:
     virtual ~TVkTransaction() = default;
 
-    TVkIsolationLevel IsolationLevel = TVkIsolationLevel::ilReadCommitted;
+    std::optional<TVkIsolationLevel> IsolationLevel;  // without one the server's settings decide
     bool ReadOnly = false;
 
     virtual bool GetInTransaction() const = 0;

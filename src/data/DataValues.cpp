@@ -274,7 +274,13 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
             break;
         }
         case dtDate:
-        case dtTime:
+            cell.SetNumber(std::trunc(value.ToDateTime().Days));
+            break;
+        case dtTime: {
+            const double days = value.ToDateTime().Days;
+            cell.SetNumber(std::fabs(days - std::trunc(days)));
+            break;
+        }
         case dtDateTime:
             cell.SetNumber(value.ToDateTime().Days);
             break;

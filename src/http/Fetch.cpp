@@ -2,10 +2,15 @@
 
 #include "http/Request.h"
 
-Bytes Fetch(const std::string& url, FetchLimits limits, const TQsWebProxy& proxy, std::stop_token stop,
+Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& proxy, std::stop_token stop,
             const TransportHandlers& handlers) {
     TVkHttpWebRequest request({.RequestUri = url,
-                               .Proxy = proxy,
+                               .Proxy = {.Address = proxy.Hostname,
+                                         .Port = proxy.Port,
+                                         .SocksVersion = proxy.SocksVersion,
+                                         .Credentials = {.UserName = proxy.Username, .Password = proxy.Password},
+                                         .UseSystemSettings = proxy.UseSystemSettings},
+                               .LetsProxyFetch = true,
                                .Handlers = handlers,
                                .ReadWriteTimeout = 0,
                                .KeepAlive = false,

@@ -3,7 +3,6 @@
 #include <stop_token>
 #include <string>
 
-#include "http/Settings.h"
 #include "net/Transport.h"
 #include "runtime/Bytes.h"
 
@@ -18,5 +17,5 @@ struct FetchLimits {
 //
 // Raises HttpException, SocketException or, after the time or when stop is asked for, OperationCanceledException.
 // Without a handler for TLS, addresses that need it fail: so a look-up from within a TLS handshake never starts another one.
-Bytes Fetch(const std::string& url, FetchLimits limits = {}, const TQsWebProxy& proxy = {}, std::stop_token stop = {},
+Bytes Fetch(const std::string& url, FetchLimits limits = {}, const TProxyOptions& proxy = {}, std::stop_token stop = {},
             const TransportHandlers& handlers = {});

@@ -117,7 +117,7 @@ std::string TVkHttpWebRequest::Target() const {
     if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
     std::string target = url_.Path + url_.Query;
     std::replace(target.begin(), target.end(), ' ', '+');
-    return target;
+    return letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText + target : target;
 }
 
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse() {
@@ -186,8 +186,10 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         if (const auto address = found.GetSystemProxy())
             std::tie(found.Hostname, found.Port) = std::tie(address->Host, address->Port);
     }
-    hasHttpProxy_ = isHttpProxy && !found.Hostname.empty();
-    if (hasHttpProxy_) {
+    const bool asksProxy = isHttpProxy && !found.Hostname.empty();
+    letsProxyFetch_ = asksProxy && options_.LetsProxyFetch && !way.IsSecure;
+    hasHttpProxy_ = asksProxy && !letsProxyFetch_;
+    if (asksProxy) {
         way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
         way.Plan.Host = found.Hostname;
         way.Plan.Port = found.Port;
@@ -254,6 +256,7 @@ SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::strin
     HeadWriter head;
     head.AddLine(NameOf(method) + " " + target + " HTTP/" + o.ProtocolVersion.ToText());
     head.Add("Host", o.Host.empty() || !isTrusted ? url_.HostText() + url_.PortText : o.Host);
+    if (letsProxyFetch_) head.AddIfSet("Proxy-Authorization", MakeAuthorization(o.Proxy.Credentials));
     if (hasHttpProxy_) {
         if (o.KeepAlive) head.Add("Proxy-Connection", "keep-alive");
         head.Add("Port", std::to_string(url_.Port()));

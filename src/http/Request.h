@@ -37,6 +37,7 @@ struct HttpRequestOptions {
 
     TQsNetworkCredential Credentials;  // also from the address
     TQsWebProxy Proxy;
+    bool LetsProxyFetch = false;  // what needs no encryption: many proxies open no tunnel for it
     TIPVersion IPVersion = TIPVersion::ivIPv4;
     TSSLOptions SSLOptions;
     TransportHandlers Handlers;  // Tls, for addresses that need it
@@ -112,7 +113,8 @@ private:
     TQsRequestMethod method_ = TQsRequestMethod::rmGET;
     std::string origin_;  // what the credentials, the cookies and the body are for
     std::string digest_;
-    bool hasHttpProxy_ = false;
+    bool hasHttpProxy_ = false;  // with a tunnel through it
+    bool letsProxyFetch_ = false;
     bool isReused_ = false;  // the connection
     int reconnections_ = 0;
     int redirections_ = 0;

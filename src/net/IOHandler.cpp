@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "runtime/Error.h"
+#include "runtime/TimeLimit.h"
 
 void TVkIOHandler::Handle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
 
@@ -100,6 +101,7 @@ template <class Action> std::size_t TVkVioHandler::Guarded(Action action) {
 std::size_t TVkVioHandler::ReadNoWait(std::span<std::byte> to) {
     return Guarded([&](auto& handle) {
         ClearError();
+        RaiseWhenLate();  // what comes through a tunnel may be here already, again and again
         return handle.ReadNoWait(to);
     });
 }

@@ -18,6 +18,7 @@
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
+#include "runtime/TimeLimit.h"
 
 using namespace std::chrono_literals;
 
@@ -29,8 +30,6 @@ constexpr auto lookTime = 50us;
 // at the peer's cost; one that naps finds much more at once.
 constexpr std::size_t streamingSize = 256 * 1024;
 constexpr auto napTime = 200us;
-// Nor does a reader that never has to wait for such a peer miss a signal or the end of its time for longer than this.
-constexpr auto checkTime = 50ms;
 
 // A signal that arrives just before a wait begins does not interrupt it: so no sleep is longer than this, in milliseconds.
 constexpr int sleepTime = 1000;
@@ -211,8 +210,8 @@ Transfer Socket::TryWrite(std::span<const std::byte> from) const {
 }
 
 Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) {
+    if (!CheckNowAndThen()) return {0, EAGAIN};
     if (answered == 0 && hasSeveralCores_) return ReadFirst(to, deadline);
-    if (answered > streamingSize && !CheckNowAndThen(deadline)) return {0, EAGAIN};
     Transfer transfer = TryRead(to);
     if (transfer.Error == EAGAIN && answered > streamingSize) {
         std::this_thread::sleep_for(napTime);
@@ -222,14 +221,6 @@ Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadl
     // The peer may hold the last bytes back until it knows that the others have arrived, and we would tell it 40 ms later.
     SetOption(IPPROTO_TCP, TCP_QUICKACK, 1);
     return SleepAndRead(to, deadline);
-}
-
-bool Socket::CheckNowAndThen(const Deadline& deadline) {
-    const auto now = std::chrono::steady_clock::now();
-    if (now < checked_ + checkTime) return true;
-    checked_ = now;
-    CheckSignals();
-    return deadline.Left() != 0;
 }
 
 // Sleeps in the read itself where it can: that is one call of the system less than waiting first.

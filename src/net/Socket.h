@@ -81,12 +81,10 @@ public:
 
 private:
     Transfer ReadFirst(std::span<std::byte> to, const Deadline& deadline);
-    bool CheckNowAndThen(const Deadline& deadline);  // false when time is over
     Transfer SleepAndRead(std::span<std::byte> to, const Deadline& deadline) const;
 
     const int handle_;
     const ForkMark forkMark_;
     const bool hasSeveralCores_;
     AnswerWait answerWait_;
-    std::chrono::steady_clock::time_point checked_;
 };

@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "runtime/Error.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -124,14 +125,14 @@ std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
 
 // A peer that is busy answering does not read, and if nobody reads its answers it never will: so take them in.
 bool TVkVioSocket::WaitToWrite(const Socket& socket, const Deadline& deadline) {
-    for (;;) {
+    while (CheckNowAndThen() && deadline.Left() != 0) {
         short ready = socket.Wait(POLLIN | POLLOUT, deadline);
         if (ready == 0) return false;
         if (ready & ~POLLIN) return true;  // also after a failure: the next send tells it
         if (TakeInEarly(socket)) continue;
         if (socket.Wait(POLLOUT, Deadline(readerCheckTime))) return true;
-        if (deadline.Left() == 0) return false;
     }
+    return false;
 }
 
 // False when another thread reads, and when there is nothing more to come.

@@ -50,15 +50,7 @@ void TQsCertificate::ReadContent() {
     validity.Finish();
     subject_ = TQsDistinguishedName::Decode(content.ReadElement());
 
-    const auto key = content.ReadElement();
-    try {
-        DerReader algorithm = DerReader(key).Enter().Enter();
-        if (algorithm.ReadOid() == PssOid)
-            pssHash_ = algorithm.AtEnd() ? TQsHashAlgorithm::haNone : ReadPssParams(algorithm.Enter()).HashAlgorithm;
-        key_ = ImportPublicKeyInfo(key);
-    } catch (const EQsError&) {
-        // The certificate can still be read and shown. Nothing that needs its key will work.
-    }
+    keyInfo_ = content.ReadElement();
 
     for (unsigned number = 1; number <= 2; ++number) {  // unique identifiers, which nobody uses
         if (content.NextIs(DerTag::Context(number))) content.Skip();
@@ -69,6 +61,25 @@ void TQsCertificate::ReadContent() {
         extensions->Finish();
     }
     content.Finish();
+}
+
+// Without a lock: a child would wait for ever for a thread of its parent that was just working on it.
+const TQsKey& TQsCertificate::GetKey() const {
+    if (const auto* key = key_.load()) return *key;
+    auto made = std::make_unique<TQsKey>();
+    try {
+        *made = ImportPublicKeyInfo(keyInfo_);
+    } catch (const EQsError&) {
+        // The certificate can still be read and shown. Nothing that needs its key will work.
+    }
+    const TQsKey* before = nullptr;
+    return key_.compare_exchange_strong(before, made.get()) ? *made.release() : *before;
+}
+
+std::optional<TQsHashAlgorithm> TQsCertificate::GetPssHash() const {
+    DerReader algorithm = DerReader(keyInfo_).Enter().Enter();
+    if (algorithm.ReadOid() != PssOid) return std::nullopt;
+    return algorithm.AtEnd() ? TQsHashAlgorithm::haNone : ReadPssParams(algorithm.Enter()).HashAlgorithm;
 }
 
 TQsCertificate::Ptr TQsCertificate::Import(std::span<const std::byte> data) {
@@ -108,7 +119,7 @@ std::vector<TQsCertificate::Ptr> TQsCertificate::ImportAllFromFile(const std::st
 
 bool TQsCertificate::GetIsSelfSigned() const {
     if (isSelfSigned_ == Answer::Unknown) {
-        isSelfSigned_ = GetIsSelfIssued() && IsSignedBy(key_) ? Answer::Yes : Answer::No;
+        isSelfSigned_ = GetIsSelfIssued() && IsSignedBy(GetKey()) ? Answer::Yes : Answer::No;
     }
     return isSelfSigned_ == Answer::Yes;
 }

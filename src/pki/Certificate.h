@@ -12,10 +12,15 @@
 #include "pki/Key.h"
 #include "pki/SignedData.h"
 
-// An X.509 certificate. It never changes; everybody who needs it shares it.
+// An X.509 certificate. It never changes; everybody who needs it shares it. Reading one costs little: what takes long to work out
+// waits until somebody asks for it, so that nobody keeps us busy with certificates that lead nowhere.
 class TQsCertificate {
 public:
     using Ptr = std::shared_ptr<const TQsCertificate>;
+
+    ~TQsCertificate() { delete key_.load(); }
+    TQsCertificate(const TQsCertificate&) = delete;
+    TQsCertificate& operator=(const TQsCertificate&) = delete;
 
     // One certificate, DER or PEM. Anything else: seWrongCertContext.
     static Ptr Import(std::span<const std::byte> data);
@@ -25,9 +30,9 @@ public:
 
     const Bytes& GetRawData() const { return signed_.GetRawData(); }
     // The public key. Not ready when it is of a kind that nothing here can use.
-    const TQsKey& GetKey() const { return key_; }
+    const TQsKey& GetKey() const;
     // RSA keys can be made for PSS alone, and for one hash function; haNone: any. Others have nothing here.
-    std::optional<TQsHashAlgorithm> GetPssHash() const { return pssHash_; }
+    std::optional<TQsHashAlgorithm> GetPssHash() const;
     const TQsDistinguishedName& GetSubjectName() const { return subject_; }
     const TQsDistinguishedName& GetIssuerName() const { return issuer_; }
     const Bytes& GetSerialNumber() const { return serialNumber_; }
@@ -49,14 +54,14 @@ private:
 
     SignedData signed_;
     int version_ = 1;
-    TQsKey key_;
-    std::optional<TQsHashAlgorithm> pssHash_;
+    std::span<const std::byte> keyInfo_;                // lies in signed_
+    mutable std::atomic<const TQsKey*> key_ = nullptr;  // made of it
     TQsDistinguishedName subject_, issuer_;
     Bytes serialNumber_;
     std::int64_t notBefore_ = 0, notAfter_ = 0;
     TQsCertificateExtensions extensions_;
     enum class Answer : std::uint8_t { Unknown, No, Yes };
-    mutable std::atomic<Answer> isSelfSigned_ = Answer::Unknown;  // worked out when somebody asks
+    mutable std::atomic<Answer> isSelfSigned_ = Answer::Unknown;
 };
 
 // What binds a login to a TLS connection with this server certificate ("tls-server-end-point" of RFC 5929): its hash, by the hash

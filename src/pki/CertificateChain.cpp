@@ -149,15 +149,24 @@ TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, cons
 
 // One list that speaks for the certificate is enough: several addresses are several ways to the same list.
 StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificate& issuer, std::int64_t time,
-                          const ChainOptions& options) {
+                          std::span<const TQsCRL::Ptr> known, const ChainOptions& options) {
+    const auto ask = [&](const TQsCRL& list) -> std::optional<StatusSet> {
+        if (!list.IsValid(issuer, time) || !list.Covers(certificate)) return std::nullopt;
+        return list.Contains(certificate.GetSerialNumber()) ? StatusSet{csCertificateIsRevoked} : StatusSet{};
+    };
+    bool isKnown = false;
+    for (const auto& list : known) {
+        const auto answer = ask(*list);
+        if (answer && !answer->IsEmpty()) return *answer;
+        isKnown |= answer.has_value();
+    }
+    const auto& points = certificate.GetExtensions().CRLDistributionPoints;
+    if (isKnown || !options.ObtainCRL || !points) return {};
     StatusSet errors;
-    for (const std::string& url : *certificate.GetExtensions().CRLDistributionPoints) {
+    for (const std::string& url : *points) {
         const TQsCRL::Ptr list = ObtainCRL(url, issuer, options, errors);
         if (!list) continue;
-        if (list->IsValid(issuer, time) && list->Covers(certificate)) {
-            if (list->Contains(certificate.GetSerialNumber())) return {csCertificateIsRevoked};
-            return {};
-        }
+        if (const auto answer = ask(*list)) return *answer;
         errors.Insert(csCRLIsNotValid);
     }
     if (errors.IsEmpty()) errors.Insert(csCRLNotFound);
@@ -193,9 +202,8 @@ TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCer
     }
     errors = *search.GetErrors();
     const Chain& chain = search.GetBest();
-    for (std::size_t i = 0; options.ObtainCRL && i + 1 < chain.size(); ++i) {
-        if (!chain[i]->GetExtensions().CRLDistributionPoints) continue;
-        Add(errors, CheckRevocation(*chain[i], *chain[i + 1], time, options));
-    }
+    const auto known = anchors.GetCRLs();
+    for (std::size_t i = 0; i + 1 < chain.size(); ++i)
+        Add(errors, CheckRevocation(*chain[i], *chain[i + 1], time, known, options));
     return errors;
 }

@@ -34,11 +34,13 @@ class TrustAnchors {
 public:
     virtual ~TrustAnchors() = default;
     virtual std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const = 0;
+    virtual std::vector<TQsCRL::Ptr> GetCRLs() const { return {}; }  // what is known to be revoked
 };
 
 struct ChainOptions {
     std::int64_t Time = 0;  // at which certificates have to be valid, Unix time; 0: now
-    // The revocation list behind a distribution point, nullptr when it cannot be had. Without this function nothing is looked up.
+    // The revocation list behind a distribution point, nullptr when it cannot be had. It is asked for what the lists of the
+    // anchors do not tell; without this function they are all there is.
     std::function<TQsCRL::Ptr(const std::string& url, const TQsCertificate& issuer)> ObtainCRL;
 };
 

@@ -13,12 +13,22 @@ using enum TQsGeneralName::Kind;
 
 constexpr std::string_view AnyPolicy = "2.5.29.32.0";
 
+// A common name can be anything. One with a point counts as a host when it could match one, as a mask too.
+bool LooksLikeHost(std::string_view name) {
+    const auto isOfHost = [](char c) {
+        const char lower = LowerAscii(c);
+        return (lower >= 'a' && lower <= 'z') || IsDigit(c) || std::string_view("-_.*?[]!").find(c) != std::string_view::npos;
+    };
+    return SplitHostName(name).size() > 1 && std::ranges::all_of(name, isOfHost);
+}
+
 // All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
 std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isHost) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
     if (isHost && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
-        if (const std::string* host = subject.FindValue(TQsDistinguishedName::CommonName)) names.push_back({DNSName, *host});
+        const std::string* host = subject.FindValue(TQsDistinguishedName::CommonName);
+        if (host && LooksLikeHost(*host)) names.push_back({DNSName, *host});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
     return names;

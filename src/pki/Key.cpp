@@ -8,8 +8,8 @@ namespace {
 
 using enum TQsErrorCode;
 
-// Bits beyond which a key is an attack on our time rather than a protection.
-constexpr std::size_t MaxModulusBits = 16384;
+// Bits beyond which a DSA key is an attack on our time rather than a protection. No standard goes beyond 3072 and 256.
+constexpr std::size_t MaxDsaBits = 8192, MaxDsaOrderBits = 256;
 
 void Check(bool isSound) {
     if (!isSound) throw EQsError(seBrokenKey);
@@ -37,7 +37,7 @@ void CheckNumbers(const TRsaPrivateKey& key) {
 
 void CheckNumbers(const TDsaPublicKey& key) {
     for (const TBigInteger* number : {&key.P, &key.Q}) Check(number->IsOdd() && !number->IsNegative());
-    Check(key.P.BitCount() <= MaxModulusBits && key.Q.BitCount() >= 160 && key.Q.BitCount() <= 512 && key.Q < key.P);
+    Check(key.P.BitCount() <= MaxDsaBits && key.Q.BitCount() >= 160 && key.Q.BitCount() <= MaxDsaOrderBits && key.Q < key.P);
     for (const TBigInteger* number : {&key.G, &key.Y}) Check(*number > 1 && *number < key.P);
 }
 

@@ -4,6 +4,7 @@
 
 #include "crypto/QsError.h"
 #include "pki/AlgorithmOids.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -80,5 +81,6 @@ void SignedData::CheckAlgorithm(std::span<const std::byte> identifier) const {
 bool SignedData::IsSignedBy(const TQsKey& key) const {
     if (!keyAlgorithm_ || !key.IsReady() || key.GetAlgorithm() != *keyAlgorithm_) return false;
     if (*keyAlgorithm_ == aaEC && (key.GetEC()->Curve == TQsECName::x25519) != (algorithmOid_ == Ed25519Oid)) return false;
+    RaiseWhenLate();  // a peer can send many signatures that take long to check
     return key.VerifySign(GetContent(), signature_, scheme_);
 }

@@ -34,7 +34,6 @@ public:
 
     // Revocation lists stay in memory and have no names.
     virtual void AddCRL(TQsCRL::Ptr crl) = 0;
-    virtual std::vector<TQsCRL::Ptr> GetCRLs() const = 0;
 };
 
 class TQsMemoryStorage : public TQsStorage {

@@ -12,6 +12,7 @@ struct ExceptionClass {
     const char* Name;
     const char* Base;  // nullptr: Exception
     const char* Doc;
+    const char* OtherBase = nullptr;
 };
 
 constexpr const char* OperationalErrorDoc =
@@ -63,6 +64,10 @@ constexpr ExceptionClass classes[] = {
      "that doesn't support transactions or has transactions turned off.\r\n"
      "The `NotSupportedError` exception is a subclass of `DatabaseError`."},
     {"PgOperationalError", "OperationalError", OperationalErrorDoc},
+    {"PgIntegrityError", "PgOperationalError",
+     "This exception is raised when a statement violates a constraint of the database.\r\n"
+     "It is a subclass of both `PgOperationalError` and `IntegrityError`.",
+     "IntegrityError"},
 };
 
 // Filled at import and never freed: exceptions are raised until the very end.
@@ -120,8 +125,9 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
         PyObject*& type = Registry()[item.Name];
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
-            type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, item.Base ? Find(item.Base) : nullptr, nullptr))
-                       .Release();
+            PyRef bases = PyRef::Borrow(item.Base ? Find(item.Base) : PyExc_Exception);
+            if (item.OtherBase) bases = Check(PyTuple_Pack(2, bases.Get(), Find(item.OtherBase)));
+            type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, bases.Get(), nullptr)).Release();
         }
         Check(PyObject_SetAttrString(module, item.Name, type));
     }
@@ -140,7 +146,9 @@ void RaiseDbError(std::string_view className, std::string_view message) {
 }
 
 void RaiseDbException(std::string_view className, const std::exception& failure) {
-    PyObject* type = FindToRaise(className);
+    const auto* error = dynamic_cast<const EPgError*>(&failure);
+    const bool isConstraint = error && error->ErrorCode.starts_with("23");
+    PyObject* type = FindToRaise(isConstraint ? "IntegrityError" : className);
     if (!type) return RaiseUnknownClass(className);
     try {
         const PyRef value = CreateErrorValue(type, failure);

@@ -198,17 +198,20 @@ void AddTypes(PyObject* module) {
     }
 }
 
-template <std::size_t N> void AddDbType(PyObject* module, const char* name, const int (&codes)[N]) {
-    Add(module, name, NewDbType(name, codes));
-}
+// A text is a string and a numeric a number for whoever compares, though their casts belong to another family. The code 0 stands
+// for all types that have none of their own and arrive as text: json, enumerations...
+constexpr int textCodes[] = {517, 568, 551, 552, 554, 557, 0}, numericCodes[] = {513};
 
 void AddDbTypes(PyObject* module) {
-    AddDbType(module, "STRING", {507, 508});
-    AddDbType(module, "BINARY", {506, 517});
-    AddDbType(module, "NUMBER", {516, 502, 515, 511, 501, 514, 510, 512});
-    AddDbType(module, "DATETIME", {509, 518, 520, 519, 521});
-    AddDbType(module, "ROWID", {523});
-    AddDbType(module, "SPECIFIC", {562, 558, 559, 553, 555, 561, 563, 513, 569, 570, 571});
+    const auto add = [module](const char* name, std::initializer_list<int> codes, std::span<const int> alsoEqual = {}) {
+        Add(module, name, NewDbType(name, {codes.begin(), codes.size()}, alsoEqual));
+    };
+    add("STRING", {507, 508}, textCodes);
+    add("BINARY", {506, 517});
+    add("NUMBER", {516, 502, 515, 511, 501, 514, 510, 512}, numericCodes);
+    add("DATETIME", {509, 518, 520, 519, 521});
+    add("ROWID", {523});
+    add("SPECIFIC", {562, 558, 559, 553, 555, 561, 563, 513, 569, 570, 571});
 }
 
 PyObject* MakeSingleton(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)).Release(); }

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "pg/format/ValueObject.h"
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/Description.h"
 #include "python/Module.h"
 #include "python/types/Binary.h"
+#include "python/types/NumericType.h"
 
 namespace {
 
@@ -19,6 +21,15 @@ PyObject* BuildUnsigned(const Cell& cell, const Column&) {
     return PyLong_FromUnsignedLongLong(static_cast<std::uint64_t>(cell.Integer));
 }
 PyObject* BuildFloat(const Cell& cell, const Column&) { return PyFloat_FromDouble(cell.Number); }
+PyObject* BuildMoney(const Cell& cell, const Column&) {
+    if (cell.Length == 0) [[likely]]
+        return PyFloat_FromDouble(cell.Number);
+    return Guard([&] {
+        ByteBuffer wire;
+        ExactMoney(cell, dtCurrency)->WriteWire(wire);
+        return Check(NewNumeric(AsText(wire.Data())));
+    });
+}
 PyObject* BuildBool(const Cell& cell, const Column&) { return PyBool_FromLong(cell.Integer != 0); }
 PyObject* BuildText(const Cell& cell, const Column&) { return PyUnicode_DecodeUTF8(cell.Bytes, cell.Length, nullptr); }
 PyObject* BuildWideText(const Cell& cell, const Column&) {
@@ -115,7 +126,7 @@ RowBuilder::ValueBuilder FindBuilder(TDataType type, std::uint16_t subType) {
         case PgFamily::Integer:
             return type == dtUInt64 ? BuildUnsigned : BuildInt;
         case PgFamily::Float:
-            return BuildFloat;
+            return type == dtCurrency ? BuildMoney : BuildFloat;
         case PgFamily::Boolean:
             return BuildBool;
         case PgFamily::WideText:

@@ -3,11 +3,13 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstddef>
 #include <limits>
 #include <new>
 #include <utility>
 
+#include "runtime/Error.h"
 #include "runtime/TimeLimit.h"
 
 Deadline::Deadline(int milliseconds) : limited_(milliseconds >= 0 && milliseconds != std::numeric_limits<int>::max()) {
@@ -18,6 +20,7 @@ namespace {
 
 thread_local const TimeLimit* timeLimit = nullptr;
 thread_local const std::function<void()>* signalCheck = nullptr;
+thread_local std::chrono::steady_clock::time_point lastCheck;  // by CheckNowAndThen; none yet since the last SetSignalCheck
 
 }  // namespace
 
@@ -36,11 +39,28 @@ int Deadline::Left() const {
     return left > 0 ? static_cast<int>(left) : 0;
 }
 
-void SetSignalCheck(const std::function<void()>* check) { signalCheck = check; }
+void SetSignalCheck(const std::function<void()>* check) {
+    signalCheck = check;
+    lastCheck = {};
+}
 const std::function<void()>* GetSignalCheck() { return signalCheck; }
 bool HasSignalCheck() { return signalCheck != nullptr; }
 void CheckSignals() {
     if (signalCheck) (*signalCheck)();
+}
+
+bool CheckNowAndThen() {
+    using namespace std::chrono_literals;
+    const auto now = std::chrono::steady_clock::now();
+    if (lastCheck == decltype(lastCheck){}) lastCheck = now;
+    if (now < lastCheck + 50ms) return true;
+    lastCheck = now;
+    CheckSignals();
+    return Deadline(-1).Left() != 0;
+}
+
+void RaiseWhenLate() {
+    if (!CheckNowAndThen()) throw SocketException("Connection timed out", EAGAIN);
 }
 
 Farewell::Farewell() : limit_(Deadline(1000)), signalCheck_(GetSignalCheck()) { SetSignalCheck(nullptr); }

@@ -31,4 +31,9 @@ private:
     const std::function<void()>* const signalCheck_;
 };
 
+// For work that never has to wait, be it that the peer sends without pause or that it takes long to compute: looks now and then
+// for what ends a wait. False when the TimeLimit of the thread is over.
+bool CheckNowAndThen();
+void RaiseWhenLate();  // the same between the steps of a computation; SocketException with the code EAGAIN
+
 const std::function<void()>* GetSignalCheck();  // what SetSignalCheck has set on this thread

@@ -2,8 +2,8 @@
 
 #include <unordered_map>
 
-#include "sql/PgDialect.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
 
 namespace {
 
@@ -140,6 +140,7 @@ public:
                 break;
             case State::Table:
                 if (code == MarkerCode) state_ = State::No;
+                ReadName(code, lexem);
                 if (code == kwValues && depth == 0 && previous_ != kwInto && previous_ != syDot && previous_ != kwAs) {
                     state_ = State::Values;
                 }
@@ -163,12 +164,25 @@ public:
         previous_ = code;
     }
 
-    bool Found() const { return state_ == State::Behind || state_ == State::Returning; }
+    bool Found() const { return isNamed_ && (state_ == State::Behind || state_ == State::Returning); }
 
     std::size_t Start = 0;
     std::size_t End = 0;
+    std::string Table;
 
 private:
+    // INSERT INTO schema.table, then the columns or VALUES. Other forms are rare.
+    void ReadName(int code, std::string_view lexem) {
+        if (isNamed_ || code == kwInto) return;
+        if (code == syOpen || code == kwValues) {
+            isNamed_ = !Table.empty();
+        } else if (IsWord(code) == (previous_ == kwInto || previous_ == syDot) && (IsWord(code) || code == syDot)) {
+            Table += lexem;
+        } else {
+            state_ = State::No;
+        }
+    }
+
     enum class State { Begin, Table, Values, Row, Behind, Returning, No };
 
     void NextOfRow(int code, std::string_view lexem, std::size_t depth, std::size_t outputPos) {
@@ -208,6 +222,7 @@ private:
     State state_ = State::Begin;
     int previous_ = lkBlank;
     bool inCast_ = false;
+    bool isNamed_ = false;
 };
 
 // Writes the text for the server, and keeps the list of its parameters.
@@ -280,6 +295,7 @@ public:
         if (several_ || !values_.Found()) return;
         sql.ValuesStart = values_.Start;
         sql.ValuesEnd = values_.End;
+        sql.InsertTable = values_.Table;
     }
 
 private:

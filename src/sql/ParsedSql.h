@@ -30,6 +30,7 @@ struct ParsedSql {
     // what the statement does row by row. Both are 0 otherwise.
     std::size_t ValuesStart = 0;
     std::size_t ValuesEnd = 0;
+    std::string InsertTable;  // the table's name as it stands there
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 };

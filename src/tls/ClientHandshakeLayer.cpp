@@ -44,12 +44,12 @@ std::vector<TQsSSLCipherAlgorithm> TClientHandshakeLayer::OfferedSuites() const 
 }
 
 std::vector<TQsKExNamedGroupType> TClientHandshakeLayer::OfferedGroups() const {
-    using enum TQsKExNamedGroupType;
-    if (!options_.NamedGroups.empty()) return options_.NamedGroups;
-    std::vector groups{kex_x25519,    kex_secp384r1, kex_secp256r1, kex_secp521r1, kex_sect571r1, kex_sect571k1,
-                       kex_sect409r1, kex_sect409k1, kex_sect283r1, kex_sect283k1, kex_secp256k1};
-    if (Offers(spTls13)) groups.insert(groups.end(), {kex_ffDHE2048, kex_ffDHE3072, kex_ffDHE4096, kex_ffDHE6144, kex_ffDHE8192});
-    return groups;
+    const auto groups = NamedGroups();
+    std::vector offered(groups.begin(), groups.end());
+    // Before TLS 1.3 the server chooses the field, unless the caller knows better.
+    if (options_.NamedGroups.empty() && !Offers(spTls13))
+        std::erase_if(offered, [](auto group) { return !TCipherSuites::IsKnownCurve(group); });
+    return offered;
 }
 
 void TClientHandshakeLayer::PrepareExtensions() {
@@ -58,7 +58,8 @@ void TClientHandshakeLayer::PrepareExtensions() {
     const auto grease = DrawGrease();
     sent_.Clear();
     if (usesCurves) sent_.Set(static_cast<TTLSExtensionType>(DrawGrease()));
-    sent_.Set(etExtendedMasterSecret);
+    sent_.Set(options_.ClientHelloExtensions);
+    if (options_.ExtendedMasterSecretMode != TQsExtendedMasterSecretMode::emsmDisable) sent_.Set(etExtendedMasterSecret);
     sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
     sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
     if (!options_.ServerName.empty()) {
@@ -96,7 +97,7 @@ void TClientHandshakeLayer::PrepareExtensions() {
             body.AppendBE<std::uint16_t>(tls13Code);
             if (Offers(spTls12)) body.AppendBE<std::uint16_t>(0x0303);
         });
-        if (const auto* cookie = received_.Find(etCookie))
+        if (const auto* cookie = peerExtensions_.Find(etCookie))
             sent_.Set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
         if (options_.PostHandshakeAuth) sent_.Set(etPostHandshakeAuth);
         sent_.Set(etPskKeyExchangeModes,
@@ -248,6 +249,7 @@ void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
         case htEncryptedExtensions: {
             const auto extensions = TTLSHelloExtensions::Decode(body);
             CheckOffered(extensions);
+            peerExtensions_.Set(extensions);
             return ApplySizeLimits(extensions);
         }
         case htCertificate:
@@ -308,32 +310,32 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     const auto offered = OfferedSuites();
     if (std::ranges::find(offered, suite) == offered.end()) throw EQsAlertError(adIllegalParameter, seVerifyEncAlgFailed);
     if (body.ReadUInt8() != 0) throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
-    received_ = TTLSHelloExtensions::Decode(body);
+    peerExtensions_ = TTLSHelloExtensions::Decode(body);
 
     auto version = TQsSSLVersionHelper::VersionFromWire(legacyVersion);
-    if (received_.Has(etSupportedVersions)) {
-        auto selected = received_.Read(etSupportedVersions);
+    if (peerExtensions_.Has(etSupportedVersions)) {
+        auto selected = peerExtensions_.Read(etSupportedVersions);
         if (version != spTls12 || selected.ReadUInt16() != tls13Code || !selected.AtEnd())
             throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
         version = spTls13;
     }
-    CheckOffered(received_);
+    CheckOffered(peerExtensions_);
+    handshaking_ = true;  // first: writers of other threads look at both
     isHelloSent_ = false;
-    handshaking_ = true;
     AcceptVersion(version, suite);
-    ApplySizeLimits(received_);
+    ApplySizeLimits(peerExtensions_);
     if (version == spTls13) {
         if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
-        abbreviated_ = received_.Has(etPreSharedKey);
-        if (abbreviated_ &&
-            (received_.Read(etPreSharedKey).ReadUInt16() != 0 || resumed_->Suite->PrfHash() != session_.Suite->PrfHash()))
+        abbreviated_ = peerExtensions_.Has(etPreSharedKey);
+        if (abbreviated_ && (!resumed_ || peerExtensions_.Read(etPreSharedKey).ReadUInt16() != 0 ||
+                             resumed_->Suite->PrfHash() != session_.Suite->PrfHash()))
             throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
         if (wantsRetry) transcript_.ReplaceByItsHash();
         if (!abbreviated_) schedule_.emplace(session_.Suite->PrfHash());
     } else {
         CheckRenegotiationInfo();
         CheckDowngrade();
-        session_.ExtendedMasterSecret = received_.Has(etExtendedMasterSecret) && version != spSsl3;
+        ChooseExtendedMasterSecret();
         abbreviated_ = resumed_ && !sessionId.empty() && sessionId == sentSessionId_;
         session_.SessionId = sessionId;
         session_.Tickets.clear();  // they go with the secret
@@ -389,11 +391,11 @@ void TClientHandshakeLayer::CheckDowngrade() const {
 // Ties a new handshake to the one before, so that nobody can put his own in front (RFC 5746).
 void TClientHandshakeLayer::CheckRenegotiationInfo() {
     const bool isRenegotiation = isVersionFixed_;
-    if (!received_.Has(etRenegotiationIndication)) {
+    if (!peerExtensions_.Has(etRenegotiationIndication)) {
         if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
         return;
     }
-    auto info = received_.Read(etRenegotiationIndication);
+    auto info = peerExtensions_.Read(etRenegotiationIndication);
     Bytes expected;
     if (isRenegotiation) {
         expected = clientVerifyData_;
@@ -407,8 +409,8 @@ void TClientHandshakeLayer::CheckRenegotiationInfo() {
 // The server names the group that it wants a share of.
 void TClientHandshakeLayer::Retry() {
     const auto offered = OfferedGroups();
-    if (!received_.Has(etKeyShare)) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
-    auto share = received_.Read(etKeyShare);
+    if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
+    auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
     if (!share.AtEnd() || group == keyShareGroup_ || std::ranges::find(offered, group) == offered.end())
         throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
@@ -418,8 +420,8 @@ void TClientHandshakeLayer::Retry() {
 }
 
 void TClientHandshakeLayer::ReadKeyShare() {
-    if (!received_.Has(etKeyShare)) throw EQsAlertError(adMissingExtension, seIllegalKeyShareParameters);
-    auto share = received_.Read(etKeyShare);
+    if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adMissingExtension, seIllegalKeyShareParameters);
+    auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
     const auto value = share.ReadVector16();
     if (group != keyShareGroup_ || !share.AtEnd()) throw EQsAlertError(adIllegalParameter, seIllegalKeyShareParameters);
@@ -496,7 +498,7 @@ void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedNa
 }
 
 void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
-    if (!IsTls13() && !received_.Has(etSessionTicket)) throw EQsAlertError(adUnexpectedMessage, seSessionTicketDenied);
+    if (!IsTls13() && !peerExtensions_.Has(etSessionTicket)) throw EQsAlertError(adUnexpectedMessage, seSessionTicketDenied);
     TQsNewSessionTicket ticket{.ReceivedAt = std::time(nullptr), .Lifetime = body.ReadUInt32()};
     if (IsTls13()) {
         ticket.AgeAdd = body.ReadUInt32();

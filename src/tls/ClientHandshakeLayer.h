@@ -49,7 +49,7 @@ private:
     void AnswerPostHandshakeRequest();
 
     std::shared_ptr<const TQsSSLSessionInfo> resumed_;
-    TTLSHelloExtensions sent_, received_;
+    TTLSHelloExtensions sent_;
     Bytes sentSessionId_;
     std::uint16_t sentVersion_ = 0;
     std::optional<TQsKExNamedGroupType> keyShareGroup_;

@@ -12,6 +12,7 @@ using enum TQsSSLProtocol;
 namespace {
 
 constexpr std::size_t messageHeaderSize = 4;
+constexpr std::size_t maxMessageSize = 256 * 1024;  // no honest peer has that many certificates
 constexpr std::size_t verifyDataSize = 12;
 constexpr std::size_t minRsaBits = 1024;
 
@@ -76,13 +77,14 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
         partialMessage_.Append(data);
         data = partialMessage_.Data();
     }
-    for (bool isFirst = !isContinued; data.size() >= messageHeaderSize; isFirst = false) {
+    for (bool isFirst = true; data.size() >= messageHeaderSize; isFirst = false) {
         const std::size_t size = messageHeaderSize + (LoadBE<std::uint32_t>(data.data()) & 0xFFFFFF);
+        if (size > maxMessageSize) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
         if (size > data.size()) break;
         const auto type = static_cast<TQsHandshakeType>(data[0]);
         // What changes keys begins with a record of its own.
         const bool needsStart = type == htClientHello || type == htServerHello || type == htEndOfEarlyData || type == htKeyUpdate;
-        if ((needsStart && !isFirst) || (type == htFinished && isContinued))
+        if ((needsStart && (isContinued || !isFirst)) || (type == htFinished && isContinued && isFirst))
             throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
         unreadInRecord_ = data.size() - size;
         ProcessOneMessage(data.first(size));
@@ -143,11 +145,28 @@ const TKeyBlock& THandshakeLayer::PendingKeys() {
     return *pendingKeys_;
 }
 
+void THandshakeLayer::ChooseExtendedMasterSecret() {
+    using enum TQsExtendedMasterSecretMode;
+    const auto mode = session_.Protocol == spSsl3 ? emsmDisable : options_.ExtendedMasterSecretMode;
+    session_.ExtendedMasterSecret = mode != emsmDisable && peerExtensions_.Has(TTLSExtensionType::etExtendedMasterSecret);
+    if (mode == emsmRequire && !session_.ExtendedMasterSecret)
+        throw EQsAlertError(adHandshakeFailure, seExtendedMasterSecretModeRequired);
+}
+
 void THandshakeLayer::SetMasterSecret(std::span<const std::byte> preMasterSecret) {
     session_.MasterSecret =
         session_.ExtendedMasterSecret
             ? DeriveExtendedMasterSecret(session_.Protocol, *session_.Suite, preMasterSecret, transcript_.Hash())
             : DeriveMasterSecret(session_.Protocol, *session_.Suite, preMasterSecret, randoms_);
+}
+
+std::span<const TQsKExNamedGroupType> THandshakeLayer::NamedGroups() const {
+    using enum TQsKExNamedGroupType;
+    static constexpr TQsKExNamedGroupType usual[] = {
+        kex_x25519,    kex_secp384r1, kex_secp256r1, kex_secp521r1, kex_sect571r1, kex_sect571k1, kex_sect409r1, kex_sect409k1,
+        kex_sect283r1, kex_sect283k1, kex_secp256k1, kex_ffDHE2048, kex_ffDHE3072, kex_ffDHE4096, kex_ffDHE6144, kex_ffDHE8192};
+    if (options_.NamedGroups.empty()) return usual;
+    return options_.NamedGroups;
 }
 
 void THandshakeLayer::ApplyRecordSizeLimit(TlsReader body) {
@@ -204,8 +223,11 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
     }
     body.Finish();
     if (peerCertificates_.empty()) {
-        if (IsServer()) return;
-        throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
+        if (!IsServer()) throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
+        TQsCertificateStatusSet errors;
+        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge(nullptr, errors);
+        if (!errors.IsEmpty()) throw EQsAlertError(adBadCertificate, seCertificateNotValid);
+        return;
     }
     session_.PeerCertificate = peerCertificates_.front();
     const TQsKey& key = session_.PeerCertificate->GetKey();

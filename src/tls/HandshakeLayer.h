@@ -1,6 +1,9 @@
 #pragma once
 
+#include <atomic>
+
 #include "runtime/FunctionRef.h"
+#include "tls/HelloExtensions.h"
 #include "tls/KeySchedule.h"
 #include "tls/MessageData.h"
 #include "tls/RecordLayer.h"
@@ -27,6 +30,7 @@ public:
     bool IsClosedByPeer() const { return closedByPeer_; }
     const TQsSSLSessionInfo& GetSessionInfo() const { return session_; }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return peerCertificates_; }
+    const TTLSHelloExtensions& GetPeerExtensions() const { return peerExtensions_; }
 
     void SendCloseNotify();
     void SendAlert(TQsAlertDescription description);
@@ -60,6 +64,7 @@ protected:
     void ReadFinished(TlsReader body);
 
     // Before TLS 1.3.
+    void ChooseExtendedMasterSecret();
     void SetMasterSecret(std::span<const std::byte> preMasterSecret);
     Bytes SignedKeyExchange(std::span<const std::byte> parameters) const;  // with the randoms in front
 
@@ -71,6 +76,8 @@ protected:
     void SendKeyUpdate(bool request);
     void ReadKeyUpdate(TlsReader body);
 
+    // Those of the options, or the usual ones with the preferred first.
+    std::span<const TQsKExNamedGroupType> NamedGroups() const;
     // What the peer takes in one record, and what both ends put into one.
     void ApplyRecordSizeLimit(TlsReader body);
     void ApplyMaxFragmentLength(TlsReader body);
@@ -82,11 +89,12 @@ protected:
     Transcript transcript_;
     ByteBuffer message_;
     TQsHandshakeType lastMessage_ = TQsHandshakeType::htNothing;  // received
-    bool isHelloSent_ = false;
-    bool handshaking_ = true;
+    std::atomic<bool> isHelloSent_ = false;
+    std::atomic<bool> handshaking_ = true;
     bool finishedSent_ = false;
     bool abbreviated_ = false;
 
+    TTLSHelloExtensions peerExtensions_;  // of its last hello
     std::vector<TQsCertificate::Ptr> peerCertificates_;
     Bytes requestContext_;                       // of the certificate request that is being answered
     Bytes clientVerifyData_, serverVerifyData_;  // of the last handshake: a new one refers to them

@@ -48,10 +48,14 @@ const TTLSHelloExtension* TTLSHelloExtensions::Find(TTLSExtensionType type) cons
     return found == items_.end() ? nullptr : &*found;
 }
 
-void TTLSHelloExtensions::Set(TTLSExtensionType type, const ByteBuffer& body) {
-    const auto found = std::ranges::find(items_, type, &TTLSHelloExtension::Type);
+void TTLSHelloExtensions::Set(TTLSHelloExtension extension) {
+    const auto found = std::ranges::find(items_, extension.Type, &TTLSHelloExtension::Type);
     auto& item = found == items_.end() ? items_.emplace_back() : *found;
-    item = {type, ToBytes(body.Data())};
+    item = std::move(extension);
+}
+
+void TTLSHelloExtensions::Set(const TTLSHelloExtensions& others) {
+    for (const auto& extension : others) Set(extension);
 }
 
 void TTLSHelloExtensions::Encode(ByteBuffer& to) const {
@@ -106,6 +110,17 @@ std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from) {
         if (TCipherSuites::IsKnownCurve(group) || TCipherSuites::FiniteFieldBits(group) != 0) groups.push_back(group);
     }
     return groups;
+}
+
+void AppendProtocolNames(ByteBuffer& to, std::span<const std::string> names) {
+    const TlsVector vector(to, 2);
+    for (const auto& name : names) AppendVector(to, 1, AsBytes(name));
+}
+
+std::vector<std::string> ReadProtocolNames(TlsReader& from) {
+    std::vector<std::string> names;
+    for (TlsReader list(from.ReadVector16()); !list.AtEnd();) names.emplace_back(AsText(list.ReadVector8()));
+    return names;
 }
 
 void AppendAuthorities(ByteBuffer& to, std::span<const TQsDistinguishedName> authorities) {

@@ -49,12 +49,14 @@ public:
     TlsReader Read(TTLSExtensionType type) const { return TlsReader(Find(type)->Body); }
 
     // Replaces an extension in its place, or adds it at the end.
-    void Set(TTLSExtensionType type, const ByteBuffer& body = {});
+    void Set(TTLSHelloExtension extension);
+    void Set(TTLSExtensionType type, const ByteBuffer& body = {}) { Set({type, ToBytes(body.Data())}); }
     template <std::invocable<ByteBuffer&> Write> void Set(TTLSExtensionType type, Write writeBody) {
         ByteBuffer body;
         writeBody(body);
         Set(type, body);
     }
+    void Set(const TTLSHelloExtensions& others);
     void Clear() { items_.clear(); }
 
     auto begin() const { return items_.begin(); }
@@ -84,6 +86,11 @@ std::uint16_t DrawGrease();
 void AppendSignatureSchemes(ByteBuffer& to, std::span<const TQsSSLSignatureScheme> schemes);
 std::vector<TQsSSLSignatureScheme> ReadSignatureSchemes(TlsReader& from);
 std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from);
+
+// The protocols that a client would like to speak over TLS, and the one that the server has chosen: the body of
+// etApplicationLayerProtocolNegotiation.
+void AppendProtocolNames(ByteBuffer& to, std::span<const std::string> names);
+std::vector<std::string> ReadProtocolNames(TlsReader& from);
 
 // The names of authorities in a request for a certificate.
 void AppendAuthorities(ByteBuffer& to, std::span<const TQsDistinguishedName> authorities);

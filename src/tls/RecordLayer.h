@@ -26,6 +26,7 @@ public:
     std::optional<TRecordContent> Next();
     bool HasRecord() const;  // a whole one
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
+    std::uint64_t ReadSequence() const { return readCipher_ ? readCipher_->Sequence() : 0; }
     void SetReadLimit(std::size_t bytes) { readLimit_ = bytes; }  // encrypted records with more are a failure
 
 private:

@@ -12,6 +12,9 @@ using TQsSSLProtocols = EnumSet<TQsSSLProtocol>;
 
 enum class TQsSSLConnectionEnd : std::uint8_t { ceClient, ceServer };
 
+// Whether the master secret depends on the whole handshake (RFC 7627).
+enum class TQsExtendedMasterSecretMode : std::uint8_t { emsmDisable, emsmAllow, emsmRequire };
+
 enum class TQsContentType : std::uint8_t { ctChangeCipherSpec = 20, ctAlert, ctHandshake, ctApplicationData, ctHeartBeat };
 
 enum class TQsHandshakeType : std::uint8_t {

@@ -8,6 +8,33 @@ TSecureConnection::TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSe
                                      std::shared_ptr<const TQsSSLSessionInfo> resumed)
     : stream_(stream), controller_(std::move(options), std::move(resumed)) {}
 
+// One thread reads at a time.
+class TSecureConnection::ReadTurn {
+public:
+    // Waits until no other thread reads, or until nobody has to.
+    template <class Predicate> ReadTurn(TSecureConnection& owner, const Deadline& deadline, Predicate isDone) : owner_(owner) {
+        std::unique_lock lock(owner.turnLock_);
+        WaitUntil(owner.turnChanged_, lock, deadline, [&] { return !owner.isReading_ || isDone(); });
+        isMine_ = !owner.isReading_;
+        owner.isReading_ = true;
+    }
+    ReadTurn(TSecureConnection& owner, const Deadline& deadline) : ReadTurn(owner, deadline, [] { return false; }) {}
+    ~ReadTurn() {
+        if (!isMine_) return;
+        std::lock_guard guard(owner_.turnLock_);
+        owner_.isReading_ = false;
+        owner_.turnChanged_.notify_all();
+    }
+    ReadTurn(const ReadTurn&) = delete;
+    ReadTurn& operator=(const ReadTurn&) = delete;
+
+    explicit operator bool() const { return isMine_; }
+
+private:
+    TSecureConnection& owner_;
+    bool isMine_;
+};
+
 // Keeps a failure for everybody who comes later.
 template <class Action> auto TSecureConnection::Remember(Action action) {
     try {
@@ -42,7 +69,12 @@ bool TSecureConnection::Advance() {
         try {
             const bool isDone = controller_.Process();
             try {
-                if (controller_.HasAnswer()) Flush();
+                if (controller_.HasAnswer()) {
+                    Flush();
+                    // A writer may have waited for the end of a handshake.
+                    std::lock_guard guard(turnLock_);
+                    turnChanged_.notify_all();
+                }
             } catch (const SocketException&) {  // who has said goodbye may be gone
                 if (!controller_.IsClosedByPeer()) throw;
             }
@@ -57,65 +89,81 @@ bool TSecureConnection::Advance() {
     });
 }
 
-// A time-out is no failure: nothing that has arrived is lost.
-void TSecureConnection::ReadStream(const Deadline& deadline) {
+// False when time is over. That is no failure: nothing that has arrived is lost.
+bool TSecureConnection::ReadStream(const Deadline& deadline) {
     const std::size_t count = deadline.Left() == 0 ? 0 : stream_.ReadNoWait(controller_.InputRoom());
     controller_.AddInput(count);
-    if (count > 0) return;
-    if (deadline.Left() == 0 || stream_.IsTimeout()) {
-        const int milliseconds = ToMilliseconds(stream_.GetReceiveTimeout());
-        throw SocketException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds", EAGAIN);
-    }
-    Remember([this] {
+    if (count > 0) return true;
+    if (deadline.Left() == 0 || stream_.IsTimeout()) return false;
+    return Remember([this]() -> bool {
         if (stream_.LastErrorCode() != 0) throw SocketException(stream_.LastError(), stream_.LastErrorCode());
         throw EQsError(TQsErrorCode::seConnectionClosed);
     });
 }
 
-void TSecureConnection::Handshake() {
-    const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
-    Remember([this] {
-        controller_.Start();
-        Flush();
-    });
-    for (;;) {
-        const bool needsMore = !Advance();
-        if (!controller_.IsHandshaking()) return;
-        if (!needsMore) Remember([] { throw EQsError(TQsErrorCode::seConnectionClosed); });  // the peer has said goodbye
-        ReadStream(deadline);
-    }
+void TSecureConnection::RaiseTimeout() const {
+    const int milliseconds = ToMilliseconds(stream_.GetReceiveTimeout());
+    // Else it was a TimeLimit of the caller.
+    if (milliseconds < 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
+    throw SocketException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds", EAGAIN);
 }
 
-void TSecureConnection::Renegotiate() {
-    RaiseFailure();
+// Goes on with the handshake that runs, unless another thread reads and does so. What it finds is kept for the next read.
+// False when time is over first.
+bool TSecureConnection::FinishHandshake() {
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
-    Remember([this] {
-        controller_.Renegotiate();
-        Flush();
-    });
     while (controller_.IsRenegotiating()) {
-        if (controller_.HasData()) {
+        const ReadTurn turn(*this, deadline, [this] { return hasFailed_ || !controller_.IsRenegotiating(); });
+        RaiseFailure();
+        if (!turn) {
+            if (deadline.Left() == 0) return false;
+        } else if (controller_.HasData()) {
             const std::size_t size = early_.size();
             early_.resize(size + TRecordLayer::MaxFragment);
             early_.resize(size + controller_.Take(std::span(early_).subspan(size)));
         } else if (!Advance()) {
-            if (controller_.IsRenegotiating()) ReadStream(deadline);
+            if (controller_.IsRenegotiating() && !ReadStream(deadline)) return false;
         } else if (controller_.IsClosedByPeer()) {
-            return;
+            throw EQsError(TQsErrorCode::seConnectionClosed);
         }
     }
+    return true;
+}
+
+void TSecureConnection::Handshake() {
+    Remember([this] {
+        controller_.Start();
+        Flush();
+    });
+    if (!FinishHandshake()) RaiseTimeout();
+}
+
+void TSecureConnection::Renegotiate() {
+    RaiseFailure();
+    Remember([this] {
+        controller_.Renegotiate();
+        Flush();
+    });
+    if (!FinishHandshake()) RaiseTimeout();
 }
 
 std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
-    RaiseFailure();
+    const ReadTurn turn(*this, deadline);
+    if (!turn) RaiseTimeout();
     if (!early_.empty()) {
-        const std::size_t count = std::min(to.size(), early_.size());
-        std::copy_n(early_.begin(), count, to.begin());
-        early_.erase(early_.begin(), early_.begin() + static_cast<std::ptrdiff_t>(count));
+        const std::size_t count = std::min(to.size(), early_.size() - earlyPos_);
+        std::copy_n(&early_[earlyPos_], count, to.begin());
+        earlyPos_ += count;
+        if (earlyPos_ == early_.size()) {
+            early_ = {};
+            earlyPos_ = 0;
+        }
         return count;
     }
-    while (!controller_.HasData() && !Advance()) ReadStream(deadline);
+    RaiseFailure();
+    while (!controller_.HasData() && !Advance())
+        if (!ReadStream(deadline)) RaiseTimeout();
     std::size_t count = controller_.Take(to);
     try {  // more of it may be there already
         while (count > 0 && count < to.size() && controller_.HasRecord() && Advance())
@@ -126,17 +174,22 @@ std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
 }
 
 void TSecureConnection::Send(std::span<const std::byte> data) {
-    RaiseFailure();
-    Remember([&] { controller_.Write(data, [this](auto records) { SendToStream(records); }); });
+    for (;;) {
+        RaiseFailure();
+        data = Remember([&] { return controller_.Write(data, [this](auto records) { SendToStream(records); }); });
+        if (data.empty()) return;
+        if (!FinishHandshake()) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
+    }
 }
 
 bool TSecureConnection::WaitForData(int milliseconds) {
     const Deadline deadline(milliseconds);
     const Deadline noLimit(-1);
+    const ReadTurn turn(*this, deadline);
+    if (!turn) return false;
     try {
         while (!hasFailed_ && early_.empty() && !controller_.HasData() && !Advance()) {
-            if (!stream_.WaitForData(deadline.Left())) return false;
-            ReadStream(noLimit);
+            if (!stream_.WaitForData(deadline.Left()) || !ReadStream(noLimit)) return false;
         }
     } catch (...) {
         if (!hasFailed_) throw;  // the next read tells

@@ -6,9 +6,11 @@
 // TLS over an open byte stream. Failures are exceptions: EQsError for what is wrong with the peer, SocketException for the
 // stream, with the code EAGAIN for a time-out. After a time-out reading goes on where it ended; after any other failure the
 // connection is of no use, and says again why.
+//
+// Either end may want a new handshake at any time. Data waits until it is over, whichever thread sends them.
 class TSecureConnection {
 public:
-    // The stream stays with its owner and must live longer. Its receive time-out is that of every read here.
+    // The stream stays with its owner and must live longer. Its receive time-out is that of every read and handshake here.
     TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                       std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
 
@@ -16,6 +18,7 @@ public:
     void Renegotiate();
     const TQsSSLSessionInfo& GetSessionInfo() const { return controller_.GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return controller_.GetPeerCertificates(); }
+    const TTLSHelloExtensions& GetPeerExtensions() const { return controller_.GetPeerExtensions(); }
 
     std::size_t Receive(std::span<std::byte> to);  // at least one byte; 0 when the peer has ended the connection
     void Send(std::span<const std::byte> data);
@@ -24,7 +27,11 @@ public:
     void Shutdown();  // from any thread: tells the peer that this is the end
 
 private:
-    void ReadStream(const Deadline& deadline);
+    class ReadTurn;
+
+    bool FinishHandshake();
+    bool ReadStream(const Deadline& deadline);
+    [[noreturn]] void RaiseTimeout() const;
     bool Advance();
     void Flush();
     void SendToStream(std::span<const std::byte> data);
@@ -34,6 +41,10 @@ private:
     TVkVio& stream_;
     TSecureController controller_;
     Bytes early_;  // what was read while a new handshake ran
+    std::size_t earlyPos_ = 0;
+    std::mutex turnLock_;
+    std::condition_variable turnChanged_;
+    bool isReading_ = false;  // some thread; it alone uses the stream's input and what was read early
     std::atomic<bool> hasFailed_ = false;
     std::mutex failureLock_;
     std::exception_ptr failure_;

@@ -35,6 +35,7 @@ bool TSecureController::Process() {
             const auto content = records_.Next();
             if (!content) return false;
             ProcessRecord(*content);
+            CheckReadKeys();
         } catch (const EQsAlertError& failure) {
             std::lock_guard guard(writeLock_);
             handshake_->SendAlert(failure.Alert);
@@ -68,6 +69,27 @@ void TSecureController::ProcessRecord(const TRecordContent& content) {
     }
 }
 
+bool TSecureController::MayRenewKeys() const {
+    return GetSessionInfo().Protocol == TQsSSLProtocol::spTls13 || options_->ConnectionEnd == TQsSSLConnectionEnd::ceServer ||
+           options_->UseClientInitiatedRenegotiation;
+}
+
+void TSecureController::RenewKeys() {
+    if (MayRenewKeys() && !IsRenegotiating()) handshake_->Renegotiate();
+}
+
+// The peer is asked for new keys, and has time for as many records again.
+void TSecureController::CheckReadKeys() {
+    const std::uint64_t count = records_.ReadSequence();
+    if (count == options_->RecordsPerKey) {
+        std::lock_guard guard(writeLock_);
+        RenewKeys();
+        hasAnswer_ = true;
+    } else if (count / 2 >= options_->RecordsPerKey && MayRenewKeys()) {
+        throw EQsAlertError(adUnexpectedMessage, seErrorHandshakeProcedure);
+    }
+}
+
 std::size_t TSecureController::Take(std::span<std::byte> to) {
     const std::size_t count = std::min(to.size(), data_.size());
     std::copy_n(data_.begin(), count, to.begin());
@@ -75,16 +97,17 @@ std::size_t TSecureController::Take(std::span<std::byte> to) {
     return count;
 }
 
-void TSecureController::Write(std::span<const std::byte> data, Sink sink) {
+std::span<const std::byte> TSecureController::Write(std::span<const std::byte> data, Sink sink) {
     std::lock_guard guard(writeLock_);
-    while (!data.empty()) {
+    while (!data.empty() && !IsRenegotiating()) {
         const auto piece = data.first(std::min(data.size(), writePiece));
-        if (records_.WriteSequence() >= options_->RecordsPerKey && GetSessionInfo().Protocol == TQsSSLProtocol::spTls13)
-            handshake_->Renegotiate();
+        const bool hasFreshKeys = records_.WriteSequence() < options_->RecordsPerKey;
         records_.Write(TQsContentType::ctApplicationData, piece);
+        if (hasFreshKeys && records_.WriteSequence() >= options_->RecordsPerKey) RenewKeys();
         FlushLocked(sink);
         data = data.subspan(piece.size());
     }
+    return data;
 }
 
 void TSecureController::Flush(Sink sink) {

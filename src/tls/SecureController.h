@@ -21,6 +21,7 @@ public:
     bool IsHandshaking() const { return handshake_->IsHandshaking(); }
     const TQsSSLSessionInfo& GetSessionInfo() const { return handshake_->GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return handshake_->GetPeerCertificates(); }
+    const TTLSHelloExtensions& GetPeerExtensions() const { return handshake_->GetPeerExtensions(); }
 
     std::span<std::byte> InputRoom() { return records_.InputRoom(); }
     void AddInput(std::size_t count) { records_.AddInput(count); }
@@ -33,16 +34,21 @@ public:
     std::size_t Take(std::span<std::byte> to);  // plain data
     bool IsClosedByPeer() const { return handshake_->IsClosedByPeer(); }
 
-    // Everything in one piece for small data, a piece for many records at a time for large ones.
-    void Write(std::span<const std::byte> data, Sink sink);
+    // Everything in one piece for small data, a piece for many records at a time for large ones. Returns what has to wait until
+    // IsRenegotiating ends.
+    std::span<const std::byte> Write(std::span<const std::byte> data, Sink sink);
     void Flush(Sink sink);
-    // In TLS 1.3 only new keys. Before it a client's hello: until IsRenegotiating ends, nothing may be written.
+    // In TLS 1.3 only new keys.
     void Renegotiate();
+    // Any thread may ask.
     bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }
     void Shutdown(Sink sink);  // tells the peer that nothing more will come, unless another thread is writing
 
 private:
     void ProcessRecord(const TRecordContent& content);
+    bool MayRenewKeys() const;
+    void RenewKeys();
+    void CheckReadKeys();
     void FlushLocked(Sink sink);
 
     const std::shared_ptr<const TQsSecurityOptions> options_;

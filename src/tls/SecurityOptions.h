@@ -4,6 +4,8 @@
 #include <string>
 
 #include "pki/CertificateChain.h"
+#include "tls/HelloExtensions.h"
+#include "tls/SessionTicket.h"
 #include "tls/Signatures.h"
 
 // Which certificates a peer may have.
@@ -16,9 +18,11 @@ struct TQsCertificateRules {
     bool IgnoreServerCertificateInsecurity = false;
     bool IgnoreServerCertificateValidity = false;
     bool TrustSelfSignedCertificate = false;
-    bool TrustServerCertificate = false;  // no check at all
-    // The last word: may add to what is wrong with the certificate, or forgive it.
-    std::function<void(const TQsCertificate& certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+    bool TrustServerCertificate = false;           // no check at all
+    std::function<bool()> OnNeedCertificateCheck;  // the same, decided for each peer
+    // The last word: may add to what is wrong with the certificate, or forgive it. A server hears nullptr of a client that has
+    // none, and refuses it by adding something.
+    std::function<void(const TQsCertificate* certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
 // Raises an alert with the worst that is wrong with the certificates of a server or client, its own first.
@@ -37,9 +41,15 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Where that one is missing, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
-    std::size_t MinDHEKeyLength = 1024;     // bits
-    std::uint64_t RecordsPerKey = 1 << 24;  // TLS 1.3 goes on with new keys then: no cipher bears everything
-    std::uint16_t RecordSizeLimit = 0;      // of what the peer puts into one record; 0: as much as it likes
+    std::size_t MinDHEKeyLength = 1024;  // bits
+    // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and
+    // clients only when they are told to.
+    std::uint64_t RecordsPerKey = 1 << 24;
+    bool UseClientInitiatedRenegotiation = false;
+    TQsExtendedMasterSecretMode ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmAllow;
+    // What a client's hello carries besides the extensions of this engine, such as the names of protocols.
+    TTLSHelloExtensions ClientHelloExtensions;
+    std::uint16_t RecordSizeLimit = 0;  // of what the peer puts into one record; 0: as much as it likes
     // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.
     std::optional<TQsMaxFragmentLengthType> MaxFragmentLength;
     // A client asks for tickets, with which later connections go on. TLS 1.3 gives them without being asked.
@@ -52,8 +62,15 @@ struct TQsSecurityOptions {
     // Of servers alone.
     bool RequestClientCertificate = false;
     std::vector<TQsDistinguishedName> CertificateAuthorities;  // told to clients that have to choose a certificate
-    bool AllowRenegotiation = false;
-    bool RequireExtendedMasterSecret = false;
+    bool AllowRenegotiation = false;                           // when the client wants it
+    // Judges what has been agreed on, and may answer extensions of the client. False refuses.
+    std::function<bool(const TQsSSLSessionInfo& session, const TTLSHelloExtensions& client, TTLSHelloExtensions& answer)>
+        OnCheckNegotiation;
     int SessionTicketCount = 0;
     std::uint32_t NewSessionTicketLifetime = 600;  // seconds
+    // Tickets that other servers shall know as well: with common keys, or in a form of their own.
+    std::function<TTicketKey()> OnGetTicketKeys;
+    std::function<std::optional<TTicketKey>(std::span<const std::byte> name)> OnFindTicketKey;
+    std::function<Bytes(const TSessionTicket& ticket)> OnEncodeSessionTicket;
+    std::function<std::optional<TSessionTicket>(std::span<const std::byte> ticket)> OnDecodeSessionTicket;
 };

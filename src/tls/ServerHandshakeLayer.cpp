@@ -27,6 +27,7 @@ TServerHandshakeLayer::TServerHandshakeLayer(const TQsSecurityOptions& options, 
 void TServerHandshakeLayer::Renegotiate() {
     if (handshaking_) return;
     if (IsTls13()) return SendKeyUpdate(true);
+    isHelloWanted_ = true;
     WriteMessage(htHelloRequest, [](ByteBuffer&) {});
     records_.Write(TQsContentType::ctHandshake, message_.Data());
 }
@@ -69,7 +70,7 @@ void TServerHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
     if (!IsExpected(type)) throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
     switch (type) {
         case htClientHello:
-            isIgnored_ = lastMessage_ == htFinished && !options_.AllowRenegotiation;
+            isIgnored_ = lastMessage_ == htFinished && !options_.AllowRenegotiation && !std::exchange(isHelloWanted_, false);
             if (!isIgnored_) ReadClientHello(body);
             return;
         case htCertificate:
@@ -124,13 +125,13 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     const auto compressions = body.ReadVector8();
     if (std::ranges::find(compressions, std::byte{0}) == compressions.end())
         throw EQsAlertError(adIllegalParameter, seVerifyCompressAlgFailed);
-    hello_.Extensions = TTLSHelloExtensions::Decode(body);
-    if (hello_.Extensions.Has(etSupportedGroups)) {
-        auto groups = hello_.Extensions.Read(etSupportedGroups);
+    peerExtensions_ = TTLSHelloExtensions::Decode(body);
+    if (peerExtensions_.Has(etSupportedGroups)) {
+        auto groups = peerExtensions_.Read(etSupportedGroups);
         hello_.Groups = ReadGroups(groups);
     }
-    if (hello_.Extensions.Has(etSignatureAlgorithms)) {
-        auto schemes = hello_.Extensions.Read(etSignatureAlgorithms);
+    if (peerExtensions_.Has(etSignatureAlgorithms)) {
+        auto schemes = peerExtensions_.Read(etSignatureAlgorithms);
         hello_.Schemes = ReadSignatureSchemes(schemes);
     }
 
@@ -139,25 +140,28 @@ void TServerHandshakeLayer::ReadClientHello(TlsReader body) {
     ChooseSuite();
     if (isRenegotiation && (session_.Protocol != before.Protocol || session_.Suite != before.Suite))
         throw EQsAlertError(adHandshakeFailure, seVerifyEncAlgFailed);
-    if (hello_.Extensions.Has(etRecordSizeLimit)) {
-        ApplyRecordSizeLimit(hello_.Extensions.Read(etRecordSizeLimit));
-    } else if (hello_.Extensions.Has(etMaxFragmentLength)) {
-        ApplyMaxFragmentLength(hello_.Extensions.Read(etMaxFragmentLength));
+    if (peerExtensions_.Has(etRecordSizeLimit)) {
+        ApplyRecordSizeLimit(peerExtensions_.Read(etRecordSizeLimit));
+    } else if (peerExtensions_.Has(etMaxFragmentLength)) {
+        ApplyMaxFragmentLength(peerExtensions_.Read(etMaxFragmentLength));
     }
-    if (IsTls13()) return ChooseKeyShare();
-
-    CheckRenegotiationInfo();
-    session_.ExtendedMasterSecret = hello_.Extensions.Has(etExtendedMasterSecret) && session_.Protocol != spSsl3;
-    if (options_.RequireExtendedMasterSecret && !session_.ExtendedMasterSecret && session_.Protocol != spSsl3)
-        throw EQsAlertError(adHandshakeFailure, seExtendedMasterSecretModeRequired);
-    if (!isRenegotiation) TryResume();
+    if (IsTls13()) {
+        ChooseKeyShare();
+    } else {
+        CheckRenegotiationInfo();
+        ChooseExtendedMasterSecret();
+        if (!isRenegotiation) TryResume();
+    }
+    answer_.Clear();
+    if (options_.OnCheckNegotiation && !options_.OnCheckNegotiation(session_, peerExtensions_, answer_))
+        throw EQsAlertError(adHandshakeFailure, seSSLNegotiationCommandFailed);
 }
 
 void TServerHandshakeLayer::ChooseVersion() {
     auto version = TQsSSLVersionHelper::VersionFromWire(hello_.LegacyVersion);
-    if (hello_.Extensions.Has(etSupportedVersions)) {
+    if (peerExtensions_.Has(etSupportedVersions)) {
         TQsSSLProtocols common;
-        auto body = hello_.Extensions.Read(etSupportedVersions);
+        auto body = peerExtensions_.Read(etSupportedVersions);
         for (TlsReader codes(body.ReadVector8()); !codes.AtEnd();) {
             const auto code = codes.ReadUInt16();
             const auto offered = static_cast<TQsSSLProtocol>(code - 0x0300);
@@ -177,6 +181,7 @@ void TServerHandshakeLayer::ChooseVersion() {
 bool TServerHandshakeLayer::CanUse(const TCipherSuiteInfo& suite) const {
     using enum TQsSuiteKeyExchange;
     if (!suite.IsAllowedIn(session_.Protocol)) return false;
+    if (!IsTls13() && suite.UsesCurves() && !hello_.Groups.empty() && !FindGroup(true)) return false;
     const bool hasRsaKey = options_.OwnCertificate->Key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA;
     switch (suite.KeyExchange) {
         case RSA:
@@ -206,26 +211,34 @@ void TServerHandshakeLayer::ChooseSuite() {
 
 void TServerHandshakeLayer::CheckRenegotiationInfo() {
     const bool isRenegotiation = lastMessage_ == htFinished;
-    if (!hello_.Extensions.Has(etRenegotiationIndication)) {
+    if (!peerExtensions_.Has(etRenegotiationIndication)) {
         if (isRenegotiation) throw EQsAlertError(adHandshakeFailure, seRenegotiationDenied);
         isSecureRenegotiation_ = std::ranges::find(hello_.Suites, renegotiationSignal) != hello_.Suites.end();
         return;
     }
-    auto info = hello_.Extensions.Read(etRenegotiationIndication);
+    auto info = peerExtensions_.Read(etRenegotiationIndication);
     if (!std::ranges::equal(info.ReadVector8(), clientVerifyData_) || !info.AtEnd())
         throw EQsAlertError(adHandshakeFailure, seInvalidRenegotiationInfo);
     isSecureRenegotiation_ = true;
 }
 
 bool TServerHandshakeLayer::Accepts(TQsKExNamedGroupType group) const {
-    return options_.NamedGroups.empty() || std::ranges::find(options_.NamedGroups, group) != options_.NamedGroups.end();
+    const auto groups = NamedGroups();
+    return std::ranges::find(groups, group) != groups.end();
+}
+
+// The client's first.
+std::optional<TQsKExNamedGroupType> TServerHandshakeLayer::FindGroup(bool isCurve) const {
+    for (const auto group : hello_.Groups)
+        if (Accepts(group) && TCipherSuites::IsKnownCurve(group) == isCurve) return group;
+    return std::nullopt;
 }
 
 // The first share that we like, or else the first group: then the client has to come again.
 void TServerHandshakeLayer::ChooseKeyShare() {
-    if (!hello_.Extensions.Has(etKeyShare) || hello_.Groups.empty() || hello_.Schemes.empty())
+    if (!peerExtensions_.Has(etKeyShare) || hello_.Groups.empty() || hello_.Schemes.empty())
         throw EQsAlertError(adMissingExtension, seMissingExtension);
-    auto body = hello_.Extensions.Read(etKeyShare);
+    auto body = peerExtensions_.Read(etKeyShare);
     clientShare_.clear();
     for (TlsReader shares(body.ReadVector16()); !shares.AtEnd();) {
         const auto group = static_cast<TQsKExNamedGroupType>(shares.ReadUInt16());
@@ -242,10 +255,10 @@ void TServerHandshakeLayer::ChooseKeyShare() {
 }
 
 void TServerHandshakeLayer::TryResume() {
-    const auto* extension = hello_.Extensions.Find(etSessionTicket);
+    const auto* extension = peerExtensions_.Find(etSessionTicket);
     // A ticket says nothing about the client's certificate.
     if (!extension || !session_.ExtendedMasterSecret || options_.RequestClientCertificate) return;
-    const auto opened = DecryptSessionTicket(extension->Body, options_.NewSessionTicketLifetime);
+    const auto opened = DecryptSessionTicket(extension->Body, options_);
     if (!opened || opened->Session.Protocol != session_.Protocol) return;
     const auto* suite = opened->Session.Suite;
     if (!suite || std::ranges::find(hello_.Suites, suite->Suite) == hello_.Suites.end()) return;
@@ -257,10 +270,10 @@ void TServerHandshakeLayer::TryResume() {
 
 // Goes on with the session of a ticket when the client proves that it knows the secret.
 std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<const std::byte> hello) {
-    const auto* extension = hello_.Extensions.Find(etPreSharedKey);
+    const auto* extension = peerExtensions_.Find(etPreSharedKey);
     if (!extension || isRetryAsked_ || options_.RequestClientCertificate) return std::nullopt;
-    if (extension != &*std::prev(hello_.Extensions.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
-    const auto* modes = hello_.Extensions.Find(etPskKeyExchangeModes);
+    if (extension != &*std::prev(peerExtensions_.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
+    const auto* modes = peerExtensions_.Find(etPskKeyExchangeModes);
     if (!modes || std::ranges::find(modes->Body, std::byte{1}) == modes->Body.end()) return std::nullopt;
 
     TlsReader body(extension->Body);
@@ -272,7 +285,7 @@ std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<c
         const auto ticket = identities.ReadVector16();
         identities.ReadUInt32();  // the age: the ticket knows its own
         const auto binder = binders.ReadVector8();
-        const auto opened = DecryptSessionTicket(ticket, options_.NewSessionTicketLifetime);
+        const auto opened = DecryptSessionTicket(ticket, options_);
         if (!opened || opened->Session.Protocol != spTls13 || !opened->Session.Suite || opened->Session.Suite->PrfHash() != hash)
             continue;
         const std::size_t size = CipherFactory::GetHashSize(hash);
@@ -312,7 +325,7 @@ void TServerHandshakeLayer::SendServerHello(const TTLSHelloExtensions& extension
 }
 
 void TServerHandshakeLayer::SendFlight() {
-    TTLSHelloExtensions extensions;
+    TTLSHelloExtensions extensions = answer_;
     if (isSecureRenegotiation_) {
         extensions.Set(etRenegotiationIndication, [&](ByteBuffer& body) {
             const TlsVector both(body, 1);
@@ -364,7 +377,7 @@ void TServerHandshakeLayer::SendTls13Flight() {
     ChooseHandshakeKeys(sharedSecret);
 
     SendMessage(htEncryptedExtensions, [&](ByteBuffer& body) {
-        TTLSHelloExtensions encrypted;
+        TTLSHelloExtensions encrypted = answer_;
         AddSizeLimit(encrypted);
         encrypted.Encode(body);
         if (encrypted.begin() == encrypted.end()) body.AppendBE<std::uint16_t>(0);  // here an empty block is written
@@ -381,8 +394,8 @@ void TServerHandshakeLayer::SendTls13Flight() {
 }
 
 void TServerHandshakeLayer::AddSizeLimit(TTLSHelloExtensions& extensions) const {
-    if (!hello_.Extensions.Has(etRecordSizeLimit)) {
-        if (const auto* length = hello_.Extensions.Find(etMaxFragmentLength))
+    if (!peerExtensions_.Has(etRecordSizeLimit)) {
+        if (const auto* length = peerExtensions_.Find(etMaxFragmentLength))
             extensions.Set(etMaxFragmentLength, [&](ByteBuffer& body) { body.Append(length->Body); });
     } else if (options_.RecordSizeLimit != 0) {
         extensions.Set(etRecordSizeLimit, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(options_.RecordSizeLimit); });
@@ -391,17 +404,16 @@ void TServerHandshakeLayer::AddSizeLimit(TTLSHelloExtensions& extensions) const 
 
 void TServerHandshakeLayer::SendServerKeyExchange() {
     const bool usesCurves = session_.Suite->UsesCurves();
-    const auto wanted = std::ranges::find_if(
-        hello_.Groups, [&](auto group) { return Accepts(group) && TCipherSuites::IsKnownCurve(group) == usesCurves; });
+    const auto wanted = FindGroup(usesCurves);
     ByteBuffer parameters;
     if (usesCurves) {
-        const auto group = wanted == hello_.Groups.end() ? TQsKExNamedGroupType::kex_x25519 : *wanted;
+        const auto group = wanted.value_or(TQsKExNamedGroupType::kex_x25519);
         keyExchange_.emplace(group);
         parameters.AppendBE<std::uint8_t>(3);  // a named curve
         parameters.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group));
         AppendVector(parameters, 1, keyExchange_->PublicValue());
     } else {
-        const auto prime = ModpPrime(wanted == hello_.Groups.end() ? 2048 : TCipherSuites::FiniteFieldBits(*wanted));
+        const auto prime = ModpPrime(wanted ? TCipherSuites::FiniteFieldBits(*wanted) : 2048);
         keyExchange_.emplace(prime, 2);
         AppendVector(parameters, 2, prime.GetBytes());
         AppendVector(parameters, 2, TBigInteger(2).GetBytes());
@@ -468,13 +480,13 @@ void TServerHandshakeLayer::ReadClientKeyExchange(TlsReader body) {
 }
 
 bool TServerHandshakeLayer::GivesTicket() const {
-    return options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && hello_.Extensions.Has(etSessionTicket);
+    return options_.SessionTicketCount > 0 && session_.ExtendedMasterSecret && peerExtensions_.Has(etSessionTicket);
 }
 
 void TServerHandshakeLayer::SendTickets() {
     // Before TLS 1.3 there is one.
     for (int i = IsTls13() ? options_.SessionTicketCount : 1; i > 0; --i) {
-        const auto ticket = CreateSessionTicket(session_, options_.NewSessionTicketLifetime, ticketNumber_++);
+        const auto ticket = CreateSessionTicket(session_, ticketNumber_++, options_);
         WriteMessage(htNewSessionTicket, [&](ByteBuffer& body) {
             body.AppendBE<std::uint32_t>(ticket.Lifetime);
             if (IsTls13()) {

@@ -18,7 +18,6 @@ private:
         std::uint16_t LegacyVersion = 0;
         Bytes SessionId;
         std::vector<TQsSSLCipherAlgorithm> Suites;
-        TTLSHelloExtensions Extensions;
         std::vector<TQsKExNamedGroupType> Groups;
         std::vector<TQsSSLSignatureScheme> Schemes;
     };
@@ -34,6 +33,7 @@ private:
     bool CanUse(const TCipherSuiteInfo& suite) const;
     void CheckRenegotiationInfo();
     bool Accepts(TQsKExNamedGroupType group) const;
+    std::optional<TQsKExNamedGroupType> FindGroup(bool isCurve) const;
     void ChooseKeyShare();
     void TryResume();
     std::optional<std::uint16_t> FindPreSharedKey(std::span<const std::byte> hello);
@@ -50,12 +50,14 @@ private:
     void Finish();
 
     ClientHello hello_;
+    TTLSHelloExtensions answer_;  // of the caller, to the client's extensions
     std::optional<TKeyExchange> keyExchange_;
     TQsKExNamedGroupType group_{};
     Bytes clientShare_;
     SecretBytes preMasterSecret_;
     bool isRetryAsked_ = false;
     bool isSecureRenegotiation_ = false;
-    bool isIgnored_ = false;  // a hello that asks for a new handshake where that is not allowed
+    bool isHelloWanted_ = false;  // we have asked for a new handshake
+    bool isIgnored_ = false;      // a hello that asks for one where that is not allowed
     std::uint8_t ticketNumber_ = 0;
 };

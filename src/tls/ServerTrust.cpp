@@ -38,15 +38,15 @@ bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd
 
 void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
                            const TQsCertificateRules& rules) {
-    if (rules.TrustServerCertificate) return;
+    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;
-    if (certificates.size() > 1 || !own.GetIsSelfSigned() || !rules.TrustSelfSignedCertificate) {
+    if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // such a one needs no chain, whatever came with it
         errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
     }
     if (!rules.ExpectedHostName.empty() && !IsIssuedForHost(own, rules.ExpectedHostName)) errors.Insert(csInvalidSubjectName);
     if (!MaySpeakTls(own.GetExtensions(), peer)) errors.Insert(csInvalidKeyUsage);
-    if (rules.OnCertificateValidation) rules.OnCertificateValidation(own, errors);
+    if (rules.OnCertificateValidation) rules.OnCertificateValidation(&own, errors);
 
     if (rules.IgnoreServerCertificateValidity) {
         errors.Remove(csOtherError);

@@ -7,6 +7,7 @@
 #include "crypto/cipher/Aes.h"
 #include "crypto/hash/Hash.h"
 #include "crypto/hash/Hmac.h"
+#include "tls/SecurityOptions.h"
 
 namespace {
 
@@ -41,14 +42,59 @@ TicketKeys& Keys() {
     return keys;
 }
 
-void SetUp(TCipher_Rijndael& cipher, const TicketKeys::Key& key, const Ticket& ticket) {
+void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, const Ticket& ticket) {
     cipher.SetKey(key.Value);
     cipher.SetIV(ticket.IV);
 }
 
+Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
+    const auto& session = from.Session;
+    Secret<Ticket> ticket;
+    DefaultRandom().Random(ticket.All());
+    const auto key = options.OnGetTicketKeys ? options.OnGetTicketKeys() : Keys().Current(from.CreatedAt);
+    ticket.KeyName = key.Name;
+    ticket.CreatedAt = static_cast<std::uint32_t>(from.CreatedAt);
+    ticket.AgeAdd = from.AgeAdd;
+    std::ranges::copy(from.Nonce, ticket.Nonce.begin());
+    ticket.Protocol = static_cast<std::uint8_t>(session.Protocol);
+    StoreBE<std::uint16_t>(ticket.Suite, static_cast<std::uint16_t>(session.Suite->Suite));
+    ticket.Compression = 0;
+    ticket.SessionIdSize = static_cast<std::uint8_t>(session.SessionId.size());
+    std::ranges::copy(session.SessionId, ticket.SessionId.begin());
+    ticket.MasterSecretSize = static_cast<std::uint8_t>(session.MasterSecret.size());
+    std::ranges::copy(session.MasterSecret, ticket.MasterSecret.begin());
+
+    TCipher_Rijndael cipher;
+    SetUp(cipher, key, ticket);
+    cipher.EncryptInPlace(ticket.Encrypted());
+    THMAC(THash_SHA2_256(), key.Value).ComputeHash(ticket.Authenticated(), ticket.Mac);
+    return ToBytes(ticket.All());
+}
+
+std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsSecurityOptions& options) {
+    Secret<Ticket> ticket;
+    if (data.size() != sizeof(Ticket)) return std::nullopt;
+    std::ranges::copy(data, ticket.All().begin());
+    const auto key = options.OnFindTicketKey ? options.OnFindTicketKey(ticket.KeyName) : Keys().Find(ticket.KeyName);
+    if (!key) return std::nullopt;
+    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(ticket.Authenticated()), ticket.Mac) != 0)
+        return std::nullopt;
+    TCipher_Rijndael cipher;
+    SetUp(cipher, *key, ticket);
+    cipher.DecryptInPlace(ticket.Encrypted());
+
+    TSessionTicket opened{{}, ticket.CreatedAt, ticket.AgeAdd, ToBytes(ticket.Nonce)};
+    opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);
+    opened.Session.Suite = TCipherSuites::Find(static_cast<TQsSSLCipherAlgorithm>(LoadBE<std::uint16_t>(ticket.Suite)));
+    opened.Session.SessionId.assign(ticket.SessionId.begin(), ticket.SessionId.begin() + ticket.SessionIdSize);
+    opened.Session.MasterSecret.assign(ticket.MasterSecret.begin(), ticket.MasterSecret.begin() + ticket.MasterSecretSize);
+    opened.Session.ExtendedMasterSecret = true;  // others get no ticket
+    return opened;
+}
+
 }  // namespace
 
-TicketKeys::Key TicketKeys::Current(std::int64_t now) {
+TTicketKey TicketKeys::Current(std::int64_t now) {
     std::lock_guard guard(mutex_);
     if (!current_ || now - changedAt_ > keyLifetime) {
         previous_ = current_;
@@ -60,59 +106,27 @@ TicketKeys::Key TicketKeys::Current(std::int64_t now) {
     return *current_;
 }
 
-std::optional<TicketKeys::Key> TicketKeys::Find(std::span<const std::byte> name) {
+std::optional<TTicketKey> TicketKeys::Find(std::span<const std::byte> name) {
     std::lock_guard guard(mutex_);
     for (const auto& key : {current_, previous_})
         if (key && std::ranges::equal(key->Name, name)) return key;
     return std::nullopt;
 }
 
-TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint32_t lifetime, std::uint8_t number) {
-    Secret<Ticket> ticket;
-    DefaultRandom().Random(ticket.All());
-    const std::int64_t now = std::time(nullptr);
-    const auto key = Keys().Current(now);
-    ticket.KeyName = key.Name;
-    ticket.CreatedAt = static_cast<std::uint32_t>(now);
-    ticket.Nonce = {};
+TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint8_t number,
+                                        const TQsSecurityOptions& options) {
+    TSessionTicket ticket{session, std::time(nullptr), 0, Bytes(8)};
+    DefaultRandom().Random(std::as_writable_bytes(std::span(&ticket.AgeAdd, 1)));
     ticket.Nonce.back() = std::byte{number};
-    ticket.Protocol = static_cast<std::uint8_t>(session.Protocol);
-    StoreBE<std::uint16_t>(ticket.Suite, static_cast<std::uint16_t>(session.Suite->Suite));
-    ticket.Compression = 0;
-    ticket.SessionIdSize = static_cast<std::uint8_t>(session.SessionId.size());
-    std::ranges::copy(session.SessionId, ticket.SessionId.begin());
-    ticket.MasterSecretSize = static_cast<std::uint8_t>(session.MasterSecret.size());
-    std::ranges::copy(session.MasterSecret, ticket.MasterSecret.begin());
-    TQsNewSessionTicket result{
-        now, std::min(lifetime, maxTicketLifetime), ticket.AgeAdd, {ticket.Nonce.begin(), ticket.Nonce.end()}, {}};
-
-    TCipher_Rijndael cipher;
-    SetUp(cipher, key, ticket);
-    cipher.EncryptInPlace(ticket.Encrypted());
-    THMAC(THash_SHA2_256(), key.Value).ComputeHash(ticket.Authenticated(), ticket.Mac);
-    result.Ticket.assign(ticket.All().begin(), ticket.All().end());
-    return result;
+    return {ticket.CreatedAt, std::min(options.NewSessionTicketLifetime, maxTicketLifetime), ticket.AgeAdd, ticket.Nonce,
+            options.OnEncodeSessionTicket ? options.OnEncodeSessionTicket(ticket) : Encode(ticket, options)};
 }
 
-std::optional<TOpenedTicket> DecryptSessionTicket(std::span<const std::byte> data, std::uint32_t lifetime) {
-    Secret<Ticket> ticket;
-    if (data.size() != sizeof(Ticket)) return std::nullopt;
-    std::ranges::copy(data, ticket.All().begin());
-    const auto key = Keys().Find(ticket.KeyName);
-    if (!key) return std::nullopt;
-    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(ticket.Authenticated()), ticket.Mac) != 0)
-        return std::nullopt;
-    TCipher_Rijndael cipher;
-    SetUp(cipher, *key, ticket);
-    cipher.DecryptInPlace(ticket.Encrypted());
-
-    const std::int64_t age = std::time(nullptr) - ticket.CreatedAt;
-    if (age < 0 || age > std::min(lifetime, maxTicketLifetime)) return std::nullopt;
-    TOpenedTicket opened{{}, {ticket.Nonce.begin(), ticket.Nonce.end()}};
-    opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);
-    opened.Session.Suite = TCipherSuites::Find(static_cast<TQsSSLCipherAlgorithm>(LoadBE<std::uint16_t>(ticket.Suite)));
-    opened.Session.SessionId.assign(ticket.SessionId.begin(), ticket.SessionId.begin() + ticket.SessionIdSize);
-    opened.Session.MasterSecret.assign(ticket.MasterSecret.begin(), ticket.MasterSecret.begin() + ticket.MasterSecretSize);
-    opened.Session.ExtendedMasterSecret = true;  // others get no ticket
-    return opened;
+std::optional<TSessionTicket> DecryptSessionTicket(std::span<const std::byte> data, const TQsSecurityOptions& options) {
+    if (data.empty()) return std::nullopt;  // the client only asks for one
+    auto ticket = options.OnDecodeSessionTicket ? options.OnDecodeSessionTicket(data) : Decode(data, options);
+    if (!ticket) return std::nullopt;
+    const std::int64_t age = std::time(nullptr) - ticket->CreatedAt;
+    if (age < 0 || age > std::min(options.NewSessionTicketLifetime, maxTicketLifetime)) return std::nullopt;
+    return ticket;
 }

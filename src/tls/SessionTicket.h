@@ -7,32 +7,36 @@
 #include "crypto/ByteUtils.h"
 #include "tls/SessionInfo.h"
 
-// The tickets of our own servers. They hold the whole session, encrypted with keys that never leave this process.
+// The tickets of our own servers. They hold the whole session, encrypted with keys that never leave this process, unless the
+// options of a server have it otherwise.
 
-struct TOpenedTicket {
+struct TQsSecurityOptions;
+
+struct TSessionTicket {
     TQsSSLSessionInfo Session;
+    std::int64_t CreatedAt = 0;  // Unix time
+    std::uint32_t AgeAdd = 0;
     Bytes Nonce;
 };
 
-// AgeAdd and Nonce of the result are what the ticket says about itself.
+struct TTicketKey {
+    std::array<std::byte, 16> Name;
+    Secret<std::array<std::byte, 16>> Value;
+};
+
 // No ticket lives longer than a week (RFC 8446, 4.6.1).
-TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint32_t lifetime, std::uint8_t number);
-// Nothing for a ticket that is not ours, was changed, or is older than `lifetime` seconds.
-std::optional<TOpenedTicket> DecryptSessionTicket(std::span<const std::byte> ticket, std::uint32_t lifetime);
+TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint8_t number, const TQsSecurityOptions& options);
+// Nothing for a ticket that is not ours, was changed, or is too old.
+std::optional<TSessionTicket> DecryptSessionTicket(std::span<const std::byte> ticket, const TQsSecurityOptions& options);
 
 // Keys change with the first ticket after a day; tickets of the last ones stay good until the next change.
 class TicketKeys {
 public:
-    struct Key {
-        std::array<std::byte, 16> Name;
-        Secret<std::array<std::byte, 16>> Value;
-    };
-
-    Key Current(std::int64_t now);
-    std::optional<Key> Find(std::span<const std::byte> name);
+    TTicketKey Current(std::int64_t now);
+    std::optional<TTicketKey> Find(std::span<const std::byte> name);
 
 private:
     std::mutex mutex_;
-    std::optional<Key> current_, previous_;
+    std::optional<TTicketKey> current_, previous_;
     std::int64_t changedAt_ = 0;
 };

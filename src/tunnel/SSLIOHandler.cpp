@@ -87,9 +87,18 @@ std::vector<TQsOwnCertificate> ReadWallet(const std::string& location) {
     return found;
 }
 
+TQsKey ReadOwnKey(const TSSLOptions& options) {
+    if (!options.Key.empty()) return ImportKeyFromFile(options.Key, options.KeyPassword);
+    try {
+        return ImportKeyFromFile(options.Cert, options.KeyPassword);
+    } catch (const EQsError& error) {
+        if (error.ErrorCode != seWrongDataFormat) throw;
+        throw EQsError(seCertificateMustBePrivate);  // there is nothing but certificates
+    }
+}
+
 TQsOwnCertificate ReadOwnCertificate(const TSSLOptions& options) {
-    TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), {}};
-    own.Key = ImportKeyFromFile(options.Key.empty() ? options.Cert : options.Key, options.KeyPassword);
+    TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), ReadOwnKey(options)};
     if (!own.Key.GetIsPrivate() || !own.Key.EqualsPublic(own.Chain.front()->GetKey())) throw EQsError(seCertificateMustBePrivate);
     return own;
 }
@@ -117,8 +126,9 @@ bool HasExpectedName(const TQsCertificate& certificate, std::string_view expecte
 
 // The options of a connection in the words of TLS, with everything that they refer to.
 struct Settings {
-    Settings(const TSSLOptions& options, int timeout) {
+    explicit Settings(const TransportPlan& plan) {
         using enum TQsSSLProtocol;
+        const TSSLOptions& options = plan.SSLOptions;
         Security.Protocols = {spTls1, spTls11, spTls12};
         Security.CipherSuites = ParseSuites(options);
         Security.DisableInsertEmptyFragment = true;
@@ -135,19 +145,20 @@ struct Settings {
         rules.TrustServerCertificate = options.TrustServerCertificate;
         if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
         // A list that is not there yet has to come while the connection may still wait.
-        rules.Chain.ObtainCRL = [deadline = AfterSeconds(timeout)](const auto& url, const auto& issuer) {
+        rules.Chain.ObtainCRL = [deadline = AfterSeconds(plan.Timeout), proxy = plan.ProxyOptions](const auto& url,
+                                                                                                   const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = deadline.Left();
                 try {
-                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left});
+                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy);
                 } catch (const OperationCanceledException&) {  // time is over: there is no list
                     throw EQsError(seCRLNotFound);
                 }
             });
         };
         if (!options.ServerCertDN.empty()) {
-            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto& certificate, auto& errors) {
-                if (!HasExpectedName(certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto* certificate, auto& errors) {
+                if (!HasExpectedName(*certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
             };
         }
     }
@@ -214,7 +225,7 @@ private:
 }  // namespace
 
 std::unique_ptr<TVkIOHandler::Handle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
-    const auto settings = std::make_shared<const Settings>(plan.SSLOptions, plan.Timeout);
+    const auto settings = std::make_shared<const Settings>(plan);
     return std::make_unique<SSLHandle>(plan.Open(false, stop),
                                        std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security));
 }

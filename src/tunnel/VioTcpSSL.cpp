@@ -4,7 +4,9 @@
 #include <array>
 #include <cerrno>
 #include <climits>
+#include <thread>
 
+#include "net/Socket.h"
 #include "pki/Certificate.h"
 #include "runtime/Error.h"
 #include "tunnel/OpenSSL.h"
@@ -74,10 +76,11 @@ public:
         return count > 0 || state != State::Open;
     }
 
-    bool Write(std::span<const std::byte> from) {
+    // What has been encrypted: everything, or 0 and why. An open session has a handshake to finish first.
+    std::pair<std::size_t, State> Write(std::span<const std::byte> from) {
         std::lock_guard guard(lock_);
         Lib().ERR_clear_error();
-        return Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())) == ToInt(from.size());
+        return Outcome(Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())));
     }
 
     void AddInput(std::span<const std::byte> records) {
@@ -129,7 +132,10 @@ private:
 
     std::pair<std::size_t, State> Decrypt(std::span<std::byte> to) {
         Lib().ERR_clear_error();
-        const int result = Lib().SSL_read(ssl_.get(), to.data(), ToInt(to.size()));
+        return Outcome(Lib().SSL_read(ssl_.get(), to.data(), ToInt(to.size())));
+    }
+
+    std::pair<std::size_t, State> Outcome(int result) {
         if (result > 0) return {static_cast<std::size_t>(result), State::Open};
         const int error = Lib().SSL_get_error(ssl_.get(), result);
         return {0, error == WantRead ? State::Open : error == ZeroReturn ? State::Ended : State::Broken};
@@ -223,6 +229,7 @@ std::size_t TVkVioTcpSSL::ReadNoWait(std::span<std::byte> to) {
     const auto session = CurrentSession();
     if (!session) return TVkVioTcp::ReadNoWait(to);
     if (to.empty()) return 0;
+    std::lock_guard reading(receiveLock_);
     ClearError();
     for (;;) {
         const auto [count, state] = session->Read(to);
@@ -242,17 +249,31 @@ std::size_t TVkVioTcpSSL::WriteNoWait(std::span<const std::byte> from) {
     if (!session) return TVkVioTcp::WriteNoWait(from);
     if (from.empty()) return 0;
     from = from.first(std::min(from.size(), MaxWrite));
-    if (!session->Write(from)) {
-        SetError("The TLS session takes no more data", EPROTO);
-        return 0;
+    const Deadline deadline = AfterSeconds(GetReceiveTimeout());
+    for (;;) {
+        const auto [count, state] = session->Write(from);
+        if (state != Session::State::Open) {
+            SetError("The TLS session takes no more data", EPROTO);
+            return 0;
+        }
+        if (!Send(*session)) return 0;
+        if (count > 0) return count;
+        if (std::unique_lock reading(receiveLock_, std::try_to_lock); reading) {
+            if (!Receive(*session)) return 0;
+        } else if (deadline.Left() != 0) {  // another thread reads, and goes on with the handshake
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } else {
+            SetError("The server does not finish its new handshake", EAGAIN);
+            return 0;
+        }
     }
-    return Send(*session) ? from.size() : 0;
 }
 
 bool TVkVioTcpSSL::WaitForData(int milliseconds) {
     const auto session = CurrentSession();
     if (!session) return TVkVioTcp::WaitForData(milliseconds);
     const Deadline deadline(milliseconds);
+    std::lock_guard reading(receiveLock_);
     // A record may hold nothing for the reader, such as a new session ticket.
     while (Buffered() == 0 && !session->LookAhead()) {
         if (!TVkVioTcp::WaitForData(deadline.Left())) return false;

@@ -42,4 +42,5 @@ private:
     mutable std::mutex sessionLock_;
     std::shared_ptr<Session> session_;  // shared with a reader that another thread closes under it
     std::mutex sendLock_;               // records leave in the order in which they were made
+    std::mutex receiveLock_;            // and arrive in order; held while waiting for them
 };

@@ -87,8 +87,10 @@ class LoginTest(unittest.TestCase):
             with self.subTest(**wrong), self.assertRaises(postgresql.PgOperationalError) as caught:
                 self.login(**wrong)
             self.assertEqual((caught.exception.error_code, caught.exception.severity), (code, "FATAL"))
-        with self.assertRaisesRegex(postgresql.OperationalError, "^Authentication failed$"):
+        with self.assertRaisesRegex(postgresql.OperationalError, "^Authentication failed$") as caught:
             self.login(Password="wrong")
+        self.assertEqual((caught.exception.error_code, caught.exception.severity), ("28P01", "FATAL"))
+        self.assertIn("password authentication failed for user", caught.exception.detail_msg)
 
     def test_any_password_works_as_a_keyword_argument(self):
         psql("DROP ROLE IF EXISTS odd; CREATE ROLE odd LOGIN")

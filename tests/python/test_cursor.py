@@ -18,6 +18,12 @@ class TypeObjectTest(DatabaseTest):
             for other in postgresql.STRING, postgresql.NUMBER, postgresql.DATETIME, postgresql.BINARY, postgresql.ROWID:
                 self.assertEqual(other == column.type_code, other is family)
                 self.assertEqual(column.type_code != other, other is not family)
+        families = "STRING", "BINARY", "NUMBER", "DATETIME", "ROWID", "SPECIFIC"
+        for column, expected in (("'a'::text", ["STRING", "BINARY"]), ("2.5::numeric", ["NUMBER", "SPECIFIC"]),
+                                 ("'{}'::json", ["STRING"]), ("'{}'::jsonb", ["STRING"]), ("point(1, 2)", ["SPECIFIC"])):
+            with self.subTest(column):
+                code = self.cursor.execute("SELECT " + column).description[0].type_code
+                self.assertEqual([name for name in families if getattr(postgresql, name) == code], expected)
         self.assertEqual({postgresql.STRING: 1}[postgresql.STRING], 1)
         self.assertNotEqual(postgresql.STRING, "text")
 
@@ -380,6 +386,33 @@ class CallprocTest(DatabaseTest):
         self.assertEqual(self.cursor.fetchall(), [(1,), (2,), (3,)])
         with self.assertRaisesRegex(postgresql.OperationalError, '^Stored procedure ".*"."missing" not found$'):
             self.cursor.callproc("missing")
+
+
+class ParameterTypeTest(DatabaseTest):
+    """The server infers types for the markers. They must not change the values."""
+
+    def test_values_are_not_narrowed(self):
+        create_table("typed", "n int, small smallint, d date")
+        psql("INSERT INTO typed VALUES (3, 3, '2024-01-02')")
+        cases = [("n / :x", 2.0, 1.5), ("n * :x", 1.5, 4.5), ("n > :x", 2.5, True), ("small < :x", 40000, True),
+                 ("n = :x", 2 ** 40, False), ("d < :x", datetime.datetime(2024, 1, 2, 9), True), ("n / :x", 2, 1)]
+        for _ in range(4):
+            for expression, value, expected in cases:
+                with self.subTest(expression, value=value):
+                    self.assertEqual(self.fetch("SELECT %s FROM typed" % expression, (value,)), expected)
+        self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
+        self.assertEqual(self.fetch("SELECT n FROM typed"), 12)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded to an even number
+
+    def test_what_does_not_fit_is_named(self):
+        create_table("typed", "n int")
+        insert = "INSERT INTO typed VALUES (:amount)"
+        for run, where in [(lambda: self.cursor.execute(insert, (2.5,)), 'Parameter "amount": "2.5"'),
+                           (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]), 'Parameter "amount" in row 3: "2.5"')]:
+            with self.assertRaisesRegex(postgresql.Error, "%s is an invalid integer.*::float" % where):
+                run()
+        self.assertEqual(self.fetch("SELECT count(*) FROM typed"), 0)
+        self.cursor.execute("INSERT INTO typed VALUES (:amount::float)", (2.5,))
+        self.assertEqual(self.fetch("SELECT n FROM typed"), 2)
 
 
 if __name__ == "__main__":

@@ -1,3 +1,4 @@
+import datetime
 import os
 import signal
 import threading
@@ -130,6 +131,15 @@ class FailureTest(DatabaseTest):
         with self.assertRaises(postgresql.PgOperationalError) as caught:
             self.cursor.execute("SELECT missing")
         self.assertEqual((caught.exception.error_code, caught.exception.position), ("42703", 8))
+        self.assertNotIsInstance(caught.exception, postgresql.IntegrityError)
+
+    def test_a_violated_constraint_belongs_to_both_families(self):
+        self.cursor.execute("CREATE TEMP TABLE strict (id int PRIMARY KEY CHECK (id > 0))")
+        for value, code in (0, "23514"), (None, "23502"):
+            for family in postgresql.IntegrityError, postgresql.PgOperationalError:
+                with self.subTest(code, family=family), self.assertRaises(family) as caught:
+                    self.cursor.execute("INSERT INTO strict VALUES (:id)", (value,))
+                self.assertEqual(caught.exception.error_code, code)
 
     def test_a_lost_session(self):
         for autocommit in True, False:
@@ -191,13 +201,45 @@ class ChangedTableTest(DatabaseTest):
         else:
             self.connection.commit()
             psql(change)
-        try:
-            rows = self.cursor.execute(select).fetchall()
-        except postgresql.OperationalError as error:  # The driver has learnt the new type and asks for another try.
-            self.assertRegex(str(error), "has changed")
-            rows = self.cursor.execute(select).fetchall()
+        rows = self.cursor.execute(select).fetchall()
         self.assertEqual(rows, [expected])
         self.assertEqual([type(value) for value in rows[0]], [type(value) for value in expected])
+
+    def test_what_has_run_is_not_sent_again(self):
+        create_table("runs", "n int")
+        psql("CREATE OR REPLACE FUNCTION note_run() RETURNS int LANGUAGE sql AS 'INSERT INTO runs VALUES (1) RETURNING 5';"
+             "DROP VIEW IF EXISTS noted; CREATE VIEW noted AS SELECT note_run() AS x, ARRAY[1, 2] AS y")
+        self.assertEqual(self.cursor.execute("SELECT * FROM noted").fetchall(), [(5, "{1,2}")])
+        psql("DROP VIEW noted; CREATE VIEW noted AS SELECT ARRAY[1, 2] AS y, note_run() AS x")
+        self.assertEqual(self.cursor.execute("SELECT * FROM noted").fetchall(), [("{1,2}", 5)])
+        self.assertEqual(psql("SELECT count(*) FROM runs"), "2")
+        psql("DROP VIEW noted")
+
+    def test_values_mean_the_same_in_a_column_of_another_type(self):
+        late = datetime.datetime(2024, 1, 1, 23, 0, tzinfo=datetime.timezone(datetime.timedelta(hours=-3)))
+        cases = [("timestamp", "timestamptz", late, "2024-01-02 02:00:00+00"),
+                 ("date", "timestamptz", late, "2024-01-02 02:00:00+00"),
+                 ("time", "timetz", late.timetz(), "23:00:00-03"),
+                 ("bytea", "text", b"a\\b", "a\\b"),
+                 ("bytea", "text", "a\\b", "a\\b"),
+                 ("name", "text", "x" * 70, "x" * 70),
+                 ("float8", "numeric", 0.1 + 0.2, "0.30000000000000004"),
+                 ("text", "jsonb", '{"a":1}', '{"a": 1}'),
+                 ("text", "uuid", "8c0b9f4e-7a50-4d4f-8f0f-0e2a9a2b5f10", "8c0b9f4e-7a50-4d4f-8f0f-0e2a9a2b5f10")]
+        for before, after, value, expected in cases:
+            for runs in 1, 4:
+                for autocommit in True, False:
+                    with self.subTest(before, after=after, value=value, runs=runs, autocommit=autocommit):
+                        create_table("changing", "a " + before)
+                        self.connection.autocommit = autocommit
+                        for _ in range(runs):
+                            self.cursor.execute("INSERT INTO changing VALUES (:a)", (value,))
+                        self.connection.commit()
+                        psql("TRUNCATE changing; ALTER TABLE changing ALTER a TYPE %s USING NULL" % after)
+                        self.cursor.execute("SELECT 1")  # The next failure would cost the transaction.
+                        self.cursor.execute("INSERT INTO changing VALUES (:a)", (value,))
+                        self.connection.commit()
+                        self.assertEqual(psql("SET TimeZone = UTC; SELECT a FROM changing"), expected)
 
     def test_insert(self):
         for kind in "float8", "text", "numeric", "int2", "date":

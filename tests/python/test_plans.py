@@ -25,6 +25,8 @@ class PlanTest(DatabaseTest):
 
     def test_what_is_kept(self):
         self.cursor.execute("CREATE TEMP TABLE kept (n int, x numeric)")
+        # Beside functions, which may change tables too, plans wait until the server no longer counts that one.
+        self.cursor.execute("SELECT pg_stat_force_next_flush()")
         cases = [
             ("SELECT 1", (), 1),
             ("SELECT x FROM kept WHERE n = :n AND x < :x", (1, 2.5), 1),
@@ -103,6 +105,44 @@ class PlanTest(DatabaseTest):
                 self.cursor.execute("SELECT make_report(:n)", (number,))
                 for _ in range(3):
                     self.assertEqual(self.cursor.execute("SELECT * FROM report").fetchall(), [tuple(range(1, number + 1))])
+
+    def test_functions_that_hide_a_table(self):
+        psql("DROP TABLE IF EXISTS staged, signal CASCADE; CREATE TABLE signal (n int); INSERT INTO signal VALUES (0);"
+             "CREATE TABLE staged (n int);"
+             "CREATE OR REPLACE FUNCTION hide() RETURNS int LANGUAGE plpgsql AS "
+             "$$ BEGIN CREATE TEMP TABLE staged (n int); RETURN 1; END $$;"
+             "CREATE OR REPLACE FUNCTION hide_too() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN PERFORM hide(); RETURN NEW; END $$;"
+             "CREATE TRIGGER hide BEFORE INSERT ON signal FOR EACH ROW EXECUTE FUNCTION hide_too();"
+             "CREATE VIEW signals AS SELECT hide() FROM signal")
+        for way in "SELECT hide()", "INSERT INTO signal VALUES (1)", "SELECT * FROM signals LIMIT 1":
+            for autocommit in True, False:
+                with self.subTest(way, autocommit=autocommit):
+                    psql("TRUNCATE staged")
+                    connection = self.connect(Autocommit=autocommit)
+                    cursor = connection.cursor()
+                    cursor.execute("CREATE TEMP TABLE other ()")  # From the second one on the server does not notice by itself.
+                    cursor.execute("SELECT pg_stat_force_next_flush()")
+                    for number in range(8):
+                        if number == 4:
+                            cursor.execute(way)
+                        cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
+                    for schema, expected in ("public", [0, 1, 2, 3]), ("pg_temp", [4, 5, 6, 7]):
+                        rows = cursor.execute("SELECT n FROM %s.staged ORDER BY n" % schema).fetchall()
+                        self.assertEqual([row[0] for row in rows], expected)
+                    connection.close()
+        psql("DROP TABLE signal, staged CASCADE")
+
+    def test_a_trigger_that_changes_a_table(self):
+        create_table("changed", "a int")
+        create_table("changing", "a int")
+        psql("INSERT INTO changed VALUES (1); CREATE OR REPLACE FUNCTION widen() RETURNS trigger LANGUAGE plpgsql AS "
+             "$$ BEGIN ALTER TABLE changed ADD b int DEFAULT 7; RETURN NEW; END $$;"
+             "CREATE TRIGGER widen BEFORE INSERT ON changing FOR EACH ROW EXECUTE FUNCTION widen()")
+        self.connection.autocommit = False
+        self.assertEqual(self.repeat("SELECT * FROM changed"), [(1,)])
+        self.cursor.execute("INSERT INTO changing VALUES (1)")
+        self.assertEqual(self.repeat("SELECT * FROM changed"), [(1, 7)])
+        self.connection.commit()
 
     def test_constants_follow_the_settings(self):
         text = "SELECT timestamptz '2024-01-02 00:00' = timestamptz '2024-01-02 00:00+00'"

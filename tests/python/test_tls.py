@@ -11,6 +11,8 @@ import unittest
 import postgresql
 import test_failures
 import test_threads
+from database import run_program
+from test_proxy import start_proxy
 
 SUPPORT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "support")
 sys.path.append(SUPPORT)
@@ -57,7 +59,7 @@ class TlsTest(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.folder = cls.enter(tempfile.TemporaryDirectory())
-        port = free_port()
+        port = cls.list_port = free_port()
         subprocess.run([sys.executable, certificates.__file__, cls.folder, "http://localhost:%d" % port], check=True,
                        env=server.ENVIRONMENT)
         lists = subprocess.Popen([sys.executable, "-m", "http.server", str(port), "--bind", "127.0.0.1"], cwd=cls.folder,
@@ -78,14 +80,17 @@ class TlsTest(unittest.TestCase):
     def path(self, name):
         return os.path.join(self.folder, name)
 
-    def connect(self, **parameters):
-        """A session that trusts the root and checks everything."""
+    def settings(self, **parameters):
+        """Of a session that trusts the root and checks everything."""
         environment = self.server.environment
         settings = {"Server": "localhost", "IP Version": "ivIPv4", "Port": environment["PGPORT"], "UserId": "postgres",
                     "Password": environment["PGPASSWORD"], "Database": "postgres", "SSLMode": "smVerifyFull",
                     "SSLCACert": self.path("root.crt")}
         settings.update(parameters)
-        connection = postgresql.connect(**settings)
+        return settings
+
+    def connect(self, **parameters):
+        connection = postgresql.connect(**self.settings(**parameters))
         self.addCleanup(connection.close)
         return connection
 
@@ -130,6 +135,23 @@ class TlsTest(unittest.TestCase):
             with self.subTest(name):
                 self.configure(name)
                 self.assert_refused(reason)
+
+    def test_revocation_lists_take_the_way_of_the_connection(self):
+        """Through a proxy that opens tunnels to the server alone, as most do for few ports."""
+        self.configure("with_crl")
+        with tempfile.TemporaryDirectory() as folder:
+            log = os.path.join(folder, "log")
+            process, port = start_proxy(folder, "BasicAuth me secret\nLogFile \"%s\"\nConnectPort %s" % (
+                log, self.server.environment["PGPORT"]))
+            try:
+                run_program("postgresql.connect(**%r)" % self.settings(**{
+                    "Proxy Host Name": "127.0.0.1", "Proxy Port": port, "Proxy User Name": "me", "Proxy Password": "secret"}),
+                    HOME=folder)  # Where no list is kept yet.
+            finally:
+                process.terminate()
+                process.wait()
+            with open(log) as lines:
+                self.assertIn("http://localhost:%d/root.crl" % self.list_port, lines.read())
 
     def test_what_each_mode_checks(self):
         trusting = {"SSLTrustServerCertificate": "True"}
@@ -181,6 +203,7 @@ class TlsTest(unittest.TestCase):
                 self.assertTrue(self.in_use(SSLCert=self.path(certificate + ".crt"), SSLKey=self.path(key + ".key"),
                                             SSLKeyPassword=password, Password="")[0])
         self.assert_refused("certificate")
+        self.assert_refused("must have a private key", SSLCert=self.path("client.crt"))
         for files in (("client", "client_p256"), ("client", "missing"), ("missing", "client")):
             with self.subTest(files), self.assertRaises(postgresql.Error):
                 self.connect(SSLCert=self.path(files[0] + ".crt"), SSLKey=self.path(files[1] + ".key"))
@@ -198,6 +221,25 @@ class TlsTest(unittest.TestCase):
         cursor.executemany("INSERT INTO large VALUES (:n, :b) RETURNING b", [(n, block[:8 << 20]) for n in range(6)])
         cursor.executemany("INSERT INTO large VALUES (:n, :b)", [(n, b"x") for n in range(100000)])
         self.assertEqual(cursor.execute("SELECT count(*), sum(length(b)) FROM large").fetchone(), (100006, 100000 + (48 << 20)))
+
+    def test_servers_that_want_new_handshakes(self):
+        self.configure()
+        terminator = [sys.executable, os.path.join(SUPPORT, "tls_terminator.py"), self.server.environment["PGPORT"],
+                      self.path("rsa2048.crt"), self.path("rsa2048.key"), "100000"]
+        with subprocess.Popen(terminator, env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:
+            try:
+                connection = self.connect(Port=int(peer.stdout.readline()))
+                cursor = connection.cursor()
+                cursor.execute("CREATE TEMPORARY TABLE echoed (n int, b bytea)")
+                block = os.urandom(300000)
+                for n in range(20):
+                    # The statement after an answer finds the handshake under way.
+                    rows = cursor.execute("SELECT n, CAST(:b AS bytea) FROM generate_series(1, 3) n", (block[n:],)).fetchall()
+                    self.assertEqual(rows, [(i, block[n:]) for i in (1, 2, 3)])
+                    cursor.executemany("INSERT INTO echoed VALUES (:n, :b)", [(n, block[:1000])] * 1000)
+                self.assertEqual(cursor.execute("SELECT count(*) FROM echoed").fetchone(), (20000,))
+            finally:
+                peer.terminate()
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),

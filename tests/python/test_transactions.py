@@ -92,7 +92,7 @@ class TransactionTest(DatabaseTest):
         self.connection.autocommit = False
         self.insert(1)
         self.insert(1)
-        with self.assertRaises(postgresql.OperationalError) as caught:
+        with self.assertRaises(postgresql.IntegrityError) as caught:
             self.connection.commit()
         self.assertEqual(caught.exception.error_code, "23505")
         self.insert(2)
@@ -124,6 +124,33 @@ class TransactionTest(DatabaseTest):
         self.assertEqual(stored(), "")
         self.insert(1)
         self.assertEqual(stored(), "1")
+
+
+    def test_a_long_batch_that_fails_leaves_the_transaction_open(self):
+        self.connection.autocommit = False
+        self.insert(-1)
+        with self.assertRaises(postgresql.OperationalError):
+            self.cursor.executemany("INSERT INTO entries VALUES (1 / :id)", [(70000 - number,) for number in range(70001)])
+        self.insert(-2)
+        self.connection.commit()
+        self.assertEqual(stored(), "-2 -1")
+
+    def test_a_trigger_sees_the_rows_of_a_batch_one_by_one(self):
+        psql("DROP VIEW IF EXISTS door; CREATE VIEW door AS SELECT * FROM entries;"
+             "CREATE OR REPLACE FUNCTION check_sum() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+             "IF (SELECT sum(id) FROM entries) > 100 THEN RAISE 'too much'; END IF; RETURN NULL; END $$;"
+             "CREATE TRIGGER check_sum AFTER INSERT ON entries FOR EACH ROW EXECUTE FUNCTION check_sum()")
+        for table in "entries", "door":
+            for rows in [(60,), (60,), (-60,)], [(number,) for number in [60, 60, -60] + [0] * 100]:
+                with self.subTest(table, rows=len(rows)):
+                    with self.assertRaisesRegex(postgresql.OperationalError, "too much"):
+                        self.cursor.executemany("INSERT INTO %s VALUES (:id)" % table, rows)
+        psql("DROP VIEW door")
+
+    def test_the_server_chooses_the_isolation_level(self):
+        self.cursor.execute("SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE")
+        self.connection.autocommit = False
+        self.assertEqual(self.fetch("SHOW transaction_isolation"), "serializable")
 
 
 class LostCommitTest(DatabaseTest):

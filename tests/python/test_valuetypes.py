@@ -45,13 +45,16 @@ class NumericTest(ValueTest):
             self.assertFalse("." in shown and shown.endswith("0"))
             other = generator.choice([text, str(generator.randrange(10 ** 20)), "-1.5"])
             for operation in "__eq__", "__ne__", "__lt__", "__le__", "__gt__", "__ge__":
-                self.assertIs(getattr(numeric(text), operation)(numeric(other)), getattr(expected, operation)(Decimal(other)))
+                result = getattr(expected, operation)(Decimal(other))
+                for right in numeric(other), Decimal(other):
+                    self.assertIs(getattr(numeric(text), operation)(right), result)
 
     def test_comparison_with_other_types(self):
         self.assertTrue(numeric("1.0") == 1 and numeric("1.0") == "1" and 1 == numeric(1) and numeric(weight=0, scale=0, sign=0, digits=(1,)) == 1)
         self.assertTrue(numeric("Infinity") > numeric(10 ** 6) and numeric(5) > -postgresql.Infinity)
         self.assertTrue(numeric(postgresql.NaN) == numeric("NaN") and numeric(postgresql.NaN) != 1)
         self.assertFalse(numeric(postgresql.NaN) != numeric("NaN") or numeric(postgresql.NaN) < 1)
+        self.assertTrue(Decimal("0.10") == numeric("0.1") != Decimal(0.1) > numeric("0.1") < Decimal("1E+999999"))
         self.assertFalse(numeric(1) == None or numeric(1) != None)  # noqa: E711
         with self.assertRaisesRegex(postgresql.ProgrammingError, "^illegal comparison$"):
             numeric(1) < "abc"

@@ -31,6 +31,39 @@ class WaitTest(unittest.TestCase):
                     connect(Server="127.0.0.1", Port=port, ConnectTimeout=1)
                 self.assertLess(time.monotonic() - start, 8)
 
+    def test_a_login_takes_few_messages(self):
+        for code in "R", "N":
+            with self.subTest(code):
+                _, port = self.start("flood", code)
+                start = time.monotonic()
+                with self.assertRaisesRegex(postgresql.Error, "Unexpected server response"):
+                    connect(Server="127.0.0.1", Port=port, ConnectTimeout=0)
+                self.assertLess(time.monotonic() - start, 8)
+
+    def flood(self, host, port, codes, **settings):
+        """The answer never ends and never pauses. PORT in the settings is that of a relay in front of host and port."""
+        _, relay = self.start("relay", host, str(port))
+        settings = {key: str(value).replace("PORT", str(relay)) for key, value in settings.items()}
+        for code, expected in codes.items():
+            with self.subTest(code):
+                self.assertEqual(run_program("""
+import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+cursor = connect(**%r).cursor()
+for number in range(2):
+    threading.Timer(0.5 + number, os.kill, (os.getpid(), signal.SIGINT)).start()
+try:
+    cursor.execute("SELECT 'FLOOD %s'")
+except (KeyboardInterrupt, postgresql.Error) as error:
+    print(type(error).__name__)
+os._exit(0)
+""" % (settings, code)), expected + "\n")
+
+    def test_a_server_that_never_stops_talking(self):
+        self.flood(os.environ["PGHOST"], os.environ["PGPORT"], {
+            "N": "KeyboardInterrupt", "A": "KeyboardInterrupt", "C": "KeyboardInterrupt", "G": "PgOperationalError"},
+            Server="127.0.0.1", Port="PORT")
+
     def fall_silent(self, host, port, **settings):
         """Stops a relay in front of host and port. The settings lead through it where they say PORT."""
         def run(work, interrupts, pooling):
@@ -79,6 +112,9 @@ except KeyboardInterrupt:
         with SshServer() as server:
             self.fall_silent("127.0.0.1", server.port, UseSSH=True, SSHHostName="127.0.0.1", SSHPort="PORT",
                              SSHUserName=server.user, SSHClientKey=server.client_key, SSHStoragePath=server.folder)
+            self.flood(os.environ["PGHOST"], os.environ["PGPORT"], {"N": "KeyboardInterrupt"},
+                       Server="127.0.0.1", Port="PORT", UseSSH=True, SSHHostName="127.0.0.1", SSHPort=server.port,
+                       SSHUserName=server.user, SSHClientKey=server.client_key, SSHStoragePath=server.folder)
 
     def test_a_silent_network_under_http(self):
         environment = {name: value for name, value in os.environ.items() if name != "LD_PRELOAD"}

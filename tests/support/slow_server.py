@@ -1,7 +1,9 @@
 #!/usr/bin/env python3
 """Servers and networks that keep a client waiting. Prints the port, then serves until it is killed.
 
-  relay HOST PORT   passes everything on to a real server. Stopped with SIGSTOP it is a network that has fallen silent
+  relay HOST PORT   passes everything on to a real server. Stopped with SIGSTOP it is a network that has fallen silent.
+                    A statement with "FLOOD x" is answered as by the next one
+  flood CODE        sends one kind of message on and on, without a pause
   bytes             sends a message that never ends, a byte at a time
   notices           has notices for the client, but never a session
   passwords         asks for the password again and again
@@ -17,10 +19,36 @@ MESSAGES = {
     "passwords": b"R\0\0\0\x0c\0\0\0\5salt",
 }
 
+FLOODS = {
+    b"N": b"SNOTICE\0C00000\0Mhello\0\0",
+    b"A": b"\0\0\0\1x\0y\0",
+    b"C": b"SELECT 1\0",
+    b"G": b"\0\0\0",
+    b"R": b"\0\0\0\5salt",
+}
+
+
+def flood(client, code):
+    """Whatever the client says is not listened to, but read."""
+    threading.Thread(target=drain, args=(client,), daemon=True).start()
+    message = code + (len(FLOODS[code]) + 4).to_bytes(4, "big") + FLOODS[code]
+    while True:
+        client.sendall(message * 5000)
+
+
+def drain(client):
+    try:
+        while client.recv(65536):
+            pass
+    except OSError:
+        pass
+
 
 def pump(source, target):
     try:
         while data := source.recv(65536):
+            if b"FLOOD " in data:
+                flood(source, data.partition(b"FLOOD ")[2][:1])
             target.sendall(data)
         target.shutdown(socket.SHUT_WR)
     except OSError:
@@ -33,6 +61,8 @@ def serve(client, mode, *server):
         threading.Thread(target=pump, args=(remote, client), daemon=True).start()
         return pump(client, remote)
     try:
+        if mode == "flood":
+            flood(client, server[0].encode())
         if mode == "bytes":
             client.sendall(b"N\0\0\xff\xff")
         while True:

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr std::size_t MaxBits = 16384;  // beyond that a server only keeps us busy
+constexpr std::size_t MaxBits = 8192;  // no standard has a larger group, and a server could keep us busy with one
 
 const TBigInteger& Check(const TBigInteger& value, const TBigInteger& p) {
     if (value <= 1 || value >= p - 1) throw EQsError(TQsErrorCode::seInvalidInputArgs);

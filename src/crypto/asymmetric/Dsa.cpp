@@ -17,7 +17,11 @@ bool IsUsable(const TDsaPublicKey& key) {
 TEcdsaSignature DsaSign(const TDsaPrivateKey& key, std::span<const std::byte> digest, IQsRandom& random) {
     if (!IsUsable(key.Public) || key.X.IsNonPositive() || key.X >= key.Public.Q) throw EQsError(TQsErrorCode::seBrokenKey);
     const auto field = MontgomeryContext::OfPublic(key.Public.P), order = MontgomeryContext::OfPublic(key.Public.Q);
-    const LimbVector g = field.ToResidue(key.Public.G.GetLimbs()), x = order.ToResidue(key.X.GetLimbs());
+    const Limb one = 1;
+    const LimbVector g = field.ToResidue(key.Public.G.GetLimbs());
+    // Another number would make signatures that nobody accepts, or none at all.
+    if (field.PowerPublic(g, order.Modulus()) != field.ToResidue({&one, 1})) throw EQsError(TQsErrorCode::seBrokenKey);
+    const LimbVector x = order.ToResidue(key.X.GetLimbs());
     const LimbVector hash = order.ToResidue(NumberOfHash(digest, order.BitCount()).GetLimbs());
     for (;;) {
         const LimbVector nonce = order.DrawNumber(random);

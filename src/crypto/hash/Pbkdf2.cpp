@@ -2,16 +2,11 @@
 
 #include "crypto/QsError.h"
 #include "crypto/hash/Hash.h"
-#include "runtime/Sync.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
 constexpr unsigned CheckInterval = 1 << 16;  // some milliseconds
-
-void CheckTime() {
-    CheckSignals();
-    if (Deadline(-1).Left() == 0) throw EQsError(TQsErrorCode::seConnectionTimeout);
-}
 
 // Thousands of HMACs with one key over one digest each. The states after both pads are kept, and of the single
 // block that remains for each hash only the digest in front changes: two compressions an iteration, nothing else.
@@ -39,7 +34,7 @@ public:
         HashSalt(salt, number);
         sum_ = Close(outer_);
         for (unsigned i = 1; i < iterations; ++i) {
-            if (i % CheckInterval == 0) CheckTime();
+            if (i % CheckInterval == 0) RaiseWhenLate();
             Close(inner_);
             const State& next = Close(outer_);
             for (std::size_t word = 0; word < sum_.size(); ++word) sum_[word] ^= next[word];

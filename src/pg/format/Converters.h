@@ -6,7 +6,6 @@
 // The column types that mapping rules may name, with the names that descriptions show.
 extern const TDBTypeInfos PgDBTypeInfos;
 
-// All converters: between the common storage types, and from those of the server. A value of a server's type is found in the
-// Cell that Source points at; its code is the type's own, so that a time with time zone is dtPgTimeTZ. The times of day of the
-// Python layer are a TSQLTimeStamp whose date does not matter.
+// The converters between the common storage types, and those of a dtPgNumeric, which is found in the Cell that Source points at,
+// to all other numbers.
 const TConverterManager& GetPgConverters();

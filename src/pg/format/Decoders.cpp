@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "pg/format/ValueObject.h"
 #include "pg/gis/Ewkb.h"
 #include "pg/gis/Wkt.h"
 #include "pg/values/Interval.h"
@@ -94,23 +95,23 @@ double BinaryFloat4(std::string_view value, const DecodeContext&) {
     return decimal;
 }
 
-// A double cannot count the cents of large amounts, but it is the nearest to the amount itself.
-double CentsToMoney(std::int64_t cents, const DecodeContext& context) {
-    return static_cast<double>(static_cast<long double>(cents) / context.Settings.MoneyUnit);
-}
-double BinaryMoney(std::string_view value, const DecodeContext& context) {
-    return CentsToMoney(context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value), context);
+// In cents, or whatever the smallest unit is.
+std::int64_t BinaryMoney(std::string_view value, const DecodeContext& context) {
+    return context.Settings.WideMoney ? LoadWhole<std::int64_t>(value) : LoadWhole<std::int32_t>(value);
 }
 // "-$1,234.56" or "($1,234.56)", with the marks of any country.
-double TextMoney(std::string_view value, const DecodeContext& context) {
+std::int64_t TextMoney(std::string_view value, const DecodeContext&) {
     std::string digits;
     if (value.find_first_of("(-") != std::string_view::npos) digits = "-";
     std::ranges::copy_if(value, std::back_inserter(digits), IsDigit);
-    return CentsToMoney(ParseWhole<std::int64_t>(digits), context);
+    return ParseWhole<std::int64_t>(digits);
 }
 
 void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }
 void StoreNumber(double value, Cell& cell, const DecodeContext&) { cell.SetNumber(value); }
+void StoreMoney(std::int64_t cents, Cell& cell, const DecodeContext& context) {
+    SetMoney(cell, cents, context.Settings.MoneyUnit);
+}
 
 // Numeric
 
@@ -506,7 +507,7 @@ Decoder FindFloatDecoder(std::uint32_t typeOid, bool binary) {
         case oidFloat8:
             return ForFormat<BinaryFloat8, TextFloat, StoreNumber>(binary);
         case oidMoney:
-            return ForFormat<BinaryMoney, TextMoney, StoreNumber>(binary);
+            return ForFormat<BinaryMoney, TextMoney, StoreMoney>(binary);
         case oidNumeric:
             return ForFormat<BinaryNumeric, TextNumeric, StoreNumericFloat>(binary);
         default:

@@ -136,6 +136,8 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
 
 // Dates and times
 
+constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an offset
+
 // A point in time as far as the value names one.
 struct Moment {
     std::int32_t Days = 0;
@@ -349,8 +351,13 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
     WriteText(out, text, settings);
 }
 
-std::string BytesToText(const Bytes& bytes, std::uint32_t typeOid) {
-    if (typeOid == oidBytea) return "\\x" + BytesToHex(bytes);
+// The same as text and as the bytes of a bytea.
+bool IsPlainText(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~' && c != '\\'; });
+}
+
+std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid) {
+    if (typeOid == oidBytea) return IsPlainText(AsText(bytes)) ? std::string(AsText(bytes)) : "\\x" + BytesToHex(bytes);
     if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert();
     return std::string(AsText(bytes));
 }
@@ -395,22 +402,65 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     }
 }
 
+std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8: {
+            if (const auto* whole = value.Get<std::int64_t>()) {
+                const std::int64_t limit = typeOid == oidInt2 ? 0x8000 : typeOid == oidInt4 ? 0x80000000 : 0;
+                return limit != 0 && (*whole < -limit || *whole >= limit) ? std::uint32_t{oidInt8} : 0;
+            }
+            const auto* numeric = ObjectOf<TPgNumeric>(value);
+            if (!numeric && !IsFractionKind(value)) return 0;
+            const double number = numeric ? numeric->GetAsFloat() : value.ToDouble();
+            if (isStored && std::trunc(number) != number) return 0;
+            return value.Get<double>() || value.Get<float>() ? oidFloat8 : oidNumeric;
+        }
+        case oidDate: {
+            const auto moment = FindMoment(value);
+            const bool hasTimeOfDay = moment && moment->HasDate && moment->HasTime && moment->Ticks != 0;
+            return hasTimeOfDay && !moment->IsInfinite() ? std::uint32_t{oidTimeStamp} : 0;
+        }
+        default:
+            return 0;
+    }
+}
+
+bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
+    if (const Bytes* bytes = value.Get<Bytes>())
+        return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
+    if (typeOid == oidBytea && value.IsText()) return IsPlainText(value.ToText());
+    if (typeOid == oidBool && isStored) return value.IsText() || value.Get<bool>();  // 7 would be just true
+    // The time of day makes it a time stamp, and as such it would lose its zone.
+    if (typeOid == oidDate && isStored) return GetOwnType(typeOid, value, isStored) == 0 || !FindMoment(value)->Zone;
+    return true;
+}
+
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
     switch (typeOid) {
-        case oidFloat8:
-        case oidNumeric:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
-            return !isStored;
-        case oidFloat4:
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidBool:
+        case oidText:
+        case oidVarChar:
+        case oidJson:
+        case oidUuid:
+            return true;
         case oidMoney:
+        case oidFloat4:
+        case oidBpChar:
+        case oidBytea:
         case oidDate:
         case oidTime:
         case oidTimeTZ:
-        case oidBpChar:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
             return false;
         default:
-            return true;
+            return !isStored;
     }
 }
 
@@ -457,7 +507,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
             if (value.Get<bool>()) return NumberToText(value);
             break;
         case oidBytea:
-            if (value.IsText()) return "\\x" + BytesToHex(AsBytes(value.ToText()));
+            if (value.IsText()) return BytesToText(AsBytes(value.ToText()), typeOid);
             break;
         default:
             break;
@@ -465,12 +515,16 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     if (const bool* flag = value.Get<bool>()) return BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (auto moment = FindMoment(value)) {
-        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return MomentToText(*moment, std::nullopt);
+        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) {
+            // These types pass over a zone. It counts when the column has another type by now.
+            const bool isKnown = !moment->Zone || std::abs(*moment->Zone) < MaxServerZone;
+            return MomentToText(*moment, isKnown ? moment->Zone : std::nullopt);
+        }
         if (typeOid == oidTimeStampTZ && !moment->IsInfinite()) {
-            // A date is the start of its day here, not in the session's zone. And the server knows no offsets of 16 hours.
+            // A date is the start of its day here, not in the session's zone.
             moment->HasTime = true;
             moment->Zone = moment->ZoneOrLocal();
-            if (std::abs(*moment->Zone) >= 16 * 3600)
+            if (std::abs(*moment->Zone) >= MaxServerZone)
                 ShiftTimeStampBySeconds(moment->Days, moment->Ticks, -*std::exchange(moment->Zone, 0));
         }
         // A type of the user's own may have a time zone below.

@@ -21,7 +21,16 @@
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
-// Whether a value of that type keeps all of itself when the server casts it to another type, or is refused. More casts apply to
+// A parameter's type is what the server infers for it, and would narrow some values: a whole number compared with 2.5, a date
+// with a time of day. Returns the type such a value is declared with, else 0. One that is stored in a column must fit there.
+std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
+
+// The next two are about parameters whose type was that one a while ago, and may be another by now.
+
+// Whether the value's text is right for any type.
+bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored);
+
+// Whether a value of that type keeps all of itself when the server casts it to another one, or is refused. More casts apply to
 // values that are stored in a column than to those that are only compared.
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored);
 

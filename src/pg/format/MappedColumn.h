@@ -4,30 +4,36 @@
 #include <memory>
 #include <string>
 
+#include "data/RecordStorage.h"
 #include "data/convert/ConvertInfo.h"
 #include "data/convert/MapRules.h"
-#include "data/RecordStorage.h"
 #include "pg/format/FieldDesc.h"
+#include "pg/values/TimeStamp.h"
+#include "runtime/Variant.h"
 
-// Reads a column as the type that a mapping rule (a type cast) asks for. Made for each column when its result has been read, with
-// the connection's mutex held; afterwards it needs neither the connection nor the rules:
+// The rule for a column; nullptr when there is none. A rule for the name wins over one for the type, and the own rules win over
+// the connection's. A rule to dtVariant asks for the value as it is, and so for nothing.
+const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection);
+
+// Shows a column as the type that a mapping rule (a type cast) asks for, and takes values of that type for it. Made for each
+// column when its result has been described; afterwards it needs the field, but neither the connection nor the rules:
 //
 //     MappedColumn mapped(field, cursorRules, connection.MapRules);
 //     if (mapped) ...                   // else the column is read as ever
 //     mapped.DataType()                 // chooses how Python values are built
 //     mapped.Read(cell)                 // for every cell that is not null
 //
-// The whole value arrives, or EDataMappingError is raised. Only a length in the rule cuts a text, and a cast to a whole number, a
-// date or a time drops the fraction, the time of day or the date.
+// The whole value arrives, or EDataMappingError is raised. Only in a rule that ignores errors does a length cut a text or bytes,
+// a whole number drop the fraction, a date the time of day and a time the date.
 class MappedColumn {
 public:
     MappedColumn(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection);
 
-    // Whether a rule changes the column at all.
-    explicit operator bool() const { return read_ != nullptr; }
+    // Whether there is a rule.
+    explicit operator bool() const { return memory_ != nullptr; }
 
-    // The form of the cells that Read gives, as RecordStorage.h and TypeCodes.h have it. With the types that Python casts to:
-    // dtInt64, dtFloat, dtBoolean, dtString, dtBytes, dtBlob, dtPgDate, dtPgTime (never with a zone), dtSQLTimeStamp.
+    // The form of the cells that Read gives, as RecordStorage.h and TypeCodes.h have it. Dates are dtPgDate, times of day
+    // dtPgTime without a zone, and other moments dtSQLTimeStamp; a column that is of the wanted kind already keeps its own form.
     TDataType DataType() const { return dataType_; }
     std::uint16_t SubDataType() const { return subDataType_; }
     // As the description of the column shows them.
@@ -35,36 +41,33 @@ public:
     int Scale() const { return scale_; }
 
     // The value stays valid until the next call.
-    const Cell& Read(const Cell& cell) {
-        (this->*read_)(cell);
-        return value_;
-    }
+    const Cell& Read(const Cell& cell);
+    Variant ReadVariant(const Cell& cell);  // of the type that the rule names
+    Variant Write(const Variant& given);    // what to put into the field itself
 
 private:
-    using Reader = void (MappedColumn::*)(const Cell& cell);
+    // A value, as the column holds it, with the type that converters take it for.
+    struct Source {
+        TDataType Type;
+        Cell Value;
+    };
 
-    void FindConverter(TDataType wanted);
-    void ReadAsItIs(const Cell& cell);
-    void ReadCut(const Cell& cell);
-    void ReadConverted(const Cell& cell);
-    TConvertStatus Convert(const Cell& cell, TConverterMethod converter, void* dest, bool ignoreErrors);
-    [[noreturn]] void Fail(const Cell& cell, TConvertStatus status);
-    std::string ValueText(const Cell& cell);
+    Source SourceOf(const Cell& cell);
+    std::string_view TextOf(const Cell& cell);
+    void ReadSlice(const Cell& cell);
+    void ReadMoment(const Cell& cell);
+    DateTimeFields GetFields(const TCustomPgTimeStamp& moment, const Cell& cell);
+    TConvertStatus Convert(const Source& source, TDataType to);
+    [[noreturn]] void Fail(TConvertStatus status, const Cell& cell);
+    [[noreturn]] void Fail(TConvertStatus status, std::string_view value) const;
 
-    Reader read_ = nullptr;
+    const TPgSQLFieldDesc* field_;
+    TVkMapRule rule_;
+    bool isOfWantedKind_ = false;
     TDataType dataType_;
     std::uint16_t subDataType_;
     int length_;
     int scale_;
     Cell value_;
-
-    // Of a rule that needs a conversion.
-    std::string name_;
-    std::string format_;
-    TDataType sourceType_ = dtUnknown;  // as converters know it
-    TConverterMethod converter_ = nullptr;
-    int maxLength_ = -1;  // in characters
-    bool ignoreErrors_ = false;
-    bool isPacked_ = false;  // the cells come from PackTimeStamp
-    std::unique_ptr<Arena> memory_;
+    std::unique_ptr<Arena> memory_;  // of the value; none without a rule
 };

@@ -1,5 +1,8 @@
 #include "pg/format/ValueObject.h"
 
+#include <cmath>
+#include <string>
+
 #include "data/Data.h"
 #include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
@@ -151,6 +154,51 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         default:
             return FromText(type, cell);
     }
+}
+
+Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
+    if (FamilyOf(type) == PgFamily::ServerMoment) return CellToObject(cell, type, subType).As<TCustomPgTimeStamp>();
+    Ref<TCustomPgTimeStamp> moment;
+    if (type == dtDate) {
+        moment = New<TPgDate>();
+        moment->Days = std::isinf(cell.Number) ? (cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity)
+                                               : static_cast<std::int32_t>(cell.Number) + DayOf1899 - DayOf2000;
+    } else if (type == dtTime) {
+        moment = New<TPgTime>();
+        moment->Ticks = std::llround(cell.Number * static_cast<double>(PgDayTicks));
+    } else if (type != dtSQLTimeStamp) {
+        return nullptr;
+    } else if (cell.Integer < 0) {
+        Cell ticks;
+        ticks.SetInteger(UnpackFarTicks(cell.Integer));
+        return NewTimeStamp(ticks, false).As<TCustomPgTimeStamp>();
+    } else {
+        const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
+        if (subType == dtPgTimeTZ) {
+            moment = New<TPgTime>();
+        } else {
+            moment = New<TPgTimeStamp>();
+            moment->Days = EncodePgDate(fields);
+        }
+        moment->Ticks = EncodePgTime(fields);
+    }
+    moment->SetIsNull(false);
+    return moment;
+}
+
+// At most 1024 of the smallest unit are missing, so they and the unit fit into Length. A long double counts all cents.
+void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit) {
+    const long double exact = cents;
+    cell.SetNumber(static_cast<double>(exact / unit));
+    const auto missing = std::lrint(exact - static_cast<long double>(cell.Number) * unit);
+    if (missing != 0) cell.Length = static_cast<std::uint32_t>(missing) << 16 | static_cast<std::uint16_t>(unit);
+}
+
+Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
+    if (type != dtCurrency || cell.Length == 0) return nullptr;
+    const std::int32_t unit = cell.Length & 0xFFFF, missing = static_cast<std::int16_t>(cell.Length >> 16);
+    const std::int64_t cents = std::llrint(static_cast<long double>(cell.Number) * unit + missing);
+    return New<TPgNumeric>(std::to_string(cents / unit) + "." + std::to_string(unit + std::abs(cents % unit)).substr(1));
 }
 
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {

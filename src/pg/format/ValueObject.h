@@ -3,6 +3,8 @@
 #include "data/FieldDesc.h"
 #include "data/RecordStorage.h"
 #include "data/SharedObject.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
 #include "runtime/Variant.h"
 
 // Objects of the classes in pg/values, for those who want more than a cell.
@@ -12,6 +14,15 @@ Ref<TVkSharedObject> NewValueObject(TDataType type);
 
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
+
+// The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Those of the
+// common types are without a zone.
+Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType);
+
+// An amount of money, in cents or another smallest unit. Number is the nearest one; where that is another amount, the cell also
+// keeps what is missing, and ExactMoney gives the amount. For all other cells it gives nullptr.
+void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
+Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
 
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);

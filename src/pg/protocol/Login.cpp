@@ -16,6 +16,9 @@ namespace {
 
 constexpr std::int32_t ProtocolVersion30 = 196608;
 
+// Whoever sends more than that before the session begins only wants to keep us busy.
+constexpr int MaxMessages = 1000;
+
 constexpr std::string_view PlainScram = "SCRAM-SHA-256";
 constexpr std::string_view BoundScram = "SCRAM-SHA-256-PLUS";
 
@@ -157,6 +160,9 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
     std::string_view signature;
     try {
         signature = readAnswer();
+    } catch (const EPgError& refusal) {
+        throw EPgError(refusal.Severity, refusal.ErrorCode, "Authentication failed", refusal.what(), refusal.Hint,
+                       refusal.CallStack, refusal.FileName, refusal.ProcedureName, refusal.Position, refusal.LineNumber);
     } catch (const std::exception&) {
         ScramClient::RaiseFailed();
     }
@@ -171,6 +177,7 @@ void TPgSQLLogin::WaitForSession() {
         WireReader body(message.Body);
         if (message.Code == 'Z') {
             result_.TransactionStatus = static_cast<char>(body.ReadByte());
+            net_.AllowLongMessages();
             return;
         }
         if (message.Code != 'K') RaiseUnexpectedResponse();
@@ -189,6 +196,7 @@ void TPgSQLLogin::ReadBackendKey(WireReader body) {
 ServerMessage TPgSQLLogin::ReadMessage() {
     const auto* given = FindClientEncoding(settings_.MessagesCharset);
     for (;;) {
+        if (++messages_ > MaxMessages) RaiseUnexpectedResponse();
         const auto message = net_.ReadMessage();
         const auto& encoding = given ? *given : net_.TextEncoding();
         switch (message.Code) {

@@ -47,6 +47,7 @@ private:
     const bool keepsNotices_;
     TSSLMode mode_;
     std::string applicationName_;
+    int messages_ = 0;
     std::int32_t processId_ = 0;
     Bytes secretKey_;
     Result result_;

@@ -94,7 +94,10 @@ ServerMessage TPgSQLNet::ReadMessage() {
     if (length < 4 || length > MaxLength) RaiseUnexpectedResponse();
 
     const std::size_t size = 1 + std::size_t{length};
-    if (size > BufferSize) return ReadLongMessage(size);
+    if (size > BufferSize) {
+        if (!allowsLong_) RaiseUnexpectedResponse();
+        return ReadLongMessage(size);
+    }
     Require(size);
     const auto* body = buffer_.get() + position_ + RowBatch::HeaderSize;
     position_ += size;

@@ -70,6 +70,8 @@ public:
 
     ServerMessage ReadMessage();
     char ReadByte();  // the bare answer to an SSL request
+    // Of more than 64 KB. No login needs them.
+    void AllowLongMessages() { allowsLong_ = true; }
     // The data row just read, and those that have arrived behind it. Give the batch back when done with it.
     RowBatch RowsFrom(const ServerMessage& first) const;
     void Consume(const RowBatch& rows);
@@ -99,6 +101,7 @@ private:
     std::unique_ptr<std::byte[]> buffer_;
     std::size_t position_ = 0;
     std::size_t end_ = 0;
+    bool allowsLong_ = false;
     ByteBuffer long_;  // the last message that did not fit into the buffer
 };
 

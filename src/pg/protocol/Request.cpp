@@ -14,9 +14,14 @@ constexpr std::size_t PartSize = 65536;                 // what collects before 
 constexpr std::size_t MaxMessageSize = (1 << 30) - 16;  // the server ends the session over a longer one
 
 void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
-    // One code holds for any number of columns.
+    // One code holds for any number of values, and none means text.
     constexpr std::int16_t binary = 1;
-    if (std::ranges::all_of(formats, [](auto code) { return code != 0; })) formats = {&binary, 1};
+    const auto isText = [](auto code) { return code == 0; };
+    if (std::ranges::none_of(formats, isText)) {
+        formats = {&binary, 1};
+    } else if (std::ranges::all_of(formats, isText)) {
+        formats = {};
+    }
     out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(formats.size()));
     for (const auto code : formats) out.AppendBE<std::int16_t>(code);
 }
@@ -106,7 +111,17 @@ void PgRequest::Prelude(std::string_view sql) {
     ++preludes_;
 }
 
+void PgRequest::AskLast(std::string_view sql) {
+    asksAfter_ = commands_;
+    constexpr std::int16_t text[] = {0};
+    Parse("", sql);
+    BeginBind("", "", {}, 0);
+    EndBind(text);
+    Execute("");
+}
+
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
+    if (statement.empty()) session_.UnnamedStatementReplaced();
     Add('P', [&] {
         auto& out = net_.Out();
         net_.WriteString(statement);
@@ -160,6 +175,7 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 
 void PgRequest::Query(std::string_view sql) {
     Sync();
+    session_.UnnamedStatementReplaced();
     Add('Q', [&] { net_.WriteString(sql); });
     open_ = false;
     groups_.push_back({Ending::Query, 1});
@@ -275,7 +291,7 @@ void PgRequest::ReadAnswer() {
             break;
         case 'C': {
             const auto tag = ParseCommandTag(WireReader(body).ReadCString());
-            Tell([&] { handler_.OnComplete(tag); });
+            if (!ReadsLastAnswer()) Tell([&] { handler_.OnComplete(tag); });
             if (preludes_ > 0) --preludes_;
             ++completed_;
             break;
@@ -291,7 +307,7 @@ void PgRequest::ReadAnswer() {
             break;
         }
         case '2':
-            if (preludes_ > 0) break;
+            if (preludes_ > 0 || ReadsLastAnswer()) break;
             ++bound_;
             if (columns_ && *columns_ && !(*columns_)->empty()) Tell([&] { handler_.OnFields(**columns_); });
             break;
@@ -346,7 +362,14 @@ void PgRequest::ReadAnswer() {
 
 void PgRequest::ReadRows(const ServerMessage& first) {
     auto rows = net_.RowsFrom(first);
-    Tell([&] { handler_.OnRows(rows); });
+    if (ReadsLastAnswer()) {
+        std::span<const std::byte> row;
+        rows.Next(row);
+        WireReader reader(row), value;
+        if (reader.ReadWord() == 1 && reader.ReadValue(value)) answer_ = AsText(value.Rest());
+    } else {
+        Tell([&] { handler_.OnRows(rows); });
+    }
     for (std::span<const std::byte> row; rows.Next(row);) {
     }
     net_.Consume(rows);
@@ -366,6 +389,7 @@ void PgRequest::ReadReady(WireReader body) {
 // Nobody has data for COPY ... FROM STDIN. A server that waits for them has passed over our Sync and needs another one; one
 // that has refused the COPY by itself meanwhile answers both. The answer to an empty statement tells where that ends.
 void PgRequest::RefuseCopy() {
+    if (++refusedCopies_ > groups_.size()) RaiseUnexpectedResponse();  // each ends its group
     Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "COPY FROM STDIN is possible only with a loader")));
     const auto ending = answered_ < groups_.size() ? groups_[answered_].End : Ending::Sync;
     if (ending == Ending::Sync) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
@@ -426,7 +450,7 @@ void PgRequest::GiveUpCopy() {
 }
 
 void PgRequest::FinishCopy() {
-    inCopy_ = false;
+    inCopy_ = takesCopy_ = false;  // one more COPY would have no data
     ReadAnswers(true);
     Finish();
 }

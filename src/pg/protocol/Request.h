@@ -100,6 +100,10 @@ public:
     void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns = nullptr);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
+    // A query of the driver's own, behind everything else and in the same transaction. The handler does not hear of it.
+    void AskLast(std::string_view sql);
+    const std::string& Answer() const { return answer_; }  // its one value; empty without
+
     // The simple protocol: text values, any number of statements, and a transaction of its own.
     void Query(std::string_view sql);
 
@@ -141,6 +145,7 @@ private:
     void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
     void ReadAnswer();
     void ReadRows(const ServerMessage& first);
+    bool ReadsLastAnswer() const { return asksAfter_ && completed_ == asksAfter_; }
     void ReadReady(WireReader body);
     void RefuseCopy();
     void Fail(std::exception_ptr failure);
@@ -157,6 +162,9 @@ private:
     std::size_t completed_ = 0;  // commands of the present one
     std::size_t preludes_ = 0;   // not done yet
     std::size_t bound_ = 0;
+    std::size_t asksAfter_ = 0;  // so many commands; 0 without a question
+    std::string answer_;
+    std::size_t refusedCopies_ = 0;
     std::size_t closes_ = 0;    // taken from those that wait in the session
     std::size_t executes_ = 0;  // since the last Sync, behind the preludes
     std::size_t commands_ = 0;  // the same with the preludes

@@ -30,8 +30,8 @@ public:
     const Encoding& TextEncoding() const { return net_.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Decode(text); }
 
-    // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with ImmediateNotices each as it arrives.
-    // What is called in the middle of an answer must neither raise nor use this session.
+    // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with
+    // ImmediateNotices each as it arrives. What is called in the middle of an answer must neither raise nor use this session.
     std::function<void(const TPgErrors&)> OnNotice;
     bool ImmediateNotices = false;
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
@@ -61,6 +61,10 @@ public:
     std::span<const std::string> GetCloses() const { return closeLater_; }
     void ClosesSent(std::size_t count);
 
+    // The statement without a name is replaced by each request that parses another one.
+    std::uint64_t GetUnnamedStatement() const { return unnamedStatement_; }
+    void UnnamedStatementReplaced() { ++unnamedStatement_; }
+
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
     void DeliverNotices();
     // Of a failure that ends the session: a server that has to stop at once gives its reason in a warning, and hangs up.
@@ -87,6 +91,7 @@ private:
     const PgRequest* user_ = nullptr;
     PgRequest* started_ = nullptr;
     char transactionStatus_ = 'I';
+    std::uint64_t unnamedStatement_ = 0;
     ServerParameters parameters_;
     std::vector<std::string> closeLater_;
     TPgErrors notices_;

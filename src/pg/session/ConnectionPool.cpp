@@ -36,7 +36,7 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     auto& protocol = connection.GetProtocol();
     auto& transaction = connection.GetInternalTransaction();
     if (transaction.GetInTransaction()) transaction.Rollback();
-    transaction.IsolationLevel = TVkIsolationLevel::ilReadCommitted;
+    transaction.IsolationLevel.reset();
     transaction.ReadOnly = false;
 
     if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them

@@ -10,10 +10,14 @@ namespace {
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
 constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
+constexpr std::size_t MaxTextSize = MaxSize / 16;
 
 // Plans take the server's memory.
 constexpr std::size_t MaxPlans = 100;
-// The server does not notice when another session creates a table that hides the one a plan uses. So none gets old.
+// One that was used less than so many uses ago stays. Else a few texts too many, run in turn, would drop each other's for ever.
+constexpr std::uint64_t RecentUses = 10 * MaxPlans;
+
+// What other sessions change is noticed after this time at the latest, such as a new table that hides another.
 constexpr std::chrono::seconds MaxAge(5);
 
 // No other session ever uses the same names: should one reach this server session after all, it finds nothing or its own.
@@ -32,59 +36,76 @@ bool KnownStatement::HasSameTypes(const KnownStatement& other) const {
 
 KnownStatements::KnownStatements(SessionState& session) : session_(&session) {}
 
-KnownStatement* KnownStatements::Find(std::string_view sql) {
-    const auto found = statements_.find(sql);
+KnownStatement* KnownStatements::Find(std::string_view key) {
+    const auto found = statements_.find(key);
     if (found == statements_.end()) return nullptr;
-    auto& statement = found->second;
-    if (statement.plan_.empty() || KnownStatement::Clock::now() < statement.plannedAt_ + MaxAge) return &statement;
-    Forget(sql);
+    if (KnownStatement::Clock::now() < found->second.learnedAt_ + MaxAge) return &found->second;
+    Forget(key);
     return nullptr;
 }
 
-KnownStatement& KnownStatements::Learn(std::string_view sql, KnownStatement statement) {
-    Forget(sql);
-    if (statements_.size() >= MaxCount || size_ + sql.size() > MaxSize) Clear();
-    size_ += sql.size();
-    return statements_.emplace(sql, std::move(statement)).first->second;
+KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
+    Forget(key);
+    if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
+    if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) Clear();
+    size_ += key.size();
+    statement.learnedAt_ = KnownStatement::Clock::now();
+    return statements_.emplace(key, std::move(statement)).first->second;
 }
 
-KnownStatement KnownStatements::Forget(std::string_view sql) {
-    const auto found = statements_.find(sql);
+KnownStatement KnownStatements::Forget(std::string_view key) {
+    const auto found = statements_.find(key);
     if (found == statements_.end()) return {};
+    auto statement = found->second;
     DropPlan(found->second);
     size_ -= found->first.size();
-    auto statement = std::move(found->second);
     statements_.erase(found);
     return statement;
 }
 
 // Plans
 
+// Only functions that may change data may also change the catalog, and those written in C do not.
+const std::string_view KnownStatements::FactsQuery =
+    "SELECT pg_catalog.pg_backend_pid(), CASE WHEN NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc "
+    "WHERE oid >= 16384 AND provolatile = 'v' AND prolang NOT IN (12, 13)) THEN 0 "
+    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool THEN 1 ELSE 2 END";
+
+bool KnownStatements::NeedsFacts() const { return KnownStatement::Clock::now() >= factsUntil_; }
+
+void KnownStatements::SetFacts(bool isOwnProcess, Functions functions) {
+    isOwnProcess_ = isOwnProcess;
+    functions_ = functions;
+    factsUntil_ = KnownStatement::Clock::now() + MaxAge;
+}
+
 KnownStatements::Plan KnownStatements::UsePlan(KnownStatement& statement, char transactionStatus) {
     const auto lastPeriod = std::exchange(statement.ranIn_, period_);
     // A text that runs only once or twice is not worth a name.
-    if (lastPeriod == 0 || !statement.CanKeepPlan || !isOwnProcess_.value_or(false)) return {};
-    const bool cannotFail = transactionStatus == 'I' || statement.checkedIn_ == period_ || statement.Columns.empty();
+    if (lastPeriod == 0 || !statement.CanKeepPlan || !isOwnProcess_ || functions_ == Functions::Unwatched) return {};
+    const bool cannotFail = transactionStatus == 'I' || statement.checkedIn_ == period_;
     if (!cannotFail && lastPeriod != period_) return {};
 
     const bool isParsed = !statement.plan_.empty() && cannotFail;
-    if (!isParsed) {
-        DropPlan(statement);
-        MakePlan(statement);
-    }
+    if (!isParsed && !MakePlan(statement)) return {};
     statement.checkedIn_ = period_;
     statement.lastUse_ = ++counter_;
     return {statement.plan_, isParsed, statement.planColumns_};
 }
 
-void KnownStatements::MakePlan(KnownStatement& statement) {
-    const auto getLastUse = [](const KnownStatement* other) { return other->lastUse_; };
-    if (planned_.size() >= MaxPlans) DropPlan(**std::ranges::min_element(planned_, {}, getLastUse));
+bool KnownStatements::MakePlan(KnownStatement& statement) {
+    DropPlan(statement);
+    if (planned_.size() >= MaxPlans) {
+        const auto getLastUse = [](const KnownStatement* other) { return other->lastUse_; };
+        auto& oldest = **std::ranges::min_element(planned_, {}, getLastUse);
+        if (oldest.lastUse_ + RecentUses > ++counter_) return false;
+        DropPlan(oldest);
+    }
     if (stem_.empty()) stem_ = NewStem();
     planned_.push_back(&statement);
     statement.plan_ = stem_ + std::to_string(++counter_);
     statement.planColumns_ = std::make_shared<DescribedColumns>();
-    statement.plannedAt_ = KnownStatement::Clock::now();
+    return true;
 }
 
 void KnownStatements::DropPlan(KnownStatement& statement) {
@@ -94,15 +115,46 @@ void KnownStatements::DropPlan(KnownStatement& statement) {
     std::erase(planned_, &statement);
 }
 
+void KnownStatements::DropPlans() {
+    while (!planned_.empty()) DropPlan(*planned_.back());
+}
+
 // What changes the meaning
+
+std::string_view KnownStatements::GetChangesQuery(bool isSelect) const {
+    if (!isOwnProcess_ || functions_ != Functions::Watched) return {};
+    // A transaction without a number has written nothing at all. That is the cheapest question.
+    if (isSelect && changes_.empty()) return "SELECT coalesce(pg_catalog.txid_current_if_assigned(), 0)";
+    // How often this session has made or changed columns, tables and functions. The server starts anew from time to time, but
+    // never within a transaction.
+    return "SELECT pg_catalog.pg_stat_get_xact_tuples_inserted(1249) + pg_catalog.pg_stat_get_xact_tuples_updated(1249) + "
+           "pg_catalog.pg_stat_get_xact_tuples_updated(1259) + pg_catalog.pg_stat_get_xact_tuples_inserted(1255)";
+}
+
+void KnownStatements::TellChanges(bool isSelect, std::string_view answer) {
+    if (answer == (changes_.empty() ? "0" : changes_)) {
+        if (!isSelect) changes_ = answer;
+        return;
+    }
+    changes_ = answer;
+    FunctionsRan();
+}
+
+void KnownStatements::FunctionsRan() {
+    if (functions_ == Functions::None) return;
+    DropPlans();
+    ++period_;
+}
 
 void KnownStatements::MeaningChanged() {
     Clear();
     changedInTransaction_ = changedInSession_ = true;
+    factsUntil_ = {};
 }
 
 void KnownStatements::TransactionEnded() {
     ++period_;
+    changes_.clear();
     if (changedInTransaction_) Clear();
     changedInTransaction_ = false;
 }
@@ -113,12 +165,8 @@ void KnownStatements::SessionReset() {
     SettingChanged();
 }
 
-void KnownStatements::SettingChanged() {
-    while (!planned_.empty()) DropPlan(*planned_.back());
-}
-
 void KnownStatements::Clear() {
-    SettingChanged();
+    DropPlans();
     statements_.clear();
     size_ = 0;
 }

@@ -14,23 +14,25 @@
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
-    std::vector<std::uint32_t> DeclaredTypes;  // the same, as the server is told; 0 leaves the type to it
+    std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
     TPgSQLItemDescs Columns;                   // empty when it returns no rows
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
     bool CanKeepPlan = false;                  // the text means the same whenever it is parsed
-    bool CallsFunctions = true;                // which may change tables
+    bool TakesLists = false;                   // an INSERT of several rows at once does what one of each row does
+    std::uint64_t UnnamedStatement = 0;        // the session's at the time of the description
 
+    bool HasPlan() const { return !plan_.empty(); }
     bool HasSameTypes(const KnownStatement& other) const;
 
 private:
     friend class KnownStatements;
     using Clock = std::chrono::steady_clock;
 
+    Clock::time_point learnedAt_;
     std::string plan_;  // its name on the server; empty when it has none
     std::shared_ptr<DescribedColumns> planColumns_;
-    Clock::time_point plannedAt_;
     std::uint64_t ranIn_ = 0;      // the period in which it last ran
     std::uint64_t checkedIn_ = 0;  // and that in which its plan was last used
     std::uint64_t lastUse_ = 0;
@@ -39,28 +41,35 @@ private:
 // The statements that ran before on a connection: their next run saves the round trip that asks for their types, and mostly the
 // server's parsing and planning as well.
 //
-// A table may change meanwhile. So whoever uses an entry names its parameter types to the server, which then casts the
-// values or refuses them, and reads the rows by the description that comes with them. Types whose casts can lose a part of
-// a value without an error are not named: such values travel as text, for whatever type the server finds now. Only a text of
-// money means something else in every country ("1.50" are 150 euros in Germany), so there the server is asked each time.
+// A table may change meanwhile. So what was learnt is a hint that does not get old: the server finds the types of the parameters
+// anew and takes the values as texts that are right for any of them, and the rows are read by the description that comes with
+// them. Where no such text exists, the server is asked again.
 //
-// A plan that the server keeps notices changed tables too, but it refuses to return other columns than before, and it may have
-// been dropped. Such an error would cost an open transaction. So there a plan is used only where none can come: it returns no
-// rows, or it was used in this transaction already, whose locks keep the tables from all others, and no function was called
-// since.
+// A plan that the server keeps has types of its own, but casts the values when a column has another type by now. So it is kept
+// only for types whose casts lose nothing. It notices changed tables and returns an error when its columns are others. Such an
+// error would cost an open transaction. So there a plan is used only after it was used or made in the same transaction, whose
+// locks keep the tables from all others.
+//
+// What a plan does not notice is a new table, type or function that hides the one it uses. Commands that create such things are
+// seen, but functions, triggers and views may do it too. In a database that has functions of its users' own, each statement
+// takes along a question: has this session changed the catalog?
 class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session);
 
     // Valid until the next call of any other function.
-    KnownStatement* Find(std::string_view sql);
-    KnownStatement& Learn(std::string_view sql, KnownStatement statement);
-    KnownStatement Forget(std::string_view sql);  // returns what was known
+    KnownStatement* Find(std::string_view key);
+    KnownStatement& Learn(std::string_view key, KnownStatement statement);
+    KnownStatement Forget(std::string_view key);  // returns what was known
 
+    // What must be known of the session and its database before a plan is kept: the values of FactsQuery, which returns one row.
     // Plans are kept only in a server session that belongs to this connection alone. Behind a pooler others would pay for them,
     // and the next transaction may run elsewhere. The process tells, which the server names at the login.
-    bool KnowsProcess() const { return isOwnProcess_.has_value(); }
-    void SetProcess(bool isOwn) { isOwnProcess_ = isOwn; }
+    static const std::string_view FactsQuery;
+    enum class Functions : std::uint8_t { None, Watched, Unwatched };  // of users; the last: the server does not count changes
+    bool NeedsFacts() const;
+    void SetFacts(bool isOwnProcess, Functions functions);
+    bool IsOwnProcess() const { return isOwnProcess_; }
 
     // What the statement is to be parsed as, or bound as when it is parsed. An empty name is the unnamed statement.
     struct Plan {
@@ -69,6 +78,13 @@ public:
         std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
     };
     Plan UsePlan(KnownStatement& statement, char transactionStatus);
+    void Ran(KnownStatement& statement) { statement.ranIn_ = period_; }  // without one
+
+    // To ask behind each statement, in its transaction; empty when there is no need.
+    std::string_view GetChangesQuery(bool isSelect) const;
+    void TellChanges(bool isSelect, std::string_view answer);
+    // Something ran without that question.
+    void FunctionsRan();
 
     // A command ran that can change what a text means, such as CREATE or SET.
     void MeaningChanged();
@@ -77,9 +93,7 @@ public:
     // The session is as it was at its start.
     void SessionReset();
     // The server parses constants by its settings. One of them has another value now.
-    void SettingChanged();
-    // A function ran that may have changed tables. As far as it did, plans must not be relied on in this transaction.
-    void FunctionCalled() { ++period_; }
+    void SettingChanged() { DropPlans(); }
 
 private:
     struct TextHash {
@@ -88,16 +102,22 @@ private:
     };
 
     void Clear();
+    void DropPlans();
     void DropPlan(KnownStatement& statement);
-    void MakePlan(KnownStatement& statement);
+    bool MakePlan(KnownStatement& statement);
 
     SessionState* session_;
     std::unordered_map<std::string, KnownStatement, TextHash, std::equal_to<>> statements_;
-    std::size_t size_ = 0;  // of all texts
+    std::size_t size_ = 0;    // of all texts
+    KnownStatement longOne_;  // the last one whose text is too long to be remembered
     bool changedInTransaction_ = false;
     bool changedInSession_ = false;
 
-    std::optional<bool> isOwnProcess_;
+    bool isOwnProcess_ = false;
+    Functions functions_ = Functions::None;
+    KnownStatement::Clock::time_point factsUntil_;
+    std::string changes_;  // the last answer in this transaction
+
     std::string stem_;                      // of the names
     std::vector<KnownStatement*> planned_;  // those that have one
     std::uint64_t counter_ = 0;             // of uses and names

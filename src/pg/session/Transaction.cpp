@@ -39,8 +39,8 @@ char TPgSQLTransaction::ServerStatus() const { return connection_.GetConnected()
 bool TPgSQLTransaction::GetInTransaction() const { return !waitingBegin_.empty() || ServerStatus() != 'I'; }
 
 std::string TPgSQLTransaction::GetBeginSQL() const {
-    std::string sql("BEGIN ISOLATION LEVEL ");
-    sql += GetLevelName(IsolationLevel);
+    std::string sql("BEGIN");
+    if (IsolationLevel) sql.append(" ISOLATION LEVEL ").append(GetLevelName(*IsolationLevel));
     if (ReadOnly) sql += " READ ONLY";
     if (ReadOnly && IsolationLevel == TVkIsolationLevel::ilIsolated) sql += " DEFERRABLE";
     return sql;

@@ -1,32 +1,37 @@
 #include "pg/statement/Bind.h"
 
-#include <algorithm>
-
 #include "pg/format/Encoders.h"
+#include "pg/values/TypeCodes.h"
 
-ParamBinder::ParamBinder(const TParamDescs& params, const ParsedSql& sql, const KnownStatement& known,
-                         const CodecSettings& settings, bool allAsText)
-    : params_(params), bound_(sql.Bound), types_(known.WireTypes), declaredTypes_(known.DeclaredTypes), settings_(settings) {
-    const auto isMissing = [&](int index) { return index >= params.Count(); };
-    if (std::ranges::any_of(bound_, isMissing)) throw Exception("Invalid parameters specified");
-    static constexpr std::int16_t text[] = {0};
-    resultFormats_ = allAsText ? std::span(text) : std::span(known.ResultFormats);
-}
-
-void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_view statement, int item, int rows) {
+void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_view statement,
+                       std::span<const std::int16_t> resultFormats, int item, int rows) {
     const int end = item + rows;
     formats_.clear();
     for (int i = item; i < end; ++i) {
         for (std::size_t param = 0; param < bound_.size(); ++param) {
-            formats_.push_back(declaredTypes_[param] != 0 && CanWriteBinary(types_[param], Value(param, i)));
+            formats_.push_back(areSure_ && CanWriteBinary(types_[param], Value(param, i)));
         }
     }
     auto& out = request.BeginBind(portal, statement, formats_, formats_.size());
     const auto* format = formats_.data();
     for (int i = item; i < end; ++i) {
-        for (std::size_t param = 0; param < bound_.size(); ++param) {
-            WriteParam(out, Value(param, i), types_[param], *format++ != 0, settings_);
-        }
+        for (std::size_t param = 0; param < bound_.size(); ++param) Write(out, param, i, *format++ != 0);
     }
-    request.EndBind(resultFormats_);
+    request.EndBind(resultFormats);
+}
+
+void ParamBinder::Write(ByteBuffer& out, std::size_t param, int item, bool isBinary) const {
+    try {
+        WriteParam(out, Value(param, item), types_[param], isBinary, settings_);
+    } catch (const EConvertError& error) {
+        const auto& desc = params_[bound_[param]];
+        std::string message = "Parameter \"" + desc.Name + '"';
+        if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
+        message.append(": ").append(error.what());
+        const auto type = types_[param];
+        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && Value(param, item).Get<double>()) {
+            message += ". To pass a number with a fraction, write ::float behind the marker";
+        }
+        throw EConvertError(message);
+    }
 }

@@ -6,7 +6,6 @@
 
 #include "access/Params.h"
 #include "pg/protocol/Request.h"
-#include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
 #include "sql/ParsedSql.h"
 
@@ -14,21 +13,25 @@
 // What it is made of must outlive it.
 class ParamBinder {
 public:
-    ParamBinder(const TParamDescs& params, const ParsedSql& sql, const KnownStatement& known, const CodecSettings& settings,
-                bool allAsText);
+    // Types are those of the server's parameters. Only where the server was asked just now are they sure to be, and take values
+    // in the binary format.
+    ParamBinder(const TParamDescs& params, std::span<const int> bound, std::span<const std::uint32_t> types, bool areSure,
+                const CodecSettings& settings)
+        : params_(params), bound_(bound), types_(types), areSure_(areSure), settings_(settings) {}
     ParamBinder(const ParamBinder&) = delete;
 
     // With the values of `rows` items of the parameter arrays, one item's behind the other's.
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, int item, int rows = 1);
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement,
+              std::span<const std::int16_t> resultFormats, int item, int rows = 1);
 
 private:
     const Variant& Value(std::size_t param, int item) const { return params_[bound_[param]].GetItemValue(item); }
+    void Write(ByteBuffer& out, std::size_t param, int item, bool isBinary) const;
 
     const TParamDescs& params_;
     const std::span<const int> bound_;  // for $1, $2...: the index of its parameter
     const std::span<const std::uint32_t> types_;
-    const std::span<const std::uint32_t> declaredTypes_;
-    const CodecSettings settings_;
-    std::span<const std::int16_t> resultFormats_;
+    const bool areSure_;
+    const CodecSettings& settings_;
     std::vector<std::int16_t> formats_;
 };

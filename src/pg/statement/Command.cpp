@@ -27,38 +27,30 @@ bool KeepsMeaning(std::string_view command) {
     return std::ranges::find(commands, command) != commands.end();
 }
 
-// What an error before the first row may come from.
-enum class Cause {
-    Plan,   // the one that the server has kept is gone, or returns other columns now
-    Types,  // a changed table
-    Other,  // such as a cancelled wait: the statement must not start again
-};
-
-Cause FindCause(const std::exception_ptr& failure) {
+// An error before anything has run may come from what was known of the statement and is no longer true: a column more, a type
+// that is gone (which is an internal error) or does not fit, a plan that was dropped.
+bool MayComeFromKnowledge(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
         const std::string_view code = error.ErrorCode;
-        if (code == "26000" || code == "0A000") return Cause::Plan;
-        // A type that is gone is an internal error.
-        const bool isOfTypes = code == "08P01" || code == "XX000" || code.starts_with("22") || code.starts_with("42");
-        return isOfTypes ? Cause::Types : Cause::Other;
+        return code == "08P01" || code == "26000" || code == "0A000" || code == "XX000" || code.starts_with("22") ||
+               code.starts_with("42");
     } catch (const EConvertError&) {
-        return Cause::Types;
+        return true;
     } catch (...) {
-        return Cause::Other;
+        return false;
     }
 }
 
-// Such a text cannot change data, unless it calls functions.
-bool IsPlainSelect(TParsedSQLType type, std::string_view sql) {
-    return type == qtSelect && EqualsNoCase(sql.substr(0, 6), "select");
+// Whether values of the statement may be stored in columns. Functions have parameters of their own.
+bool MayStore(TParsedSQLType type, std::string_view sql) {
+    return !(type == qtSelect || type == qtSelectProc) || !EqualsNoCase(sql.substr(0, 6), "select");
 }
 
-std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
-    std::vector<std::uint32_t> result;
-    for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
-    return result;
+// Under which a statement is remembered whose parameters are declared with these types.
+std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
+    return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
@@ -69,6 +61,30 @@ bool WantedToCommit(std::string_view sql) {
     return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
 }
 
+// A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
+class BatchSavepoint {
+public:
+    BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
+        if (isSet_) transaction_.Savepoint(Name);
+    }
+    ~BatchSavepoint() {
+        try {
+            if (isSet_) transaction_.RollbackToSavepoint(Name);
+        } catch (const std::exception&) {
+            // The session is lost, and the transaction with it.
+        }
+    }
+    void Release() {
+        if (std::exchange(isSet_, false)) transaction_.ReleaseSavepoint(Name);
+    }
+
+private:
+    static constexpr std::string_view Name = "savepoint_bu";
+
+    TPgSQLTransaction& transaction_;
+    bool isSet_;
+};
+
 class Description final : public ResultHandler {
 public:
     void OnParameters(std::vector<std::uint32_t> typeOids) override { Statement.ParamTypes = std::move(typeOids); }
@@ -77,11 +93,11 @@ public:
         std::span<const std::byte> row;
         rows.Next(row);
         WireReader reader(row), value;
-        if (reader.ReadWord() == 1 && reader.ReadValue(value)) ProcessID = value.ReadInt32();
+        for (int i = reader.ReadWord(); i > 0 && reader.ReadValue(value); --i) Facts.push_back(value.ReadInt32());
     }
 
     KnownStatement Statement;
-    std::int32_t ProcessID = 0;
+    std::vector<std::int32_t> Facts;  // the answers to other questions
 };
 
 }  // namespace
@@ -90,7 +106,7 @@ public:
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRows = IsSuspended = HasStarted = IsOutdated = false;
+    HasRows = IsSuspended = HasStarted = false;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {
@@ -119,6 +135,8 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
     Params.Clear();
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
+
+bool TPgSQLCommand::IsQuery() const { return IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc; }
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
@@ -156,62 +174,71 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
 
 // Describing
 
-KnownStatement& TPgSQLCommand::Describe(const std::string& sql) {
+KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std::uint32_t> declaredTypes, bool forList) {
     auto& statements = connection_.GetKnownStatements();
+    auto& protocol = connection_.GetProtocol();
     Description description;
     {
-        PgRequest request(connection_.GetProtocol(), description);
-        request.Parse("", sql, GetDeclaredTypes());
-        request.DescribeStatement("");
-        // Older servers do not renew their plans whenever they must.
-        const bool asksForProcess = !statements.KnowsProcess() && connection_.VersionIsEqualOrHigher(9, 3);
-        if (asksForProcess) {
-            request.Parse("", "SELECT pg_catalog.pg_backend_pid()");
+        PgRequest request(protocol, description);
+        // In the same transaction as the run, whose locks keep the tables as they are.
+        connection_.GetInternalTransaction().AddBegin(request);
+        const auto ask = [&](std::string_view question) {
+            request.Parse("", question);
             request.Bind();
             request.Execute("");
-        }
+        };
+        // Older servers do not tell whether anything was written.
+        const bool asksForFacts = statements.NeedsFacts() && connection_.VersionIsEqualOrHigher(10, 0);
+        if (asksForFacts) ask(KnownStatements::FactsQuery);
+        if (forList) ask(GetListQuery());
+        request.Parse("", sql, declaredTypes);
+        request.DescribeStatement("");
         request.Run();
-        if (asksForProcess) statements.SetProcess(description.ProcessID == connection_.GetProcessID());
+        const auto& facts = description.Facts;
+        if (facts.size() != (asksForFacts ? 2u : 0u) + forList) RaiseUnexpectedResponse();
+        if (asksForFacts) statements.SetFacts(facts[0] == connection_.GetProcessID(), KnownStatements::Functions(facts[1]));
+        description.Statement.TakesLists = forList && facts.back() != 0;
     }
 
     auto& statement = description.Statement;
     if (statement.ParamTypes.size() != parsed_->Bound.size()) throw Exception("Invalid parameters specified");
+    statement.UnnamedStatement = protocol.GetUnnamedStatement();
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
     LookUpTypes(connection_, oids);
     const auto isMoney = [&](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
     if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
-    const bool stores = !IsPlainSelect(parsed_->Type, sql);
+    statement.CanKeepPlan = IsQuery() && !NamesTheMoment(sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
         statement.HasMoney |= wireType == oidMoney;
-        const bool isNamed = DescribeParamTypes || wireType == oidMoney || SurvivesCasts(wireType, stores);
-        statement.DeclaredTypes.push_back(isNamed ? type : 0);
+        statement.CanKeepPlan &= SurvivesCasts(wireType, MayStore(parsed_->Type, sql));
     }
-    const bool isDeclared = std::ranges::find(statement.DeclaredTypes, 0) == statement.DeclaredTypes.end();
-    const bool isQuery = IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc;
-    statement.CanKeepPlan = isQuery && isDeclared && !statement.HasMoney && !NamesTheMoment(sql);
-    statement.CallsFunctions = CallsFunctions(sql);
+    statement.DeclaredTypes = std::move(declaredTypes);
+    ChooseFormats(statement);
+    const auto key = KeyOf(sql, statement.DeclaredTypes);
+    return statements.Learn(key, std::move(statement));
+}
 
+void TPgSQLCommand::ChooseFormats(KnownStatement& statement) const {
     if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
         for (const auto& column : statement.Columns) {
             const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
             statement.ResultFormats.push_back(isBinary);
             statement.FitsAnyColumns &= isBinary;
         }
-    } else {
-        // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
-        statement.ResultFormats = {0};
-        // But in most date styles a text names its time zone, and there are several of the same name.
-        const auto namesZone = [](const auto& column) { return column.TypeOID == oidTimeStampTZ; };
-        if (connection_.GetCodecSettings().DateStyle != TDateStyle::dsISO && std::ranges::any_of(statement.Columns, namesZone)) {
-            statement.ResultFormats.clear();
-            for (const auto& column : statement.Columns) statement.ResultFormats.push_back(namesZone(column));
-            statement.FitsAnyColumns = false;
-        }
+        return;
     }
-    return statements.Learn(sql, std::move(statement));
+    // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
+    statement.ResultFormats = {0};
+    // But in most date styles a text names its time zone, and there are several of the same name.
+    const auto namesZone = [](const auto& column) { return column.TypeOID == oidTimeStampTZ; };
+    if (connection_.GetCodecSettings().DateStyle != TDateStyle::dsISO && std::ranges::any_of(statement.Columns, namesZone)) {
+        statement.ResultFormats.clear();
+        for (const auto& column : statement.Columns) statement.ResultFormats.push_back(namesZone(column));
+        statement.FitsAnyColumns = false;
+    }
 }
 
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
@@ -229,7 +256,7 @@ void TPgSQLCommand::Prepare() {
     CheckText();
     if (!IsSimple()) {
         const auto lock = connection_.GetProtocol().Lock();
-        columns_ = Describe(parsed_->Text).Columns;
+        columns_ = Describe(parsed_->Text, GetDeclaredTypes()).Columns;
     }
     prepared_ = true;
 }
@@ -252,6 +279,8 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     try {
         const TimeLimit limit(AfterSeconds(CommandTimeout));
         const BlobParams blobs(Params, connection_);
+        const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
+        BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
         if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
             auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
             if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
@@ -261,6 +290,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } else {
             RunPrepared(parsed_->Text, result, options);
         }
+        savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
         Finished(result, 0);
@@ -282,91 +312,135 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
+// The first values decide in which types the parameters are declared; none for most statements.
+std::vector<std::uint32_t> TPgSQLCommand::GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const {
+    const bool isStored = MayStore(parsed_->Type, sql);
+    std::vector<std::uint32_t> types;
+    for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
+        const auto type = GetOwnType(known.WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored);
+        if (type == 0) continue;
+        types.resize(parsed_->Bound.size());
+        types[i] = type;
+    }
+    return types;
+}
+
+// What is known of the statement, unless its next run needs to know how things are now.
+KnownStatement* TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options) const {
+    if (DescribeParamTypes || !options.Portal.empty() || options.Items >= ListRows) return nullptr;
+    auto* known = connection_.GetKnownStatements().Find(sql);
+    // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
+    const bool isIdle = connection_.GetProtocol().TransactionStatus() == 'I';
+    if (!known || known->HasMoney || (!known->FitsAnyColumns && !isIdle)) return nullptr;
+    const bool isStored = MayStore(parsed_->Type, sql);
+    for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
+        for (int item = options.Item; item < options.Item + options.Items; ++item) {
+            if (!FitsAnyType(known->WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored)) return nullptr;
+        }
+    }
+    return known;
+}
+
 // Asks the server what the parameters and columns are, unless that is known from an earlier run.
 void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options) {
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
     const char status = protocol.TransactionStatus();
     if (status == 'I') statements.TransactionEnded();
-    if (IsSimple()) return Send(sql, nullptr, result, options);
+    if (IsSimple()) return Send(sql, nullptr, false, result, options);
 
-    // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
-    auto* known = statements.Find(sql);
-    if (known && (known->HasMoney || (!known->FitsAnyColumns && status != 'I'))) known = nullptr;
-    if (!known) return Send(sql, &Describe(sql), result, options);
+    auto* known = FindKnown(sql, options);
+    bool isSure = !known;
+    if (isSure) known = &Describe(sql, GetDeclaredTypes(), options.Items >= ListRows && HasListQuery());
+    if (!DescribeParamTypes && options.Items == 1) {
+        if (const auto types = GetOwnTypes(*known, sql, options.Item); !types.empty()) {
+            known = isSure ? nullptr : statements.Find(KeyOf(sql, types));
+            isSure = !known;
+            if (isSure) known = &Describe(sql, types);
+        }
+    }
+    if (isSure) return Send(sql, known, true, result, options);
 
+    const auto key = KeyOf(sql, known->DeclaredTypes);
+    const bool hasPlan = known->HasPlan();
     std::exception_ptr failure;
     try {
-        return Send(sql, known, result, options);
+        Send(sql, known, false, result, options);
+        // The plan casts values of other types than those that are known to survive it.
+        if (!result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes) statements.Forget(key);
+        return;
     } catch (...) {
         failure = std::current_exception();
     }
-    if (result.HasStarted && !result.IsOutdated) std::rethrow_exception(failure);
-    const auto old = statements.Forget(sql);
-    const bool canReadAgain = IsPlainSelect(parsed_->Type, sql) && !old.CallsFunctions && options.Portal.empty();
-    if (result.IsOutdated && canReadAgain && protocol.TransactionStatus() != 'E') {
-        result.Restart();
-        return Send(sql, &Describe(sql), result, options);
-    }
-    const auto cause = FindCause(failure);
+    const auto old = statements.Forget(key);
     const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
     const bool canRunAgain =
         !result.HasStarted && status != 'E' && !protocol.IsBroken() && (hasBegun || protocol.TransactionStatus() == status);
-    if (canRunAgain && cause != Cause::Other) {
-        // Nothing has run but the BEGIN that travelled along. It goes once more.
-        if (hasBegun) QueryText(protocol, "ROLLBACK");
-        if (auto& fresh = Describe(sql); hasBegun || cause == Cause::Plan || !fresh.HasSameTypes(old)) {
-            result.Restart();
-            return Send(sql, &fresh, result, options);
-        }
-    }
-    std::rethrow_exception(failure);
+    if (!canRunAgain || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
+    // Nothing has run but the BEGIN that travelled along. It goes once more.
+    if (hasBegun) QueryText(protocol, "ROLLBACK");
+    auto& fresh = Describe(sql, old.DeclaredTypes);
+    if (!hasPlan && fresh.HasSameTypes(old)) std::rethrow_exception(failure);
+    result.Restart();
+    Send(sql, &fresh, true, result, options);
 }
 
-void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, bool isSure, CommandResult& result,
+                         const RunOptions& options) {
+    auto& statements = connection_.GetKnownStatements();
+    const auto question = known && options.RowLimit == 0 && IsQuery() ? statements.GetChangesQuery(!IsDML()) : std::string_view();
     {
         PgRequest request(connection_.GetProtocol(), result);
+        const auto tellChanges = [&] {
+            request.Answer().empty() ? statements.FunctionsRan() : statements.TellChanges(!IsDML(), request.Answer());
+        };
         try {
             connection_.GetInternalTransaction().AddBegin(request);
-            if (known) {
-                AddStatement(request, sql, *known, options);
-            } else {
+            if (!known) {
                 request.Query(sql);
+            } else if (options.Items == 1) {
+                AddStatement(request, sql, *known, isSure, options);
+            } else {
+                AddBatch(request, sql, *known, isSure, options);
             }
-            if (!known || known->CallsFunctions) connection_.GetKnownStatements().FunctionCalled();
+            if (!question.empty()) request.AskLast(question);
             request.Run();
         } catch (...) {
             result.HasStarted = request.Bound() > 0;
+            if (result.HasStarted) tellChanges();
             throw;
         }
+        tellChanges();
     }
     result.HasStarted = true;
     result.Finish();
 }
 
-void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known,
+void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, bool isSure,
                                  const RunOptions& options) const {
-    ParamBinder binder(Params, *parsed_, known, connection_.GetCodecSettings(), options.AllAsText);
-    if (options.Items == 1) {
-        const auto plan = connection_.GetKnownStatements().UsePlan(known, connection_.GetProtocol().TransactionStatus());
+    auto& protocol = connection_.GetProtocol();
+    auto& statements = connection_.GetKnownStatements();
+    const auto settings = connection_.GetCodecSettings();
+    KnownStatements::Plan plan;
+    if (!isSure) {
+        plan = statements.UsePlan(known, protocol.TransactionStatus());
         if (!plan.IsParsed) request.Parse(plan.Name, sql, known.DeclaredTypes);
-        binder.Bind(request, options.Portal, plan.Name, options.Item);
-        request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
-        return request.Execute(options.Portal, options.RowLimit);
+        if (!plan.IsParsed && !plan.Name.empty() && !known.ParamTypes.empty()) request.DescribeStatement(plan.Name);
+    } else {
+        statements.Ran(known);
+        // Behind a pooler the next transaction may run in another session.
+        const bool isSameSession = statements.IsOwnProcess() || protocol.TransactionStatus() != 'I';
+        if (!isSameSession || known.UnnamedStatement != protocol.GetUnnamedStatement()) request.Parse("", sql, known.ParamTypes);
     }
-    int parsedRows = 0;
-    for (int done = 0; done < options.Items; done += parsedRows) {
-        const int rows = std::min(GetListRows(), options.Items - done);
-        if (rows == 1 && parsedRows != 1) {
-            request.Parse("", sql, known.DeclaredTypes);
-        } else if (rows != parsedRows) {
-            request.Parse("", RepeatValues(rows), Repeat(known.DeclaredTypes, rows));
-        }
-        binder.Bind(request, "", "", options.Item + done, rows);
-        if (done == 0) request.DescribePortal("");
-        request.Execute("");
-        parsedRows = rows;
-    }
+    ParamBinder binder(Params, parsed_->Bound, known.WireTypes, isSure, settings);
+    binder.Bind(request, options.Portal, plan.Name, GetResultFormats(known, options), options.Item);
+    request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
+    request.Execute(options.Portal, options.RowLimit);
+}
+
+std::span<const std::int16_t> TPgSQLCommand::GetResultFormats(const KnownStatement& known, const RunOptions& options) {
+    static constexpr std::int16_t text[] = {0};
+    return options.AllAsText ? std::span(text) : std::span(known.ResultFormats);
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {

@@ -23,17 +23,18 @@ public:
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
-    bool HasRows = false;          // the server described columns
-    bool IsSuspended = false;      // the portal has more rows
-    bool ChangesMeaning = false;   // a command ran that may change what other texts mean
-    bool EndsTransaction = false;  // or a part of it
+    bool HasRows = false;                   // the server described columns
+    std::vector<std::uint32_t> ParamTypes;  // of a plan that this run has made
+    bool IsSuspended = false;               // the portal has more rows
+    bool ChangesMeaning = false;            // a command ran that may change what other texts mean
+    bool EndsTransaction = false;           // or a part of it
     bool IsRolledBack = false;
-    bool HasStarted = false;       // after a failure: something may have run
-    bool IsOutdated = false;       // the columns are not what was expected, and cannot be read
+    bool HasStarted = false;  // after a failure: something may have run
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
 
+    void OnParameters(std::vector<std::uint32_t> typeOids) override { ParamTypes = std::move(typeOids); }
     void OnFields(const TPgSQLItemDescs& /*fields*/) override { HasRows = true; }
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
@@ -95,18 +96,31 @@ private:
     };
     void Run(CommandResult& result, const RunOptions& options);
     void RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options);
-    // Sends the statement and reads its result. Without `known` as a plain text.
-    void Send(const std::string& sql, KnownStatement* known, CommandResult& result, const RunOptions& options);
-    void AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, const RunOptions& options) const;
-    KnownStatement& Describe(const std::string& sql);
+    // Sends the statement and reads its result. Without `known` as a plain text; isSure: that is how things are now.
+    void Send(const std::string& sql, KnownStatement* known, bool isSure, CommandResult& result, const RunOptions& options);
+    void AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, bool isSure,
+                      const RunOptions& options) const;
+    static std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const RunOptions& options);
+
+    KnownStatement* FindKnown(const std::string& sql, const RunOptions& options) const;
+    KnownStatement& Describe(const std::string& sql, std::vector<std::uint32_t> declaredTypes, bool forList = false);
+    void ChooseFormats(KnownStatement& statement) const;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
+    std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const;
     void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
+    bool IsQuery() const;
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
+    // Lists of rows are several times faster than single ones; beyond so many there is nothing more to gain.
+    static constexpr int ListRows = 100, MaxParameters = 65535;
+    bool HasListQuery() const;
+    std::string GetListQuery() const;
     int GetListRows() const;
     std::string RepeatValues(int rows) const;
+    void AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure,
+                  const RunOptions& options) const;
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
     bool HasOutputs() const;

@@ -1,7 +1,21 @@
 #include <algorithm>
 
+#include "pg/session/Connection.h"
+#include "pg/session/KnownStatements.h"
+#include "pg/statement/Bind.h"
 #include "pg/statement/Command.h"
 #include "runtime/Number.h"
+#include "sql/PgDialect.h"
+
+namespace {
+
+std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
+    std::vector<std::uint32_t> result;
+    for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
+    return result;
+}
+
+}  // namespace
 
 // A batch is one request: the server runs all of it or nothing. Statements are never put together from values.
 
@@ -12,12 +26,18 @@ void TPgSQLCommand::CheckBatch(int items) const {
     }
 }
 
-// Lists of rows are several times faster than single ones; beyond a hundred there is nothing more to gain.
+bool TPgSQLCommand::HasListQuery() const { return parsed_->CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 0); }
+
+// A trigger or rule of the user's own sees the table between two rows, and may refuse the second one for what the first has done.
+std::string TPgSQLCommand::GetListQuery() const {
+    return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger "
+           "WHERE tgrelid = c.oid AND NOT tgisinternal))::pg_catalog.int4 FROM pg_catalog.pg_class c WHERE oid = " +
+           PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass";
+}
+
 int TPgSQLCommand::GetListRows() const {
-    constexpr int enough = 100, maxParameters = 65535;
-    if (!parsed_->CanRepeatValues()) return 1;
     const auto markers = static_cast<int>(parsed_->Bound.size());
-    return markers == 0 ? enough : std::clamp(maxParameters / markers, 1, enough);
+    return markers == 0 ? ListRows : std::clamp(MaxParameters / markers, 1, ListRows);
 }
 
 // VALUES ($1, $2),($3, $4): the markers go on counting from row to row.
@@ -37,4 +57,31 @@ std::string TPgSQLCommand::RepeatValues(int rows) const {
         text.append(sql, copied, parsed_->ValuesEnd - copied);
     }
     return text.append(sql, parsed_->ValuesEnd);
+}
+
+void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure,
+                             const RunOptions& options) const {
+    const auto settings = connection_.GetCodecSettings();
+    const auto formats = GetResultFormats(known, options);
+    const int end = options.Item + options.Items;
+    for (int item = options.Item; item < end;) {
+        // Neighbours whose parameters have the same types share a statement.
+        const auto ownTypes = GetOwnTypes(known, sql, item);
+        int next = item + 1;
+        while (next < end && GetOwnTypes(known, sql, next) == ownTypes) ++next;
+
+        auto declared = isSure ? known.ParamTypes : known.DeclaredTypes, types = known.WireTypes;
+        for (std::size_t i = 0; i < ownTypes.size(); ++i) {
+            if (ownTypes[i] != 0) declared.resize(types.size()), declared[i] = types[i] = ownTypes[i];
+        }
+        ParamBinder binder(Params, parsed_->Bound, types, isSure, settings);
+        for (int parsedRows = 0; item < next; item += parsedRows) {
+            const int rows = std::min(known.TakesLists ? GetListRows() : 1, next - item);
+            if (rows != parsedRows) request.Parse("", rows == 1 ? sql : RepeatValues(rows), Repeat(declared, rows));
+            binder.Bind(request, "", "", formats, item, rows);
+            if (item == options.Item) request.DescribePortal("");
+            request.Execute("");
+            parsedRows = rows;
+        }
+    }
 }

@@ -18,6 +18,7 @@ std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     options.TrimFixedChar &= TrimFixedChar;
     auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, storage_, breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
+    reader->MapRules = &MapRules;
     if (SharesFields) reader->Layout = &layout_;
     return reader;
 }

@@ -11,7 +11,7 @@
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
 #include "pg/format/Converters.h"
-#include "pg/format/FieldMapping.h"
+#include "pg/format/MappedColumn.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
 #include "pg/statement/Command.h"
@@ -96,7 +96,7 @@ private:
     void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
-    const FieldMapping* FindMapping(const TFieldDesc& field) const;
+    MappedColumn* FindMapping(const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
     std::unique_ptr<RowReader> NewReader();
     void ExecuteCursor(std::string_view name);
@@ -114,7 +114,7 @@ private:
     std::unique_ptr<RowReader> reader_;                   // that reads them
     RowLayout layout_;                                    // of the last result, when SharesFields
     mutable std::weak_ptr<RecordStorage> mappedRecords_;  // that have the fields of the next
-    mutable std::vector<std::unique_ptr<FieldMapping>> mappings_;
+    mutable std::vector<std::unique_ptr<MappedColumn>> mappings_;
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Encoders.h"
@@ -14,15 +12,15 @@
 #include "pg/values/Vector.h"
 
 // Found when somebody asks for the first value of a result.
-const FieldMapping* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
+MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
     const auto& rules = command_.GetConnection().MapRules;
     if (!MapRules.Enabled || MapRules.Count() + rules.Count() == 0) return nullptr;
     if (mappedRecords_.lock() != storage_) {
         mappings_.clear();
         for (const auto& one : Fields()) {
             const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-            const auto* rule = column ? FindMapRule(*column, MapRules, rules) : nullptr;
-            mappings_.push_back(rule ? std::make_unique<FieldMapping>(*column, *rule) : nullptr);
+            auto mapping = column ? std::make_unique<MappedColumn>(*column, MapRules, rules) : nullptr;
+            mappings_.push_back(mapping && *mapping ? std::move(mapping) : nullptr);
         }
         mappedRecords_ = storage_;
     }
@@ -30,8 +28,8 @@ const FieldMapping* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const 
 }
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    const auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
-    return mapping ? mapping->Read(record.Cells()[field.FieldNo - 1]) : GetOwnValue(field, record);
+    auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
+    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : GetOwnValue(field, record);
 }
 
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
@@ -66,49 +64,19 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 
 // Values for statements
 
-namespace {
-
-// The cells of the common date and time types are shown in a zone; the server has to learn which.
-Ref<TCustomPgTimeStamp> NewMoment(const TPgSQLFieldDesc& field, const Cell& cell, std::int32_t shownZone) {
-    Ref<TCustomPgTimeStamp> moment;
-    if (field.DataType == dtDate) {
-        moment = New<TPgDate>();
-        moment->Days = std::isinf(cell.Number) ? (cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity)
-                                               : static_cast<std::int32_t>(cell.Number) + DayOf1899 - DayOf2000;
-    } else if (field.DataType == dtTime) {
-        moment = New<TPgTime>();
-        moment->Ticks = std::llround(cell.Number * static_cast<double>(PgDayTicks));
-    } else if (cell.Integer < 0) {
-        Cell ticks;
-        ticks.SetInteger(UnpackFarTicks(cell.Integer));
-        moment = CellToObject(ticks, dtPgTimeStamp, 0).As<TCustomPgTimeStamp>();
-    } else {
-        const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
-        if (field.TypeOID == oidTimeTZ) {
-            moment = New<TPgTime>();
-        } else {
-            moment = New<TPgTimeStamp>();
-            moment->Days = EncodePgDate(fields);
-        }
-        moment->Ticks = EncodePgTime(fields);
-    }
-    moment->HasTimeZone = field.TypeOID == oidTimeStampTZ || field.TypeOID == oidTimeTZ;
-    moment->TimeZoneOffset = moment->HasTimeZone ? shownZone : 0;
-    moment->SetIsNull(false);
-    return moment;
-}
-
-}  // namespace
-
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
-    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    const bool isMoment = field.DataType == dtDate || field.DataType == dtTime || field.DataType == dtSQLTimeStamp;
-    if (column && isMoment) {
-        const auto zone = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
-        return Ref<TSharedObject>(NewMoment(*column, cell, zone));
+    if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
+        // The cells of the common types are shown in a zone; the server has to learn which.
+        const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
+        if (isZoned && !moment->HasTimeZone) {
+            moment->HasTimeZone = true;
+            moment->TimeZoneOffset = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+        }
+        return Ref<TSharedObject>(moment);
     }
+    if (const auto money = ExactMoney(cell, field.DataType)) return Ref<TSharedObject>(money);
     const auto family = FamilyOf(field.DataType);
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
@@ -161,7 +129,7 @@ void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const 
 
 // Whatever can be sent to a column can be put into its field.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
-    const auto* mapping = FindMapping(field);
+    auto* mapping = FindMapping(field);
     const auto value = mapping ? mapping->Write(given) : given;
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject && field.DataType != dtTime;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "pg/format/MappedColumn.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -16,10 +17,7 @@ void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.
 
 RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
                      const std::atomic<bool>& canceled)
-    : connection_(connection),
-      options_(options),
-      storage_(storage),
-      canceled_(canceled) {}
+    : connection_(connection), options_(options), storage_(storage), canceled_(canceled) {}
 
 void RowReader::Restart() {
     CommandResult::Restart();
@@ -39,7 +37,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     settings_.TrimFixedChar &= options_.TrimFixedChar;
     Renew(storage_);
     told_ = untoldSize_ = 0;
-    newTypeFields_.clear();
+    laterFields_.clear();
     members_.reset();
     if (TakeLayout(columns)) return;
     decoders_.clear();
@@ -57,16 +55,15 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         field->TextFormat = column.FormatCode == 0;
         decoders_.push_back(&KeepBytes);
         const auto& types = connection_.GetTypes();
-        if (types.NeedsLookUp(column.TypeOID) || (isResult && types.GetRowType(column.TypeOID))) {
-            newTypeFields_.push_back(field->ActualFieldNo);
+        const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
+        if (mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
+            laterFields_.push_back(field->ActualFieldNo);
             keepsRows_ = true;
-        } else {
-            SetType(*field);
         }
         storage_->Fields.Add(std::move(field));
     }
     storage_->Fields.MakeNamesUnique();
-    if (newTypeFields_.empty()) DescribeMembers();
+    if (laterFields_.empty()) DescribeMembers();
     KeepLayout(columns);
 }
 
@@ -96,15 +93,21 @@ void RowReader::DescribeMembers() {
     members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
 }
 
-void RowReader::SetType(TPgSQLFieldDesc& field) {
-    const auto type = connection_.GetTypes().GetFieldType(field.TypeOID, field.TypeModifier, options_);
+bool RowReader::SetType(TPgSQLFieldDesc& field) {
+    const auto& types = connection_.GetTypes();
+    auto type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_);
+    field.DatabaseType = type.DatabaseType;
+    // A rule gets all digits, whatever the options make of a number.
+    const bool isRounded = type.WireType == oidNumeric && type.DataType != dtPgNumeric;
+    if (isRounded && MapRules && FindMapRule(field, *MapRules, connection_.MapRules)) {
+        type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_, dtPgNumeric);
+    }
     field.DataType = type.DataType;
     field.SubDataType = type.SubDataType;
     field.Length = type.Length;
     field.Scale = type.Scale;
     field.Size = type.Size;
     field.Fixed = type.Fixed;
-    field.DatabaseType = type.DatabaseType;
     if (field.DataType == dtObject) field.ObjectType = connection_.GetTypes().GetRowType(field.TypeOID);
     // The row identifier of old tables is a number, not a large object.
     if (field.DataType == dtPgLargeObject && field.TableColumn < 0 && EqualsNoCase(field.Name, "oid")) {
@@ -113,31 +116,68 @@ void RowReader::SetType(TPgSQLFieldDesc& field) {
     }
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
-    if (!decoder) {
-        IsOutdated = true;
-        throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
-    }
+    if (!decoder) return false;
     decoders_[static_cast<std::size_t>(field.ActualFieldNo)] = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType));
+    return true;
+}
+
+// The column had another type when its format was chosen. The statement has run, and must not run again for that.
+void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
+    struct Texts final : ResultHandler {
+        void OnRows(RowBatch& rows) override {
+            for (std::span<const std::byte> row; rows.Next(row); ++Next) {
+                WireReader reader(row), value;
+                if (reader.ReadWord() == 1 && reader.ReadValue(value)) (*Next)->SetSlice(Memory.Copy(AsText(value.Rest())));
+            }
+        }
+        explicit Texts(Arena& memory) : Memory(memory) {}
+        Arena& Memory;
+        std::vector<Cell*> Cells;
+        std::vector<Cell*>::iterator Next;
+    } texts(storage_->Memory);
+    for (auto* item : storage_->Items) {
+        if (auto& cell = item->Cells()[field.ActualFieldNo]; !cell.IsNull) texts.Cells.push_back(&cell);
+    }
+    texts.Next = texts.Cells.begin();
+
+    constexpr std::int16_t binary[] = {1}, text[] = {0};
+    const std::uint32_t type[] = {field.TypeOID};
+    PgRequest request(connection_.GetProtocol(), texts);
+    request.Parse("", "SELECT $1", type);
+    for (const auto* cell : texts.Cells) {
+        auto& out = request.BeginBind("", "", binary, 1);
+        out.AppendBE<std::int32_t>(static_cast<std::int32_t>(cell->Text().size()));
+        out.Append(cell->Text());
+        request.EndBind(text);
+        request.Execute("");
+    }
+    request.Run();
+    field.TextFormat = true;
 }
 
 void RowReader::Finish() {
-    if (newTypeFields_.empty()) return;
+    if (laterFields_.empty()) return;
     std::vector<std::uint32_t> oids;
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
-    for (const int index : newTypeFields_) oids.push_back(fieldAt(index).TypeOID);
+    for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
 
     const DecodeContext context{settings_, storage_->Memory};
-    for (const int index : newTypeFields_) {
-        SetType(fieldAt(index));
+    for (const int index : laterFields_) {
+        if (auto& field = fieldAt(index); !SetType(field)) {
+            if (IsSuspended)
+                throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
+            HaveTextsOf(field);
+            SetType(field);
+        }
         const auto decode = decoders_[static_cast<std::size_t>(index)];
         for (auto* item : storage_->Items) {
             auto& cell = item->Cells()[index];
             if (!cell.IsNull) decode(cell.Text(), cell, context);
         }
     }
-    newTypeFields_.clear();
+    laterFields_.clear();
 
     DescribeMembers();
     if (!members_) return;
@@ -159,7 +199,7 @@ void RowReader::OnRows(RowBatch& rows) {
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
     untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
     const bool isMuch = storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize;
-    WantsWait = OnRowsReady && newTypeFields_.empty() && isMuch;
+    WantsWait = OnRowsReady && laterFields_.empty() && isMuch;
 }
 
 // A small result has arrived as a whole, and gets memory of just its size.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "data/RecordStorage.h"
+#include "data/convert/MapRules.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
@@ -36,6 +37,9 @@ public:
     // Where the layout is kept from one result to the next; nullptr when their fields may be changed.
     RowLayout* Layout = nullptr;
 
+    // Those of the record set, next to the connection's.
+    const TVkMapRules* MapRules = nullptr;
+
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
@@ -59,7 +63,8 @@ public:
 private:
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
-    void SetType(TPgSQLFieldDesc& field);
+    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
+    void HaveTextsOf(TPgSQLFieldDesc& field);
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
@@ -70,7 +75,7 @@ private:
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
     std::vector<Decoder> decoders_;        // of the columns
-    std::vector<int> newTypeFields_;       // indexes of fields whose types have to be looked up first
+    std::vector<int> laterFields_;         // indexes of fields whose values need a question to the server first
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool keepsRows_ = false;               // some cells point into their row
     std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it

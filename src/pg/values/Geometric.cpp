@@ -96,6 +96,18 @@ void TPgTwoPoints::SetAsString(std::string_view text) {
     TPgPointsArray::SetAsString(text);
 }
 
+std::string TPgLSeg::GetServerText() const {
+    auto text = ToText(0);
+    text.front() = '[';
+    text.back() = ']';
+    return text;
+}
+
+std::string TPgBox::GetServerText() const {
+    const auto text = ToText(0);
+    return text.substr(1, text.size() - 2);
+}
+
 void TPgPath::ReadWire(std::string_view bytes) {
     Closed = bytes[0] != 0;
     TPgPointsArray::ReadWire(bytes.substr(1));

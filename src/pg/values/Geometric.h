@@ -16,7 +16,7 @@ public:
     // `digits` significant ones; 0 for the fewest that read back equal.
     virtual std::string ToText(int digits) const = 0;
     std::string GetAsString() const final { return ToText(15); }
-    std::string GetServerText() const final { return ToText(0); }
+    std::string GetServerText() const override { return ToText(0); }
 
     // The server's binary format, already checked for its size.
     virtual void ReadWire(std::string_view bytes) = 0;
@@ -54,8 +54,14 @@ public:
     void SetAsString(std::string_view text) override;
 };
 
-class TPgLSeg final : public TPgTwoPoints {};
-class TPgBox final : public TPgTwoPoints {};  // two corners; the server has the upper right one first
+class TPgLSeg final : public TPgTwoPoints {
+public:
+    std::string GetServerText() const override;  // [(0,0),(1,1)]
+};
+class TPgBox final : public TPgTwoPoints {  // two corners; the server has the upper right one first
+public:
+    std::string GetServerText() const override;  // (1,1),(0,0)
+};
 
 class TPgPolygon final : public TPgPointsArray {};
 

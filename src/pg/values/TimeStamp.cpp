@@ -80,10 +80,30 @@ std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeSta
     return byTicks ? rank(a) <=> rank(b) : a.Ticks <=> b.Ticks;
 }
 
+namespace {
+
+std::optional<int> ZoneOf(const TCustomPgTimeStamp& value) {
+    return value.HasTimeZone ? std::optional<int>(value.TimeZoneOffset) : std::nullopt;
+}
+
+// A pattern that shows the microseconds without zeros at their end.
+std::string PatternFor(std::string_view pattern, std::int64_t ticks) {
+    std::string result(pattern);
+    auto fraction = ticks % TicksPerSecond;
+    if (fraction == 0) return result;
+    std::size_t places = 6;
+    for (; fraction % 10 == 0; fraction /= 10) --places;
+    return result.append(1, '.').append(places, 'z');
+}
+
+}  // namespace
+
 // TPgTimeStamp
 
-std::string TPgTimeStamp::GetAsString() const {
-    return FormatTimeStamp(Days, Ticks, HasTimeZone ? std::optional<int>(TimeZoneOffset) : std::nullopt, "ddddd tt");
+std::string TPgTimeStamp::GetAsString() const { return FormatTimeStamp(Days, Ticks, ZoneOf(*this), "ddddd tt"); }
+
+std::string TPgTimeStamp::GetServerText() const {
+    return FormatTimeStamp(Days, Ticks, ZoneOf(*this), PatternFor("ddddd tt", Ticks));
 }
 
 void TPgTimeStamp::SetAsString(std::string_view text) {
@@ -140,9 +160,9 @@ void TPgDate::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
 
 // TPgTime
 
-std::string TPgTime::GetAsString() const {
-    return FormatTime(Ticks, HasTimeZone ? std::optional<int>(TimeZoneOffset) : std::nullopt, "tt.zzzzzz");
-}
+std::string TPgTime::GetAsString() const { return FormatTime(Ticks, ZoneOf(*this), "tt.zzzzzz"); }
+
+std::string TPgTime::GetServerText() const { return FormatTime(Ticks, ZoneOf(*this), PatternFor("tt", Ticks)); }
 
 void TPgTime::SetAsString(std::string_view text) {
     const ParsedTimeStamp parsed = ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD);

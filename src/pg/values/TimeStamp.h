@@ -43,6 +43,7 @@ public:
 class TPgTimeStamp final : public TCustomPgTimeStamp {
 public:
     std::string GetAsString() const override;
+    std::string GetServerText() const override;        // with the digits that its second has
     void SetAsString(std::string_view text) override;  // without a zone in the text, the local one
     DateTime GetAsDateTime() const override;
     void SetAsDateTime(DateTime value) override;
@@ -63,6 +64,7 @@ public:
 class TPgTime final : public TCustomPgTimeStamp {
 public:
     std::string GetAsString() const override;
+    std::string GetServerText() const override;  // with the digits that its second has
     void SetAsString(std::string_view text) override;
     DateTime GetAsDateTime() const override;
     void SetAsDateTime(DateTime value) override;

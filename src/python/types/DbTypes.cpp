@@ -2,6 +2,8 @@
 
 #include <structmember.h>
 
+#include <algorithm>
+
 #include "pg/format/Converters.h"
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
@@ -47,12 +49,19 @@ int Contains(PyObject* self, PyObject* value) {
     });
 }
 
+bool Describes(const DbTypeObject& family, PyObject* code) {
+    if (Check(PyDict_Contains(family.Values, code))) return true;
+    return std::ranges::any_of(family.AlsoEqual, [&](int other) {
+        return Check(PyObject_RichCompareBool(code, Check(PyLong_FromLong(other)).Get(), Py_EQ)) != 0;
+    });
+}
+
 // A type object equals the code of each type that it describes.
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
         const bool isCode = GetPythonType(other) == TPythonType::ptLong;
         if ((!isCode && self != other) || (operation != Py_EQ && operation != Py_NE)) return PyRef::Borrow(Py_NotImplemented);
-        const bool isEqual = !isCode || Check(PyDict_Contains(Of(self).Values, other)) != 0;
+        const bool isEqual = !isCode || Describes(Of(self), other);
         return PyRef::Borrow(isEqual == (operation == Py_EQ) ? Py_True : Py_False);
     });
 }
@@ -159,9 +168,10 @@ PyTypeObject NegInfinityType = {
     .tp_new = PyType_GenericNew,
 };
 
-PyRef NewDbType(const char* name, std::span<const int> codes) {
+PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const int> alsoEqual) {
     PyRef dbType = Check(New(&DbTypeType, nullptr, nullptr));
     Of(dbType.Get()).Name = name;
+    Of(dbType.Get()).AlsoEqual = alsoEqual;
     for (const int code : codes) {
         const TDBTypeInfo* type = PgDBTypeInfos.FindTypeInfo(code);
         if (!type) throw DbApiError("ImportError", "cannot find type info for " + std::to_string(code));

@@ -7,10 +7,12 @@
 // A family of column types, as the DB-API wants to tell them apart: STRING, NUMBER...
 struct DbTypeObject {
     PyObject_HEAD const char* Name;
-    PyObject* Values;  // dict: type code to type name
+    PyObject* Values;                // dict: type code to type name
+    std::span<const int> AlsoEqual;  // codes of other families that compare equal
 };
 extern PyTypeObject DbTypeType;
-PyRef NewDbType(const char* name, std::span<const int> codes);
+// `alsoEqual` lives for ever.
+PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const int> alsoEqual = {});
 
 // The base of all types that stand for the server's own values.
 extern PyTypeObject SpecificType;

@@ -163,8 +163,24 @@ bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
     }
 }
 
+// decimal.Decimal, or nothing: who has not imported the module has no such value.
+PyRef FindDecimal() {
+    const PyRef name = NewText("decimal"), module(PyImport_GetModule(name.Get()));
+    if (module) return Check(PyObject_GetAttrString(module.Get(), "Decimal"));
+    if (PyErr_Occurred()) throw PythonError{};
+    return {};
+}
+
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
+        if (GetPythonType(other) == TPythonType::ptUnknown) {
+            // Numbers of any size are Decimals, so they do the comparing.
+            const PyRef decimal = FindDecimal();
+            if (decimal && Check(PyObject_IsInstance(other, decimal.Get()))) {
+                const PyRef number = Check(PyObject_CallOneArg(decimal.Get(), Check(Str(self)).Get()));
+                return Check(PyObject_RichCompare(number.Get(), other, operation));
+            }
+        }
         try {
             const Ref<TPgNumeric> a = PythonToNumeric(self), b = PythonToNumeric(other);
             return Check(PyBool_FromLong(a && b && Holds(*a, *b, operation)));

@@ -203,6 +203,16 @@ TEST(Dsa, SignsAndVerifiesAsOpenSslDoes) {
         TDsaPublicKey weak = key.Public;
         weak.Y = 1;
         EXPECT_FALSE(DsaVerify(weak, Bytes(20), DsaSign(key, Bytes(20))));
+        // None of these numbers has the order Q, and all powers of the last one are 0 modulo Q.
+        TDsaPrivateKey strange = key;
+        for (const TBigInteger& g : {key.Public.P - 1, key.Public.G + 1}) {
+            strange.Public.G = g;
+            EXPECT_EQ(CodeOf([&] { DsaSign(strange, Bytes(20)); }), seBrokenKey);
+        }
+        strange.Public.P = key.Public.Q * ((TBigInteger(1) << 864) + 1);
+        strange.Public.G = key.Public.Q;
+        strange.Public.Y = 2;
+        EXPECT_EQ(CodeOf([&] { DsaSign(strange, Bytes(20)); }), seBrokenKey);
     }
 }
 

@@ -74,7 +74,8 @@ void UseRsa() {
 void UseGroups() {
     HiddenRandom random;
     DiffieHellman(ModpPrime(1024), 2, 320, random).ComputeSharedSecret(12345);
-    TDsaPrivateKey key{{ModpPrime(1024), TBigInteger("FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFF7FFFFFFF", 16), 2, 3}, 0x1234567};
+    const TBigInteger prime = ModpPrime(1024);
+    TDsaPrivateKey key{{prime, prime >> 1, 2, 3}, 0x1234567};
     DsaSign(key, RandomBytes(20), random);
 }
 

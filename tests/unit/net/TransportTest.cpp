@@ -9,6 +9,7 @@
 #include "net/IOHandler.h"
 #include "net/Tcp.h"
 #include "runtime/Error.h"
+#include "runtime/TimeLimit.h"
 
 using namespace std::chrono_literals;
 
@@ -56,6 +57,20 @@ std::unique_ptr<TVkIOHandler> MakeSsh() {
     return std::make_unique<InvertingHandler>([](const TransportPlan& plan) { return plan.ToGateway(); });
 }
 
+// A tunnel that always has something to read.
+class EndlessHandler : public TVkIOHandler {
+    std::unique_ptr<Handle> Connect(const TransportPlan&, std::stop_token) override { return std::make_unique<Endless>(); }
+
+    struct Endless : Handle {
+        void Shutdown() override {}
+        std::size_t ReadNoWait(std::span<std::byte> to) override { return to.size(); }
+        std::size_t Write(std::span<const std::byte> from) override { return from.size(); }
+        bool WaitForData(int) override { return true; }
+        int GetTimeout() const override { return 0; }
+        void SetTimeout(int) override {}
+    };
+};
+
 TransportPlan PlanTo(int port) {
     TransportPlan plan;
     plan.Host = "127.0.0.1";
@@ -65,6 +80,16 @@ TransportPlan PlanTo(int port) {
 }
 
 }  // namespace
+
+TEST(Transport, NobodyTalksOnBeyondTheTimeLimit) {
+    TVkVioHandler vio({}, std::make_unique<EndlessHandler>());
+    vio.Connect();
+    std::byte block[10];
+    const TimeLimit limit(Deadline(100));
+    const auto start = std::chrono::steady_clock::now();
+    while (vio.ReadNoWait(block) > 0) ASSERT_LT(std::chrono::steady_clock::now() - start, 10s);
+    EXPECT_TRUE(vio.IsTimeout());
+}
 
 TEST(Transport, NeverFallsBackWhenAHandlerIsMissing) {
     TransportPlan plain = PlanTo(1), ssh = plain, http = plain;

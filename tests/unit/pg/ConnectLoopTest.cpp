@@ -133,7 +133,8 @@ TEST(ConnectLoop, OddServers) {
         {"Unknown auth method", {{Message('R', "\0\0\0\12OTHER\0\0"s)}}},
         {"Unexpected server response", {{"HTTP/1.1 400 Bad Request\r\n\r\n"}}},
         {"Unexpected server response", {{Message('R', "\0\0"s)}}},
-        {"The server forcibly closed the connection", {{"R\x3f\xff\xff\xff\0\0\0\0"s}}},
+        {"Unexpected server response", {{"R\x3f\xff\xff\xff\0\0\0\0"s}}},  // nobody waits for a gigabyte
+        {"The server forcibly closed the connection", {{"R\0\0\xff\xfe\0\0\0\0"s}}},
         {"Invalid secret key length: 3", {{Welcome + Message('K', "\0\0\0\1\0\0\0"s) + Ready}}},
         {"The server forcibly closed the connection", {{""}}},
     };

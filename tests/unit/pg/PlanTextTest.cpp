@@ -14,15 +14,4 @@ TEST(PlanTextTest, TheMomentInQuotes) {
     }
 }
 
-TEST(PlanTextTest, Calls) {
-    for (const auto* sql : {"SELECT f()", "SELECT * FROM s.\"F\" ($1)", "SELECT f/**/()", "INSERT INTO t SELECT f(1)",
-                            "INSERT INTO t(a) VALUES (f(1))", "SELECT (f(1))"}) {
-        EXPECT_TRUE(CallsFunctions(sql)) << sql;
-    }
-    for (const auto* sql : {"SELECT 1", "SELECT (a + b) * (c) FROM t WHERE a IN (1) AND (b)",
-                            "INSERT INTO s.t (a, b) VALUES ($1, $2)", "SELECT Count(*)", "SELECT a::numeric(10, 2)"}) {
-        EXPECT_FALSE(CallsFunctions(sql)) << sql;
-    }
-}
-
 }  // namespace

@@ -7,7 +7,10 @@
 
 #include "TestCertificates.h"
 #include "crypto/QsError.h"
+#include "pki/Storage.h"
 #include "pki/TrustStore.h"
+#include "runtime/Error.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -60,6 +63,7 @@ TEST(CertificateChain, JudgesAsOpenSSLDoes) {
         {"forbidden_name", {csInvalidSubjectName}},
         {"excluded_name", {csInvalidSubjectName}},
         {"forbidden_common_name", {csInvalidSubjectName}},
+        {"no_host_as_common_name", {}},
         {"with_policy", {}},
         {"without_policy", {csInvalidPolicies}},
         {"other_policy", {csInvalidPolicies}},
@@ -179,6 +183,30 @@ TEST(CertificateChain, AsksWhetherItWasRevoked) {
         return nullptr;
     };
     VerifyChain(TestCertificates::LoadChain("revoked"), Trust({"other_root"}), {.ObtainCRL = mustNotAsk});
+}
+
+// Who keeps lists at hand needs no network. One that cannot be believed counts as none.
+TEST(CertificateChain, KnowsWhatItsStorageSays) {
+    for (const auto& [lists, expected] : {std::pair{std::vector{"root"}, StatusSet{csCertificateIsRevoked}},
+                                          {{"other_root", "only_authorities", "expired"}, {}},
+                                          {{"other_root", "root"}, {csCertificateIsRevoked}}}) {
+        TQsMemoryStorage storage;
+        storage.AddCertificate("root", TestCertificates::Load("root"));
+        for (const char* list : lists) storage.AddCRL(TestCertificates::LoadCRL(list));
+        EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("revoked"), storage), expected);
+        EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("p256"), storage), StatusSet{});
+        const auto findNothing = [](const std::string&, const TQsCertificate&) { return TQsCRL::Ptr(); };
+        EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("with_crl"), storage, {.ObtainCRL = findNothing}),
+                  expected.IsEmpty() ? StatusSet{csCRLNotFound} : StatusSet{});
+    }
+}
+
+// However long it takes to check what a peer has sent.
+TEST(CertificateChain, KeepsToTheTimeLimit) {
+    const auto chain = TestCertificates::LoadChain("p521");
+    const CertificateSet trusted = Trust({"root"});
+    const TimeLimit limit(Deadline(100));
+    EXPECT_THROW(for (int i = 0; i < 1000000; ++i) VerifyChain(chain, trusted), SocketException);
 }
 
 // Whatever is changed in a certificate or a list, it is refused or no longer trusted.

@@ -20,6 +20,7 @@ def create(folder):
     for name, host in (("excluded_by_star", "*.example.com"), ("excluded_with_dot", "no.example.com.")):
         make.server(name, "excluded_host", subject="/O=Test", subjectAltName="DNS:" + host)
     make.server("forbidden_common_name", "limited_names", subject="/CN=db.example.org", subjectAltName=None)
+    make.server("no_host_as_common_name", "limited_names", subject="/CN=Postgres main, v1.2", subjectAltName="IP:127.0.0.1")
     make.authority("limited_kind", "root", nameConstraints="critical,permitted;email:example.com")
     make.server("unknown_name_kind", "limited_kind", subjectAltName="email:a@example.com,DNS:localhost")
 

@@ -85,6 +85,23 @@ TEST_F(EngineTest, AnotherGroupThanTheFirst) {
     EXPECT_THROW(ends.Handshake(), EQsAlertError);
 }
 
+// Servers do not use them unless they are told to. Before TLS 1.3 there are other ways.
+TEST_F(EngineTest, ClientsThatKnowOnlyWeakCurves) {
+    for (const auto group : {TQsKExNamedGroupType::kex_secp160r1, TQsKExNamedGroupType::kex_sect163k1}) {
+        auto client = Options({spTls13}, {caAES_128_GCM_SHA256});
+        client.NamedGroups = {group};
+        auto server = ServerOptions(client, false);
+        server.NamedGroups.clear();
+        EXPECT_THROW(Ends(client, server).Handshake(), EQsAlertError);
+        client.Protocols = server.Protocols = {spTls12};
+        client.CipherSuites = server.CipherSuites = {caECDHE_RSA_AES_128_GCM_SHA256, caRSA_AES_128_GCM_SHA256};
+        Ends ends(client, server);
+        ends.Handshake();
+        EXPECT_TRUE(ends.Exchange());
+        EXPECT_EQ(ends.Client.GetSessionInfo().Suite->Suite, caRSA_AES_128_GCM_SHA256);
+    }
+}
+
 // The bytes on the way tell how long records are.
 TEST_F(EngineTest, ShortRecords) {
     struct Row {
@@ -168,6 +185,20 @@ TEST_F(EngineTest, AServerWithManyAuthorities) {
     EXPECT_TRUE(ends.IsReady() && ends.Exchange());
 }
 
+TEST_F(EngineTest, AServerWithMoreCertificatesThanAnybodyNeeds) {
+    auto client = Options({spTls12}, {caECDHE_RSA_AES_128_GCM_SHA256});
+    client.Certificates = {.TrustSelfSignedCertificate = true};  // whatever comes with it
+    auto server = ServerOptions(client, false);
+    auto& chain = server.OwnCertificate->Chain;
+    chain.assign(100, chain.front());
+    Ends few(client, server);
+    few.Handshake();
+    EXPECT_TRUE(few.IsReady());
+    chain.assign(1000, chain.front());
+    Ends many(client, server);
+    EXPECT_THROW(many.Handshake(), EQsAlertError);
+}
+
 TEST_F(EngineTest, SessionsGoOn) {
     for (const auto version : {spTls12, spTls13}) {
         auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
@@ -217,19 +248,105 @@ TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
 }
 
 TEST_F(EngineTest, KeysThatHaveServedLongEnough) {
-    auto options = Options({spTls13}, {caAES_128_GCM_SHA256});
-    options.RecordsPerKey = 10;
-    Ends ends(options, ServerOptions(options));
-    ends.Handshake();
-    int updates[2] = {};
-    for (int i = 0; i < 30; ++i) {
-        ASSERT_TRUE(ends.Exchange(100, [&](const Bytes& data, bool fromServer) {
-            for (std::size_t at = 0; at < data.size(); at += 5 + LoadBE<std::uint16_t>(&data[at + 3]))
-                updates[fromServer] += LoadBE<std::uint16_t>(&data[at + 3]) == 5 + 1 + 16;  // the only message of that size
-        }));
+    struct Row {
+        TQsSSLProtocol Version;
+        std::uint64_t ClientLimit, ServerLimit;
+        bool MayClientRenegotiate;
+        bool Changes;
+    };
+    constexpr std::uint64_t never = 1 << 24;
+    constexpr Row rows[] = {{spTls13, 10, 10, false, true},     {spTls13, 10, never, false, true},
+                            {spTls13, never, 10, false, true},  {spTls12, 10, never, true, true},
+                            {spTls12, 10, never, false, false}, {spTls12, never, 10, false, true}};
+    for (const auto& row : rows) {
+        auto client = Options({row.Version}, {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        client.UseClientInitiatedRenegotiation = row.MayClientRenegotiate;
+        auto server = ServerOptions(client);
+        server.AllowRenegotiation = row.MayClientRenegotiate;
+        client.RecordsPerKey = row.ClientLimit;
+        server.RecordsPerKey = row.ServerLimit;
+        Ends ends(client, server);
+        ends.Handshake();
+        int changes[2] = {};
+        for (int i = 0; i < 40; ++i) {
+            ASSERT_TRUE(ends.Exchange(100, [&](const Bytes& data, bool fromServer) {
+                for (std::size_t at = 0; at < data.size(); at += 5 + LoadBE<std::uint16_t>(&data[at + 3])) {
+                    // The only message of that size in one version, and a record of its own kind in the other.
+                    changes[fromServer] +=
+                        row.Version == spTls13 ? LoadBE<std::uint16_t>(&data[at + 3]) == 5 + 1 + 16 : data[at] == std::byte{20};
+                }
+            }));
+        }
+        EXPECT_EQ(changes[0] >= 3, row.Changes);
+        EXPECT_EQ(changes[1] >= 3, row.Changes);
     }
-    EXPECT_GE(updates[0], 3);
-    EXPECT_GE(updates[1], 3);
+}
+
+// They are asked for when much has been read, too. A peer that goes on without is not listened to for ever.
+TEST_F(EngineTest, APeerThatKeepsItsKeys) {
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_128_GCM_SHA256, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        const auto server = ServerOptions(options);
+        options.RecordsPerKey = 10;
+        options.UseClientInitiatedRenegotiation = true;
+        Ends ends(options, server);
+        ends.Handshake();
+        int read = 0;
+        const auto receive = [&] {
+            for (; read < 100; ++read) {
+                ends.Server.Write(AsBytes("x"), [&](auto data) {
+                    std::ranges::copy(data, ends.Client.InputRoom().begin());
+                    ends.Client.AddInput(data.size());
+                });
+                ends.Client.Process();
+                std::byte data;
+                ASSERT_EQ(ends.Client.Take({&data, 1}), 1);
+            }
+        };
+        EXPECT_THROW(receive(), EQsAlertError);
+        EXPECT_GE(read, 15);
+        EXPECT_LE(read, 20);
+    }
+}
+
+TEST_F(EngineTest, ExtendedMasterSecrets) {
+    using enum TQsExtendedMasterSecretMode;
+    struct Row {
+        TQsExtendedMasterSecretMode Client, Server;
+        std::optional<bool> IsUsed;  // nothing: they do not agree
+    };
+    constexpr Row rows[] = {
+        {emsmAllow, emsmAllow, true},   {emsmDisable, emsmAllow, false},          {emsmAllow, emsmDisable, false},
+        {emsmRequire, emsmAllow, true}, {emsmRequire, emsmDisable, std::nullopt}, {emsmDisable, emsmRequire, std::nullopt}};
+    for (const auto& row : rows) {
+        auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+        auto server = ServerOptions(client);
+        client.ExtendedMasterSecretMode = row.Client;
+        server.ExtendedMasterSecretMode = row.Server;
+        Ends ends(client, server);
+        if (row.IsUsed) {
+            ends.Handshake();
+            EXPECT_TRUE(ends.Exchange());
+            EXPECT_EQ(ends.Client.GetSessionInfo().ExtendedMasterSecret, row.IsUsed);
+        } else {
+            EXPECT_THROW(ends.Handshake(), EQsAlertError);
+        }
+    }
+}
+
+TEST_F(EngineTest, WhoseCertificateIsLookedAt) {
+    auto options = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+    options.Certificates.TrustServerCertificate = false;
+    for (const bool isNeeded : {true, false}) {
+        options.Certificates.OnNeedCertificateCheck = [&] { return isNeeded; };
+        Ends ends(options, ServerOptions(options));
+        if (isNeeded) {
+            EXPECT_THROW(ends.Handshake(), EQsAlertError);
+        } else {
+            ends.Handshake();
+            EXPECT_TRUE(ends.Exchange());
+        }
+    }
 }
 
 TEST_F(EngineTest, CertificatesForTheServersAuthorities) {

@@ -64,9 +64,12 @@ protected:
             ReadByClient.clear();
             ReadByServer.clear();
             const Bytes question(size, std::byte{'q'}), answer(size + 1, std::byte{'a'});
-            Client.Write(question, [this](auto data) { Add(toServer_, data); });
-            Server.Write(answer, [this](auto data) { Add(toClient_, data); });
-            Run(middle);
+            std::span<const std::byte> toAsk = question, toAnswer = answer;
+            for (int tries = 0; tries < 9 && !(toAsk.empty() && toAnswer.empty()); ++tries) {  // new handshakes take their time
+                toAsk = Client.Write(toAsk, [this](auto data) { Add(toServer_, data); });
+                toAnswer = Server.Write(toAnswer, [this](auto data) { Add(toClient_, data); });
+                Run(middle);
+            }
             return ReadByServer == question && ReadByClient == answer;
         }
 

@@ -88,25 +88,28 @@ TEST_F(PeerTest, Servers) {
     }
 }
 
-// What the other servers do not speak any more.
+// What the other servers do not speak any more, and one that fills its records.
 TEST_F(PeerTest, OldVersionsAndFiniteFields) {
     Run("mkdir nss && certutil -N -d nss --empty-password && openssl pkcs12 -export -name rsa -in rsa.crt -inkey rsa.key "
         "-passout pass:x -out rsa.p12 && pk12util -i rsa.p12 -d nss -W x");
-    const int port = FreePort();
-    const Process server({"sh", "-c",
-                          "cd '" + folder_.string() +
-                              "' && exec selfserv -n rsa -d nss -V ssl3:tls1.2 -c :0005:000a:0033:009e -p " +
-                              std::to_string(port) + " 2>/dev/null"});
-    constexpr std::pair<TQsSSLProtocol, TQsSSLCipherAlgorithm> rows[] = {{spSsl3, caRSA_RC4_128_SHA},
-                                                                         {spSsl3, caRSA_3DES_168_CBC_SHA},
-                                                                         {spSsl3, caDHE_RSA_AES_128_CBC_SHA},
-                                                                         {spTls1, caDHE_RSA_AES_128_CBC_SHA},
-                                                                         {spTls12, caDHE_RSA_AES_128_GCM_SHA256}};
+    const int port = FreePort(), tls13Port = FreePort();
+    const auto command = [](int at, const std::string& versions) {
+        return std::vector<std::string>{"sh", "-c",
+                                        "cd '" + folder_.string() + "' && exec selfserv -n rsa -d nss -V " + versions + " -p " +
+                                            std::to_string(at) + " 2>/dev/null"};
+    };
+    const Process server(command(port, "ssl3:tls1.2 -c :0005:000a:0033:009e"));
+    const Process tls13Server(command(tls13Port, "tls1.3:tls1.3"));  // never both
+    constexpr std::pair<TQsSSLProtocol, TQsSSLCipherAlgorithm> rows[] = {
+        {spSsl3, caRSA_RC4_128_SHA},         {spSsl3, caRSA_3DES_168_CBC_SHA},        {spSsl3, caDHE_RSA_AES_128_CBC_SHA},
+        {spTls1, caDHE_RSA_AES_128_CBC_SHA}, {spTls12, caDHE_RSA_AES_128_GCM_SHA256}, {spTls13, caAES_128_GCM_SHA256}};
     for (const auto& [version, suite] : rows) {
         SCOPED_TRACE(std::string(TCipherSuites::Find(suite)->Name) + " in version " + std::to_string(static_cast<int>(version)));
-        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        TVkVioTcp tcp("127.0.0.1", version == spTls13 ? tls13Port : port, TIPVersion::ivIPv4);
         ConnectWhenListening(tcp);
-        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({version}, {suite})));
+        auto options = Options({version}, {suite});
+        options.RecordSizeLimit = 512;  // then this server puts the ends of long messages and the next ones into one record
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
         connection.Handshake();
         connection.Send(AsBytes("GET / HTTP/1.0\r\n\r\n"));
         EXPECT_NE(ReadText(connection, 1000).find("GET / HTTP/1.0"), std::string::npos);  // it shows what it was asked
@@ -171,32 +174,135 @@ TEST_F(PeerTest, Clients) {
     }
 }
 
-// The second time they bring what they were given.
+// The second time they bring what they were given. Tickets are ours alone, or made with the keys of a group of servers, or
+// only the number of a session.
 TEST_F(PeerTest, ClientsThatComeAgain) {
-    auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
-    options.SessionTicketCount = 1;
+    enum { Usual, OwnKeys, OwnForm };
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    for (const int kind : {Usual, OwnKeys, OwnForm}) {
+        auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
+        options.SessionTicketCount = 1;
+        const TTicketKey key{{std::byte{'k'}}, {{std::byte{'v'}}}};
+        std::vector<TSessionTicket> kept;
+        int asked = 0;
+        if (kind == OwnKeys) {
+            options.OnGetTicketKeys = [&] { return key; };
+            options.OnFindTicketKey = [&](auto name) {
+                ++asked;
+                return std::ranges::equal(name, key.Name) ? std::optional(key) : std::nullopt;
+            };
+        } else if (kind == OwnForm) {
+            options.OnEncodeSessionTicket = [&](const auto& ticket) {
+                kept.push_back(ticket);
+                return Bytes{static_cast<std::byte>(kept.size())};
+            };
+            options.OnDecodeSessionTicket = [&](auto ticket) {
+                ++asked;
+                return std::optional(kept.at(std::to_integer<std::size_t>(ticket[0]) - 1));
+            };
+        }
+        for (const std::string version : {"-tls1_2", "-tls1_3"}) {
+            for (const std::string session : {"-sess_out", "-sess_in"}) {
+                Process client({"sh", "-c",
+                                "cd '" + folder_.string() + "' && echo question | openssl s_client -ign_eof -connect 127.0.0.1:" +
+                                    std::to_string(listener.GetLocalPort()) + " " + version + " " + session +
+                                    " session.pem 2>&1"});
+                const auto tcp = listener.Accept();
+                TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
+                connection.Handshake();
+                EXPECT_EQ(ReadText(connection, 9), "question\n");
+                connection.Shutdown();
+                tcp->Close();
+                bool isReused = false;
+                std::string line;
+                for (int lines = 0; lines < 300 && line != "closed"; ++lines) {  // by then it has written its file
+                    line = client.ReadLine();
+                    isReused = isReused || line.starts_with("Reused, ");
+                }
+                EXPECT_EQ(isReused, session == "-sess_in") << version << " " << kind;
+            }
+        }
+        EXPECT_EQ(asked, kind == Usual ? 0 : 2);
+    }
+}
+
+// What callers add to a hello, and read from the other one.
+TEST_F(PeerTest, NamesOfProtocols) {
+    constexpr auto alpn = TTLSExtensionType::etApplicationLayerProtocolNegotiation;
+    const auto write = [](std::vector<std::string> names) {
+        return [names](ByteBuffer& body) { AppendProtocolNames(body, names); };
+    };
+    const auto read = [](const TTLSHelloExtensions& extensions) {
+        auto body = extensions.Read(alpn);
+        return ReadProtocolNames(body);
+    };
     TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
     listener.SetBindAddress("127.0.0.1");
     listener.Bind();
     listener.Listen(1);
     for (const std::string version : {"-tls1_2", "-tls1_3"}) {
-        for (const std::string session : {"-sess_out", "-sess_in"}) {
+        const int port = FreePort();
+        const Process server({"sh", "-c",
+                              "cd '" + folder_.string() + "' && exec openssl s_server -quiet -alpn second,third -cert rsa.crt " +
+                                  "-key rsa.key " + version + " -accept " + std::to_string(port) + " 2>/dev/null"});
+        auto options = Options({spTls12, spTls13}, suites);
+        options.ClientHelloExtensions.Set(alpn, write({"first", "second"}));
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options));
+        connection.Handshake();
+        EXPECT_EQ(read(connection.GetPeerExtensions()), std::vector<std::string>{"second"});
+
+        options = ServerOptions(Options({spTls12, spTls13}, suites), false);
+        options.OnCheckNegotiation = [&](const auto&, const auto& client, auto& answer) {
+            if (!client.Has(alpn)) return false;
+            answer.Set(alpn, write({read(client).back()}));
+            return true;
+        };
+        for (const std::string arguments : {" -alpn first,last", ""}) {
             Process client({"sh", "-c",
-                            "cd '" + folder_.string() + "' && echo question | openssl s_client -ign_eof -connect 127.0.0.1:" +
-                                std::to_string(listener.GetLocalPort()) + " " + version + " " + session + " session.pem 2>&1"});
+                            "exec openssl s_client -ign_eof -connect 127.0.0.1:" + std::to_string(listener.GetLocalPort()) + " " +
+                                version + arguments + " 2>&1"});
+            const auto accepted = listener.Accept();
+            TSecureConnection ours(*accepted, std::make_shared<TQsSecurityOptions>(options));
+            if (arguments.empty()) {
+                EXPECT_THROW(ours.Handshake(), EQsAlertError);
+                continue;
+            }
+            ours.Handshake();
+            std::string line;
+            for (int lines = 0; lines < 300 && !line.starts_with("ALPN"); ++lines) line = client.ReadLine();
+            EXPECT_EQ(line, "ALPN protocol: last");
+        }
+    }
+}
+
+// A server may insist on a certificate.
+TEST_F(PeerTest, ClientsWithoutACertificate) {
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv4);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
+    options.RequestClientCertificate = true;
+    options.Certificates.OnCertificateValidation = [](const auto* certificate, auto& errors) {
+        if (!certificate) errors.Insert(TQsCertificateStatus::csOtherError);
+    };
+    for (const std::string version : {"-tls1_2", "-tls1_3"}) {
+        for (const std::string certificate : {"", " -cert ec.crt -key ec.key"}) {
+            const Process client({"sh", "-c",
+                                  "cd '" + folder_.string() + "' && exec openssl s_client -ign_eof -connect 127.0.0.1:" +
+                                      std::to_string(listener.GetLocalPort()) + " " + version + certificate + " 2>&1"});
             const auto tcp = listener.Accept();
             TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
-            connection.Handshake();
-            EXPECT_EQ(ReadText(connection, 9), "question\n");
-            connection.Shutdown();
-            tcp->Close();
-            bool isReused = false;
-            std::string line;
-            for (int lines = 0; lines < 300 && line != "closed"; ++lines) {  // by then it has written its file
-                line = client.ReadLine();
-                isReused = isReused || line.starts_with("Reused, ");
+            if (certificate.empty()) {
+                EXPECT_THROW(connection.Handshake(), EQsAlertError);
+            } else {
+                connection.Handshake();
             }
-            EXPECT_EQ(isReused, session == "-sess_in") << version;
         }
     }
 }
@@ -295,16 +401,24 @@ TEST_F(PeerTest, LargeDataBothWaysAtOnce) {
                               "' && exec gnutls-serv --quiet --echo --x509certfile rsa.crt "
                               "--x509keyfile rsa.key --port " +
                               std::to_string(port) + " 2>/dev/null"});
-    TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
-    ConnectWhenListening(tcp);
-    TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({spTls12, spTls13}, suites)));
-    connection.Handshake();
-    std::string text(9990001, 'x');
-    for (std::size_t i = 0; i < text.size(); i += 999) text[i] = '\n';
-    // Nobody reads at first; what comes back must not keep the rest from being sent.
-    connection.Send(AsBytes(text));
-    EXPECT_TRUE(ReadText(connection, text.size()) == text);
-    // Then another thread does.
-    std::jthread writer([&] { connection.Send(AsBytes(text)); });
-    EXPECT_TRUE(ReadText(connection, text.size()) == text);
+    for (const auto version : {spTls12, spTls13}) {
+        TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+        ConnectWhenListening(tcp);
+        TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(Options({version}, suites)));
+        connection.Handshake();
+        std::string text(9990001, 'x');
+        for (std::size_t i = 0; i < text.size(); i += 999) text[i] = '\n';
+        // Nobody reads at first; what comes back must not keep the rest from being sent.
+        connection.Send(AsBytes(text));
+        EXPECT_TRUE(ReadText(connection, text.size()) == text);
+        // Then another thread does, and a new handshake has to find its place between the data.
+        std::jthread writer([&] {
+            for (std::string_view rest = text; !rest.empty(); rest.remove_prefix(std::min<std::size_t>(rest.size(), 5000)))
+                connection.Send(AsBytes(rest.substr(0, 5000)));
+        });
+        std::string echo = ReadText(connection, 100000);
+        connection.Renegotiate();
+        echo += ReadText(connection, text.size() - echo.size());
+        EXPECT_TRUE(echo == text);
+    }
 }

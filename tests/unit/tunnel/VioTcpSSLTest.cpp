@@ -3,6 +3,7 @@
 #include "net/IOHandler.h"
 #include "pki/Certificate.h"
 #include "tunnel/OpenSSL.h"
+#include "unit/net/Peer.h"
 #include "unit/pg/ServerSession.h"
 
 namespace {
@@ -55,8 +56,10 @@ private:
 
 class VioTcpSSLTest : public ServerTest {
 protected:
-    static std::unique_ptr<TPgSQLProtocol> LogIn(const TVkVioTcpSSL::Settings& settings, bool isBindingWrong = false) {
+    static std::unique_ptr<TPgSQLProtocol> LogIn(const TVkVioTcpSSL::Settings& settings, bool isBindingWrong = false,
+                                                 int port = 0) {
         auto plan = Plan();
+        if (port != 0) plan->Port = port;
         plan->Handlers.Tls = [=] { return std::make_unique<OpenSSLHandler>(settings, isBindingWrong); };
         auto login = Login();
         login.SSLMode = TSSLMode::smRequire;
@@ -111,6 +114,14 @@ TEST_F(VioTcpSSLTest, CarriesMuchBothWays) {
     const std::string text = QueryValue(*protocol, "SELECT string_agg(i::text, ',') FROM generate_series(1, 3000000) i");
     EXPECT_EQ(text.size(), 22888895u);
     EXPECT_TRUE(text.ends_with(",2999999,3000000"));
+}
+
+// After an answer that is long enough the server wants a new one, and the next question waits for its end.
+TEST_F(VioTcpSSLTest, SendsAfterNewHandshakes) {
+    const auto key = std::filesystem::path(trusting_.CAFile).replace_extension(".key").string();
+    SupportProgram terminator("tls_terminator.py", {std::to_string(Plan()->Port), trusting_.CAFile, key, "100000"});
+    const auto protocol = LogIn(trusting_, false, std::stoi(terminator.ReadLine()));
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(QueryValue(*protocol, "SELECT repeat('x', 300000)").size(), 300000u);
 }
 
 TEST_F(VioTcpSSLTest, RefusesServersItDoesNotTrust) {
