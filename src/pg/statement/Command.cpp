@@ -270,6 +270,7 @@ void TPgSQLCommand::Unprepare() {
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     CheckText();
+    if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
