@@ -8,8 +8,12 @@
 
 namespace {
 
+// -1 when the query has none.
 int FindTable(const TVkTablesInfo& tables, const std::string& name) {
-    if (name.empty()) return 0;
+    const auto isTable = [](const auto& table) { return !table.TableName.empty(); };
+    const auto first = std::ranges::find_if(tables, isTable);
+    if (first == tables.end()) return -1;
+    if (name.empty()) return static_cast<int>(first - tables.begin());
     auto found = std::ranges::find(tables, name, &TVkTableInfo::TableName);
     if (found == tables.end()) found = std::ranges::find_if(tables, [&](const auto& table) { return table.IsCalled(name); });
     if (found == tables.end()) throw Exception("Wrong UpdatingTable value - table " + name + " is unknown");
@@ -37,7 +41,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     TUpdatingTable table;
     table.Name = info.NormalizeName(options.UpdatingTable);
     // The rows of a function can be written to any table that has such columns.
-    const int index = origins.Tables.empty() ? -1 : FindTable(origins.Tables, table.Name);
+    const int index = FindTable(origins.Tables, table.Name);
     if (index >= 0) table.Name = origins.Tables[static_cast<std::size_t>(index)].TableName;
 
     std::set<int> tablesWithKey;
@@ -52,6 +56,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
         table.Fields.push_back(field.get());
         if (!field->ReadOnly) table.DataFields.push_back(field.get());
         if (origin.IsKey) table.KeyFields.push_back(field.get());
+        table.LacksKey |= origin.LacksKey;
     }
     if (table.Fields.empty()) table.Name.clear();
     if (tablesWithKey.size() < origins.Tables.size()) table.QueryKeyFields.clear();

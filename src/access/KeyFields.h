@@ -14,6 +14,7 @@ class TVkRecordSet;
 struct TFieldOrigin {
     int Table = -1;                 // index among the tables of the query; -1 for an expression
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
+    bool LacksKey = false;          // its table has a key that is not among the fields
     std::string DefaultExpression;  // what the column gets when nothing is given
 };
 struct TFieldOrigins {
@@ -38,6 +39,7 @@ struct TUpdatingTable {
     TFieldList Fields;      // those that come from it, each column once
     TFieldList DataFields;  // those that can be written
     TFieldList KeyFields;   // those that tell its records apart; may be empty
+    bool LacksKey = false;  // then there are others that do, which the query leaves out
 
     TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
 };

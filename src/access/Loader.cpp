@@ -53,10 +53,11 @@ void TVkLoader::CreateColumnsFromTable() {
     Reset();
     GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
     rows_->Open();
-    if (SkipReadOnlyFields) FindReadOnlyFields(*rows_);
+    if (SkipReadOnlyFields) rows_->DescribeFieldOrigins(GetCommand().GetUserSQL());
     Columns.clear();
     for (const auto& field : rows_->Fields()) {
-        if (!SkipReadOnlyFields || !field->ReadOnly) Columns.push_back(MakeColumn(*field));
+        const bool isSkipped = field->ParentField || (SkipReadOnlyFields && field->ReadOnly);  // members come with their row
+        if (!isSkipped) Columns.push_back(MakeColumn(*field));
     }
     rows_->Close();
 }

@@ -51,7 +51,7 @@ public:
     bool QuoteNames = false;          // column names keep their letter case
     bool ClearValuesAfterRow = true;  // else a cell that is not put has the value of the row before
 
-    virtual void CreateColumnsFromTable();  // all of the table, in place of those there are
+    void CreateColumnsFromTable();  // all of the table, in place of those there are
 
     void Prepare();
     // Rows count from 1, columns from 0. A cell belongs to the present row or begins the next one, which writes this one.
@@ -66,8 +66,6 @@ public:
 protected:
     TVkLoader(std::unique_ptr<TVkRecordSet> rows, const TSQLInfo& info) : rows_(std::move(rows)), info_(info) {}
 
-    // Finds the fields of the open table that take no values.
-    virtual void FindReadOnlyFields(TVkRecordSet&) {}
     virtual void InternalPrepare() = 0;
     virtual void WriteRow(std::span<const Variant> values) = 0;
     virtual void InternalFinish() = 0;
@@ -95,7 +93,6 @@ public:
     TVkSimpleLoader(std::unique_ptr<TVkRecordSet> rows, const TSQLInfo& info) : TVkLoader(std::move(rows), info) {}
 
 private:
-    void FindReadOnlyFields(TVkRecordSet& table) override { table.DescribeFieldOrigins(GetCommand().GetUserSQL()); }
     void InternalPrepare() override;
     void WriteRow(std::span<const Variant> values) override;
     void InternalFinish() override { GetCommand().Unprepare(); }

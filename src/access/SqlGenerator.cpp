@@ -41,6 +41,7 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
     const auto& table = GetUpdatingTable();
+    if (table.KeyFields.empty() && table.LacksKey) throw Exception("Key fields not found");
     const auto& fields = table.KeyFields.empty() ? table.Fields : table.KeyFields;
     return GetConditions(sql, records_, fields, record, [this](const TFieldDesc& field) { return GetColumnName(field); });
 }

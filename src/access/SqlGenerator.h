@@ -18,7 +18,7 @@
 //         return TUpdateRecAction::urApplied;
 //     };
 //
-// A record is found by its key fields. Where there are none, all fields that come from the table must be as they were.
+// A record is found by its key fields. Where the table has no key, all fields that come from it must be as they were.
 // "Key fields not found" is raised when that would not tell it from others.
 class TSQLGenerator {
 public:

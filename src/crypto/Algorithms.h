@@ -141,8 +141,5 @@ enum class TQsECName : std::uint8_t {
 // Compression of SSH: none, from the start, after authentication.
 enum class TQsCompressionAlgorithm : std::uint8_t { csaNone, csaZLib, csaZLibOpenSSH };
 
-// What an SSH user may do.
-enum class TQsSSHChannelPermission : std::uint8_t { cpAllowLocalForwarding, cpAllowRemoteForwarding, cpAllowShell, cpAllowSFTP };
-
 // Where events are delivered: on the event thread, on the main thread, or on the thread that raised them.
 enum class TQsEventCallMode : std::uint8_t { ecAsynchronous, ecSynchronous, ecDirectly };

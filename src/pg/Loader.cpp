@@ -1,9 +1,6 @@
 #include "pg/Loader.h"
 
-#include <algorithm>
-
 #include "pg/format/Encoders.h"
-#include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
 #include "pg/values/TypeCodes.h"
@@ -43,18 +40,6 @@ TPgSQLLoader::TPgSQLLoader(TPgSQLConnection& connection)
     : TVkLoader(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo), connection_(connection) {}
 
 TPgSQLLoader::~TPgSQLLoader() = default;
-
-// The server refuses values for computed columns.
-void TPgSQLLoader::CreateColumnsFromTable() {
-    TVkLoader::CreateColumnsFromTable();
-    if (!SkipReadOnlyFields || !connection_.VersionIsEqualOrHigher(12, 0)) return;
-    const auto computed = QueryText(connection_.GetProtocol(),
-                                    "SELECT attname FROM pg_catalog.pg_attribute WHERE attgenerated <> '' AND attrelid = " +
-                                        PgSQLInfo.QuoteStr(GetTableSQL()) + "::regclass");
-    for (int row = 0; row < computed.RowCount(); ++row) {
-        std::erase_if(Columns, [&](const auto& column) { return column.Name == computed.GetValue(0, row); });
-    }
-}
 
 // Errors end the load, and those of the session go the way they take for every statement.
 template <class Action> void TPgSQLLoader::Guarded(Action&& action) {

@@ -18,8 +18,6 @@ public:
     std::size_t FlushSize = 8192;  // a message is complete once it has so many bytes
     bool ForceTextCopy = false;    // also where the first row could travel in binary form
 
-    void CreateColumnsFromTable() override;
-
 private:
     void InternalPrepare() override;
     void WriteRow(std::span<const Variant> values) override;

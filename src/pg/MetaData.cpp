@@ -52,7 +52,7 @@ constexpr CatalogQuery queries[] = {
      " JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid"
      " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum",
      // Indexes and sequences have attributes, too.
-     "c.relkind NOT IN ('i', 'I', 'S', 't', 'c') AND a.attnum > 0 AND NOT a.attisdropped",
+     "c.relkind NOT IN ('i', 'I', 'S', 't') AND a.attnum > 0 AND NOT a.attisdropped",
      "n.nspname, c.relname, a.attnum",
      {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"COLUMN_NAME", "a.attname"}}},
      "TABLE_SCHEMA"},

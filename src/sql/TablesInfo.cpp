@@ -19,9 +19,12 @@ public:
         lexer_.Back();
         return code;
     }
-    // From behind an opening bracket to behind its closing one.
-    void SkipBrackets() {
-        for (int depth = 1, code; depth > 0 && (code = Next()) != lkEnd;) depth += (code == syOpen) - (code == syClose);
+    // From behind an opening bracket to behind its closing one. Notes the names between them.
+    void SkipBrackets(std::set<std::string>* names = nullptr) {
+        for (int depth = 1, code; depth > 0 && (code = Next()) != lkEnd;) {
+            depth += (code == syOpen) - (code == syClose);
+            if (names && IsWord(code)) names->insert(GetRawName());
+        }
     }
 
     // The last lexeme, as it is written.
@@ -29,7 +32,14 @@ public:
         const auto start = static_cast<std::size_t>(lexer_.LexemPos());
         return text_.substr(start, static_cast<std::size_t>(lexer_.CurrPos()) - start);
     }
+    std::string GetRawName() const { return info_.NormalizeName(Lexem(), false, true); }
     static bool IsWord(int code) { return code == lkIdent || code >= kwAll; }
+    bool IsAtQuery() {
+        const int code = Next();
+        const bool isQuery = code == kwSelect || code == kwWith || code == kwValues || EqualsNoCase(Lexem(), "table");
+        Back();
+        return isQuery;
+    }
 
     // The last lexeme may call a table something; a word such as WHERE or LEFT may not.
     bool IsAlias(int code) const {
@@ -56,27 +66,44 @@ private:
     TSQLParser lexer_;
 };
 
+// What the WITH clause calls its queries; the names inside them go to `names`.
+std::set<std::string> ReadWithClause(std::string_view sql, const TSQLInfo& info, std::set<std::string>* names = nullptr) {
+    std::set<std::string> queries;
+    NameReader reader(sql, info);
+    if (reader.Next() != kwWith) return queries;
+    for (int code; (code = reader.Next()) != lkEnd && code != kwSelect;) {
+        if (code == syOpen) reader.SkipBrackets(names);
+        if (NameReader::IsWord(code)) queries.insert(reader.GetRawName());
+    }
+    return queries;
+}
+
 }  // namespace
 
 TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info) {
     const std::string from = GetFromClause(sql, info.Lexer());
+    const auto queries = ReadWithClause(sql, info);
     TVkTablesInfo tables;
     NameReader reader(from, info);
     bool isTableNext = true;
     for (int code; (code = reader.Next()) != lkEnd;) {
         if (code == syComma || code == kwJoin) isTableNext = true;
         if (code == syOpen) {
-            const int first = reader.Peek();
-            const bool isJoin = isTableNext && first != kwSelect && first != kwWith && first != kwValues;
-            if (isJoin) continue;
+            if (isTableNext && !reader.IsAtQuery()) continue;  // a join
             reader.SkipBrackets();
+            if (isTableNext) tables.emplace_back();
             isTableNext = false;
         }
         if (!isTableNext || !NameReader::IsWord(code) || code == kwJoin || code == kwOnly) continue;
+        if (EqualsNoCase(reader.Lexem(), "lateral")) continue;
 
         isTableNext = false;
         TVkTableInfo table{info.NormalizeName(reader.ReadName()), {}};
-        if (reader.Peek() == syOpen) continue;  // a function
+        const bool isFunction = reader.Peek() == syOpen;
+        if (isFunction || queries.contains(info.UnQuote(table.TableName))) {
+            tables.emplace_back();
+            continue;
+        }
         if (reader.Peek() == syStar) reader.Next();
         if (reader.Peek() == kwAs) reader.Next();
         const int next = reader.Next();
@@ -110,11 +137,23 @@ TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
             if (!isFunction) column.Name = info.NormalizeName(last, false, true);
             if (!isFunction && last != name) column.Table = info.NormalizeName(name.substr(0, name.size() - last.size() - 1));
         }
-        columns.push_back(std::move(column));
-        for (; code != lkEnd && code != syComma; code = reader.Next()) {
+        for (int previous = 0; code != lkEnd && code != syComma; previous = code, code = reader.Next()) {
             if (code == syOpen) reader.SkipBrackets();
+            if (code == syStar && previous == syDot) column = {"*", {}};  // (address).*
         }
+        columns.push_back(std::move(column));
         if (code == syComma) code = reader.Next();
     }
     return columns;
+}
+
+std::set<std::string> ParseSubqueryNames(std::string_view sql, const TSQLInfo& info) {
+    std::set<std::string> names;
+    ReadWithClause(sql, info, &names);
+    const std::string from = GetFromClause(sql, info.Lexer());
+    NameReader reader(from, info);
+    for (int code; (code = reader.Next()) != lkEnd;) {
+        if (code == syOpen && reader.IsAtQuery()) reader.SkipBrackets(&names);
+    }
+    return names;
 }

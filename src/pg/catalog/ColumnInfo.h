@@ -36,6 +36,7 @@ public:
     bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
     // Waits for the answer. Raises what made the query fail; without a request there are no columns.
     PgColumnInfos Take();
+    void Drop() { answer_ = {}; }  // nobody wants it any more
 
 private:
     TPgSQLConnection connection_;

@@ -49,13 +49,11 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
         }
     }
     for (std::uint32_t oid : oids) {
-        if (!NeedsLookUp(oid)) continue;
-        // Whatever the catalog does not know is not asked for again.
-        if (!userTypes_.try_emplace(oid, Kind::Other, oid).second) {
-            auto type = New<TObjectType>();
-            DescribeRowType(*type, userTypes_[oid].BaseOid, query);
-            rowTypes_[oid] = std::move(type);
-        }
+        if (NeedsLookUp(oid)) userTypes_.try_emplace(oid, Kind::Other, oid);  // the catalog does not know it
+        if (!IsRow(oid)) continue;
+        auto type = New<TObjectType>();
+        DescribeRowType(*type, userTypes_[oid].BaseOid, query);
+        rowTypes_[oid] = std::move(type);
     }
 }
 

@@ -49,7 +49,8 @@ public:
 
     const PgTypeOptions& Options;
 
-    // Learns the kinds of all types in the list that are neither built in nor known yet, by one query or none.
+    // Learns the kinds of all types in the list that are neither built in nor known yet, by one query or none. The members of
+    // row types are read each time, because anybody may change them.
     // Until then such a type is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
@@ -57,7 +58,6 @@ public:
         userTypes_.clear();
         rowTypes_.clear();
     }
-    void ForgetRowTypes() { rowTypes_.clear(); }  // their members may have changed
 
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);

@@ -6,10 +6,13 @@
 #include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
 
+class TPgSQLTransaction;
+
 // One login at a server and what we know of it. Connections may share it.
 struct PgSession {
     TPgSQLProtocol Protocol;
     KnownStatements Statements{Protocol};
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
+    const TPgSQLTransaction* BegunBy = nullptr;  // of the connections that share it, the one whose transaction is open
 };

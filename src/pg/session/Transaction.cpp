@@ -49,14 +49,14 @@ std::string TPgSQLTransaction::GetBeginSQL() const {
 void TPgSQLTransaction::StartTransaction() {
     if (!connection_.GetConnected()) throw Exception("One of the connections in the transaction is not active");
     CheckInactive();
-    isOwn_ = true;
+    session_->BegunBy = this;
     Run(GetBeginSQL());
 }
 
 void TPgSQLTransaction::StartWithNextRequest() {
     if (GetInTransaction()) return;
     connection_.GetKnownStatements().TransactionEnded();  // tables may have changed since the last one
-    isOwn_ = true;
+    session_->BegunBy = this;
     waitingBegin_ = GetBeginSQL();
 }
 
@@ -86,6 +86,15 @@ void TPgSQLTransaction::SendBegin() {
     waitingBegin_.clear();
 }
 
+void TPgSQLTransaction::AssignConnect(const TPgSQLTransaction& source) {
+    if (source.GetInTransaction() && !session_->BegunBy) session_->BegunBy = &source;
+}
+
+void TPgSQLTransaction::SessionClosed() {
+    waitingBegin_.clear();
+    if (session_->BegunBy == this) session_->BegunBy = nullptr;
+}
+
 void TPgSQLTransaction::Run(std::string_view sql) {
     auto& protocol = connection_.GetProtocol();
     if (protocol.TransactionStatus() == 'I') connection_.GetKnownStatements().TransactionEnded();
@@ -94,10 +103,11 @@ void TPgSQLTransaction::Run(std::string_view sql) {
 
 void TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
-    if (!isOwn_) return;
+    if (session_->BegunBy && session_->BegunBy != this) return;
     const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
     waitingBegin_.clear();
     if (!begun) return;
+    session_->BegunBy = nullptr;
     connection_.GetKnownStatements().TransactionEnded();
     Run(sql);
 }

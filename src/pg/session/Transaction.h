@@ -38,11 +38,8 @@ public:
     void RollbackToSavepoint(std::string_view name) override;
 
     // Takes part in the transaction that another connection has open. Its end is left to that one.
-    void AssignConnect(const TPgSQLTransaction& source) { isOwn_ = !source.GetInTransaction(); }
-    void SessionClosed() {
-        waitingBegin_.clear();
-        isOwn_ = true;
-    }
+    void AssignConnect(const TPgSQLTransaction& source);
+    void SessionClosed();
 
 private:
     char ServerStatus() const;  // 'I' without a session
@@ -53,6 +50,5 @@ private:
 
     TPgSQLConnection& connection_;
     const std::shared_ptr<PgSession>& session_;  // of the connection
-    bool isOwn_ = true;
     std::string waitingBegin_;  // stays set after it was sent, until the server is seen in a transaction
 };

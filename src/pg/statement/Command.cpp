@@ -233,7 +233,8 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     statement.DeclaredTypes = std::move(declaredTypes);
     ChooseFormats(statement);
     std::string memory;
-    return statements.Learn(KeyOf(sql, statement.DeclaredTypes, memory), std::move(statement));
+    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
+    return statements.Learn(key, std::move(statement));
 }
 
 void TPgSQLCommand::ChooseFormats(KnownStatement& statement) const {
@@ -288,6 +289,7 @@ void TPgSQLCommand::Unprepare() {
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     CheckText();
+    if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
@@ -325,10 +327,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
     if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
-    if (result.ChangesMeaning) {
-        connection_.GetKnownStatements().MeaningChanged();
-        connection_.GetTypes().ForgetRowTypes();
-    }
+    if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
     rowsAffected_ = rowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }

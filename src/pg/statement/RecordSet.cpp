@@ -1,5 +1,8 @@
 #include "pg/statement/RecordSet.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "access/FieldEncryption.h"
 #include "net/Socket.h"
 #include "pg/catalog/ColumnInfo.h"
@@ -39,6 +42,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
     const ReusedMemory ofLastResult;
     Close();
     InitData();
+    if (extFieldsInfo_) extFieldsInfo_->Drop();
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
@@ -129,8 +133,34 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
 }
 
 void TPgSQLRecordSet::InternalOpen() {
-    Execute();
+    const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
+    const auto cursor = std::ranges::find_if(command_.Params, isCursor);
+    if (cursor == command_.Params.end()) {
+        Execute();
+    } else {
+        returnsRows_ = false;
+        command_.Execute();
+        if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+    }
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
+}
+
+// Reads the rows of a cursor that the command, a call, has opened. The next time it is called again.
+void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
+    const auto call = command_.GetParsedSQL();
+    const auto text = command_.GetUserSQL();
+    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+        command_.SetSQL(call, text);
+        command_.AutoCreateParams = createsParams;
+    };
+    try {
+        command_.SetCursor(name);
+        Execute();
+    } catch (...) {
+        restore();
+        throw;
+    }
+    restore();
 }
 
 void TPgSQLRecordSet::InternalClose() {

@@ -99,6 +99,7 @@ private:
     MappedColumn* FindMapping(const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
     std::unique_ptr<RowReader> NewReader();
+    void ExecuteCursor(std::string_view name);
     void RunAll(int iterations);
     void RunOne(int item, bool isOnly);
     bool RunAsCursor(RowReader& reader, const std::string& name);

@@ -9,23 +9,27 @@
 namespace {
 
 // Finds the tables of a query that its fields come from.
+//
+// The server says from which table a column comes, but not by which way: a table may be there several times, also inside
+// subqueries. The select list decides then. Where it does not, the field has no table.
 class OriginFinder {
 public:
-    explicit OriginFinder(std::string_view query)
-        : Tables(ParseTablesInfo(query, PgSQLInfo)), columns_(ParseColumnsInfo(query, PgSQLInfo)) {
-        const auto isStar = [](const auto& column) { return column.Name == "*"; };
-        if (std::ranges::any_of(columns_, isStar)) columns_.clear();
-    }
+    OriginFinder(std::string_view query, int fieldCount)
+        : Tables(ParseTablesInfo(query, PgSQLInfo)),
+          columns_(ParseColumnsInfo(query, PgSQLInfo)),
+          subqueryNames_(ParseSubqueryNames(query, PgSQLInfo)),
+          fieldCount_(fieldCount) {}
 
     const TVkTablesInfo Tables;
 
-    // -1 when there is no such table, or when there are several and the query does not tell which one is meant.
+    // -1 when there is no such table, or when nobody knows which one is meant.
     int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) const {
-        const auto index = static_cast<std::size_t>(field.ActualFieldNo);
-        const auto prefix = index < columns_.size() ? columns_[index].Table : std::string();
+        const auto item = GetItem(field.ActualFieldNo);
+        // Of two tables that have a column of that name the server would not take it without a prefix.
+        const bool isClear = !item.Table.empty() || item.Name == column.Name || !subqueryNames_.contains(column.Table);
         int found = -1;
-        for (std::size_t i = 0; i < Tables.size(); ++i) {
-            if (!IsTable(Tables[i], column) || (!prefix.empty() && !Tables[i].IsCalled(prefix))) continue;
+        for (std::size_t i = 0; isClear && i < Tables.size(); ++i) {
+            if (!IsTable(Tables[i], column) || (!item.Table.empty() && !Tables[i].IsCalled(item.Table))) continue;
             if (found >= 0) return -1;
             found = static_cast<int>(i);
         }
@@ -35,12 +39,28 @@ public:
 private:
     static bool IsTable(const TVkTableInfo& table, const PgColumnInfo& column) {
         const auto parts = PgSQLInfo.SplitObjectName(table.TableName);
-        if (PgSQLInfo.UnQuote(parts.Name) != column.Table) return false;
+        if (table.TableName.empty() || PgSQLInfo.UnQuote(parts.Name) != column.Table) return false;
         if (parts.Schema == "pg_temp") return column.Schema.starts_with("pg_temp_");
         return parts.Schema.empty() || PgSQLInfo.UnQuote(parts.Schema) == column.Schema;
     }
 
-    TVkColumnsInfo columns_;  // one for each field, or none
+    // What the select list has for a field. A star stands for any number of fields; between two of them nothing is known.
+    TVkColumnInfo GetItem(int index) const {
+        const auto isStar = [](const auto& column) { return column.Name == "*"; };
+        const int count = static_cast<int>(columns_.size());
+        const int first = static_cast<int>(std::ranges::find_if(columns_, isStar) - columns_.begin());
+        const int afterLast =
+            static_cast<int>(std::find_if(columns_.rbegin(), columns_.rend(), isStar).base() - columns_.begin());
+        const int fromEnd = fieldCount_ - index;
+        if (first == count && count != fieldCount_) return {};
+        if (index < first) return columns_[static_cast<std::size_t>(index)];
+        if (fromEnd <= count - afterLast) return columns_[static_cast<std::size_t>(count - fromEnd)];
+        return afterLast == first + 1 ? columns_[static_cast<std::size_t>(first)] : TVkColumnInfo();
+    }
+
+    TVkColumnsInfo columns_;
+    std::set<std::string> subqueryNames_;
+    int fieldCount_;
 };
 
 const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
@@ -60,18 +80,20 @@ void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
 // A part of a key tells nothing apart.
 void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const PgColumnInfos& columns) {
     std::map<int, std::set<std::int16_t>> found;  // columns of the key, by table
-    std::map<int, std::uint32_t> tables;
+    const auto originOf = [&](const auto& field) -> auto& {
+        return origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)];
+    };
     for (const auto& field : fields) {
-        const auto& origin = origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)];
-        if (!origin.IsKey) continue;
-        const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
-        found[origin.Table].insert(column.TableColumn);
-        tables[origin.Table] = column.TableOID;
+        const auto& origin = originOf(field);
+        if (origin.IsKey) found[origin.Table].insert(static_cast<const TPgSQLFieldDesc&>(*field).TableColumn);
     }
-    for (auto& origin : origins.Fields) {
-        if (!origin.IsKey) continue;
-        const auto isPart = [&](const auto& column) { return column.IsKey && column.TableOID == tables[origin.Table]; };
-        origin.IsKey = std::ranges::count_if(columns, isPart) == std::ssize(found[origin.Table]);
+    for (const auto& field : fields) {
+        auto& origin = originOf(field);
+        if (origin.Table < 0) continue;
+        const auto table = static_cast<const TPgSQLFieldDesc&>(*field).TableOID;
+        const auto isPart = [&](const auto& column) { return column.IsKey && column.TableOID == table; };
+        origin.LacksKey = std::ranges::count_if(columns, isPart) != std::ssize(found[origin.Table]);
+        origin.IsKey &= !origin.LacksKey;
     }
 }
 
@@ -103,7 +125,8 @@ TFieldOrigins TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
     };
     if (!std::ranges::all_of(tables, isKnown)) columns = ReadColumnInfos(command_.GetConnection(), tables);
 
-    const OriginFinder finder(query);
+    const auto isColumn = [](const auto& field) { return !field->ParentField; };
+    const OriginFinder finder(query, static_cast<int>(std::ranges::count_if(Fields(), isColumn)));
     TFieldOrigins origins{finder.Tables, std::vector<TFieldOrigin>(static_cast<std::size_t>(Fields().Count()))};
     for (const auto& field : storage_->Fields) {
         auto* column = dynamic_cast<TPgSQLFieldDesc*>(field.get());
@@ -111,7 +134,7 @@ TFieldOrigins TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
         if (!info) continue;
         SetAttributes(*column, *info);
         const int table = finder.Find(*column, *info);
-        origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)] = {table, info->IsKey && table >= 0,
+        origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)] = {table, info->IsKey && table >= 0, false,
                                                                         info->DefaultExpression};
     }
     DropPartialKeys(origins, Fields(), columns);

@@ -131,10 +131,10 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
 void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
     auto& memory = record.Records().Memory;
     if (field.ParentField) {
-        const auto getText = [&](const TPgSQLFieldDesc& member) {
-            return ValueToText(GetFieldAsParam(member, record), member.TypeOID);
-        };
-        RowMembers::Write(Fields(), field, record.Cells(), memory, getText);
+        const auto value = GetFieldAsParam(field, record);
+        std::optional<std::string> text;
+        if (!value.IsNull()) text = ValueToText(value, static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
+        RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
     if (field.ObjectType) {
         auto& connection = command_.GetConnection();

@@ -64,15 +64,17 @@ void RowMembers::Read(const Cell* columns, Cell* cells, Arena& memory) const {
     Read(cells, memory);
 }
 
-void RowMembers::Write(const TFieldDescs& fields, const TFieldDesc& member, Cell* cells, Arena& memory,
-                       const std::function<std::string(const TPgSQLFieldDesc& field)>& getText) {
-    for (const auto* row = member.ParentField; row; row = row->ParentField) {
-        RowTexts texts;
-        for (const auto& field : fields) {
-            if (field->ParentField != row) continue;
-            auto& text = texts.emplace_back();
-            if (!cells[field->FieldNo - 1].IsNull) text = getText(static_cast<const TPgSQLFieldDesc&>(*field));
-        }
-        cells[row->FieldNo - 1].SetSlice(memory.Copy(JoinRow(texts)));
+void RowMembers::Write(const TFieldDescs& fields, const TFieldDesc& member, std::optional<std::string> text, Cell* cells,
+                       Arena& memory) {
+    for (const auto* field = &member; field->ParentField; field = field->ParentField) {
+        const auto& row = *field->ParentField;
+        auto& cell = cells[row.FieldNo - 1];
+        const auto count = row.ObjectType->Attributes.size();
+        auto texts = cell.IsNull ? RowTexts(count) : SplitRow(cell.Text(), count);
+        std::size_t place = 0;
+        for (int i = row.FieldNo; &fields[i] != field; ++i) place += fields[i].ParentField == &row;
+        texts.at(place) = std::move(text);
+        text = JoinRow(texts);
+        cell.SetSlice(memory.Copy(*text));
     }
 }

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/TypeRegistry.h"
-
-class TPgSQLFieldDesc;
 
 // The members of columns of row types. Each has a field of its own behind that of its column, so that filters, sort orders and
 // programs can use it by its path: address.city
@@ -24,9 +22,9 @@ public:
     void Read(Cell* cells, Arena& memory) const;
     // The same for a record that has a cell for each column only, which may be the record to fill.
     void Read(const Cell* columns, Cell* cells, Arena& memory) const;
-    // Writes the rows that hold a member whose value has changed.
-    static void Write(const TFieldDescs& fields, const TFieldDesc& member, Cell* cells, Arena& memory,
-                      const std::function<std::string(const TPgSQLFieldDesc& field)>& getText);
+    // Writes the new text of a member into the rows that hold it. All others keep the text that the server gave them.
+    static void Write(const TFieldDescs& fields, const TFieldDesc& member, std::optional<std::string> text, Cell* cells,
+                      Arena& memory);
 
 private:
     struct Member {

@@ -29,10 +29,10 @@ void RowReader::Restart() {
 // Of several results the last one with rows stays.
 void RowReader::OnFields(const TPgSQLItemDescs& fields) {
     HasRows = true;
-    Describe(fields);
+    Describe(fields, true);
 }
 
-void RowReader::Describe(const TPgSQLItemDescs& columns) {
+void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     settings_ = connection_.GetCodecSettings();
     settings_.TrimFixedChar &= options_.TrimFixedChar;
     Renew(storage_);
@@ -54,7 +54,9 @@ void RowReader::Describe(const TPgSQLItemDescs& columns) {
         field->TypeModifier = column.TypeModifier;
         field->TextFormat = column.FormatCode == 0;
         decoders_.push_back(&KeepBytes);
-        if (connection_.GetTypes().NeedsLookUp(column.TypeOID) || !SetType(*field)) {
+        const auto& types = connection_.GetTypes();
+        const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
+        if (mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
             laterFields_.push_back(field->ActualFieldNo);
             keepsRows_ = true;
         }

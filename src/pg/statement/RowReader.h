@@ -48,7 +48,8 @@ public:
     std::function<bool()> OnCheckCancel;
     bool IsCanceled() const { return dropsRows_; }
 
-    void Describe(const TPgSQLItemDescs& columns);
+    // Rows follow when the server describes a result. Row types may have other members by then.
+    void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
     void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;

@@ -29,18 +29,21 @@ public:
     explicit IntervalReader(std::string_view text) : rest_(text) {}
 
     void Read(TPgInterval& out) {
-        std::int64_t months = 0, days = 0;
         while (SkipBlanks()) {
             if (TakeAgo()) {
-                months = -months;
-                days = -days;
+                months_ = -months_;
+                days_ = -days_;
                 seconds_ = -seconds_;
                 break;
             }
-            ReadItem(months, days);
+            if (TakeMark('P')) {
+                ReadIsoItems();
+            } else {
+                ReadItem();
+            }
         }
-        out.Months = NarrowTo<std::int32_t>(months);
-        out.Days = NarrowTo<std::int32_t>(days);
+        out.Months = NarrowTo<std::int32_t>(months_);
+        out.Days = NarrowTo<std::int32_t>(days_);
         out.Seconds = seconds_;
     }
 
@@ -72,26 +75,61 @@ private:
     }
     double TakeFraction() { return TakeMark('.') ? ParseDouble("0." + std::string(Take(IsDigit)) + "0") : 0; }
 
+    int TakeSign(int otherwise = 1) {
+        if (TakeMark('-')) return -1;
+        return TakeMark('+') ? 1 : otherwise;
+    }
+    void CheckEnd() const {
+        if (!rest_.empty() && rest_.front() != ' ') RaiseInvalid();
+    }
+
     // A number with its unit, or a clock: hours, minutes, seconds. A number alone counts seconds.
-    void ReadItem(std::int64_t& months, std::int64_t& days) {
-        const double sign = rest_.front() == '-' ? -1 : 1;
-        if (!TakeMark('-')) TakeMark('+');
+    void ReadItem() {
+        const int sign = TakeSign();
         const std::int32_t number = TakeNumber();
-        if (TakeMark(':')) {
-            double clock = number * 3600.0 + TakeNumber() * 60.0;
-            if (TakeMark(':')) clock += TakeNumber() + TakeFraction();
-            seconds_ += sign * clock;
-            if (!rest_.empty() && rest_.front() != ' ') RaiseInvalid();
-            return;
+        if (TakeMark(':')) return ReadClock(sign, number);
+        if (TakeMark('-')) {  // years and months of the SQL standard
+            months_ += sign * (std::int64_t{12} * number + TakeNumber());
+            return CheckEnd();
         }
         const double fraction = TakeFraction();
         SkipBlanks();
         const std::string_view word = Take(IsLetter);
-        if (word.empty() && !rest_.empty()) RaiseInvalid();
-        const Unit& unit = FindUnit(word.empty() ? "s" : word);
+        if (!word.empty() || rest_.empty()) return Add(sign, number, fraction, FindUnit(word.empty() ? "s" : word));
+
+        // Days and a clock of the same standard: a minus in front of both counts for both.
+        Add(sign, number, fraction, FindUnit("d"));
+        const int clockSign = TakeSign(sign);
+        const std::int32_t hours = TakeNumber();
+        if (!TakeMark(':')) RaiseInvalid();
+        ReadClock(clockSign, hours);
+    }
+
+    void ReadClock(int sign, std::int32_t hours) {
+        double clock = hours * 3600.0 + TakeNumber() * 60.0;
+        if (TakeMark(':')) clock += TakeNumber() + TakeFraction();
+        seconds_ += sign * clock;
+        CheckEnd();
+    }
+
+    // 1Y2M3DT4H5M6.5S
+    void ReadIsoItems() {
+        bool isTime = false;
+        do {
+            isTime |= TakeMark('T');
+            const int sign = TakeSign();
+            const std::int32_t number = TakeNumber();
+            const double fraction = TakeFraction();
+            const std::string_view letter = rest_.substr(0, 1);
+            rest_.remove_prefix(letter.size());
+            Add(sign, number, fraction, FindUnit(isTime && letter == "M" ? "mi" : letter));
+        } while (!rest_.empty() && rest_.front() != ' ');
+    }
+
+    void Add(int sign, std::int32_t number, double fraction, const Unit& unit) {
         if (fraction != 0 && unit.Seconds == 0) RaiseInvalid();
-        months += static_cast<std::int64_t>(sign) * number * unit.Months;
-        days += static_cast<std::int64_t>(sign) * number * unit.Days;
+        months_ += std::int64_t{sign} * number * unit.Months;
+        days_ += std::int64_t{sign} * number * unit.Days;
         seconds_ += sign * (number + fraction) * unit.Seconds;
     }
 
@@ -103,6 +141,8 @@ private:
     }
 
     std::string_view rest_;
+    std::int64_t months_ = 0;
+    std::int64_t days_ = 0;
     double seconds_ = 0;
 };
 

@@ -169,6 +169,10 @@ TEST_F(CommandTest, BatchDoesWhatSingleRunsDo) {
         EXPECT_EQ(RunMany(sql, table), expected) << sql << ", " << table.size() << " rows";
         EXPECT_EQ(Truth(contents), expectedContents) << sql << ", " << table.size() << " rows";
     }
+
+    // Also without a row, when the driver has to ask what functions have changed.
+    Run("CREATE FUNCTION pg_temp.one() RETURNS int LANGUAGE plpgsql AS 'BEGIN RETURN 1; END'");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(RunMany("INSERT INTO batch(a) VALUES (:a)", {}), "0");
 }
 
 TEST_F(CommandTest, WideBatchStaysWithinTheParameterLimit) {

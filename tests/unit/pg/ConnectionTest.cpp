@@ -366,6 +366,15 @@ TEST_F(ConnectionTest, ConnectionsCanShareASession) {
     guest.Disconnect();
     EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
 
+    // Also when it began after the guest had come.
+    guest.AssignConnect(connection);
+    connection.GetInternalTransaction().StartTransaction();
+    Run(guest, "INSERT INTO connection_test VALUES (2)");
+    guest.GetInternalTransaction().Commit();
+    EXPECT_EQ(CountSeenByOther(), "1");
+    connection.GetInternalTransaction().Rollback();
+    guest.Disconnect();
+
     // What the guest begins it also ends.
     guest.AssignConnect(connection);
     guest.GetInternalTransaction().StartTransaction();

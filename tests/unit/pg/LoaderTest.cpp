@@ -195,16 +195,21 @@ TEST_F(LoaderTest, Names) {
 
 TEST_F(LoaderTest, InsertsWhatTheTableTakes) {
     Run("CREATE TEMP TABLE numbered (id int GENERATED ALWAYS AS IDENTITY, a int, twice int GENERATED ALWAYS AS (a * 2) STORED)");
-    TVkSimpleLoader loader(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
-    loader.TableName = "numbered";
-    loader.CreateColumnsFromTable();
-    Load(loader, {{std::int32_t{4}}, {std::int32_t{5}}});
-    EXPECT_EQ(Run("SELECT * FROM numbered"), "1,4,8;2,5,10;");
+    TPgSQLLoader copying(connection);
+    TVkSimpleLoader inserting(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
+    for (TVkLoader* loader : {static_cast<TVkLoader*>(&copying), static_cast<TVkLoader*>(&inserting)}) {
+        loader->TableName = "numbered";
+        loader->CreateColumnsFromTable();
+        Load(*loader, {{std::int32_t{4}}, {std::int32_t{5}}});
+        EXPECT_EQ(Run("SELECT * FROM numbered"), "1,4,8;2,5,10;");
+        Run("TRUNCATE numbered RESTART IDENTITY");
+    }
 }
 
 // The same rules for both ways to load.
 TEST_F(LoaderTest, OrderOfCells) {
-    Run("CREATE TEMP TABLE loaded (a int, b text)");
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    Run("CREATE TYPE pg_temp.place AS (x int, y text); CREATE TEMP TABLE loaded (a int, b text)");
     TPgSQLLoader copying(connection);
     TVkSimpleLoader inserting(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo);
     for (TVkLoader* loader : {static_cast<TVkLoader*>(&copying), static_cast<TVkLoader*>(&inserting)}) {
@@ -237,6 +242,12 @@ TEST_F(LoaderTest, OrderOfCells) {
         EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;");
         Run("TRUNCATE loaded");
     }
+    Run("ALTER TABLE loaded ADD c pg_temp.place, ADD d int");
+    for (TVkLoader* loader : {static_cast<TVkLoader*>(&copying), static_cast<TVkLoader*>(&inserting)}) {
+        loader->CreateColumnsFromTable();
+        Load(*loader, {{1, "one", "(5,\"a b\")", 2}});
+    }
+    EXPECT_EQ(Run("SELECT a, b, (c).y, d FROM loaded"), "1,one,a b,2;1,one,a b,2;");
 }
 
 // The server says that a load has failed, and only later that it is ready. That must not pass for the next answer.

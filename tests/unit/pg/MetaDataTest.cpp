@@ -3,6 +3,7 @@
 #include "pg/values/TypeCodes.h"
 #include "sql/PgDialect.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -140,6 +141,11 @@ TEST_F(MetaDataTest, Restrictions) {
     EXPECT_EQ(Ask("constraints", {{"CONSTRAINT_TYPE", "Foreign Key"}, {"TABLE_NAME", "\"Order's\""}}, {"CONSTRAINT_TYPE"}),
               "FOREIGN KEY;");
 
+    Run("CREATE TYPE pg_temp.place AS (x int, y text)");
+    const auto place = Ask("datatypes", {{"DATATYPE_NAME", "place"}}, {"TABLE_OID"});
+    EXPECT_EQ(Ask("columns", {{"TABLE_OID", place.substr(0, place.size() - 1)}}, {"TABLE_NAME", "COLUMN_NAME"}),
+              "place,x;place,y;");
+
     // The second routine of a name is the same one for every question.
     const NameValues second = {{"PROCEDURE_NAME", "\"Add\""}, {"PROCEDURE_OVERLOAD", "2"}};
     EXPECT_EQ(Ask("procedureparameters", second, {"PARAMETER_NAME", "DIRECTION"}), "-,OUT;a,IN;b,IN;");
@@ -214,6 +220,20 @@ TEST_F(MetaDataTest, ReadsBehindACursor) {
     rows.GetCommand().SetCursor(call.Params[0].GetItemValue().ToText());
     rows.Execute();
     EXPECT_EQ(Show(rows), "1;2;3;");
+
+    // Opened on the call itself, each time anew.
+    rows.Close();
+    rows.GetCommand().CreateProcCall("numbers");
+    for (const char* name : {"one", "two"}) {
+        rows.GetCommand().Params[1].SetValue(name);
+        rows.Open();
+        EXPECT_EQ(Show(rows), "1;2;3;");
+        EXPECT_EQ(rows.GetCommand().Params[0].GetItemValue().ToText(), name);
+        rows.Close();
+    }
+    Run("CREATE FUNCTION nothing() RETURNS refcursor LANGUAGE sql AS 'SELECT NULL::refcursor'");
+    rows.GetCommand().CreateProcCall("nothing");
+    EXPECT_EQ(ErrorOf([&] { rows.Open(); }), "SQL statement doesn't return rows");
     connection.GetInternalTransaction().Rollback();
 }
 

@@ -312,6 +312,15 @@ TEST_F(RecordSetTest, ColumnsComeFromThePresentTable) {
     Run(other, make);
     rows.Execute();
     EXPECT_TRUE(rows.DescribeFieldOrigins("SELECT a, b FROM swapped").Fields.at(0).IsKey);
+
+    // Nor does an answer from before the last run count, which nobody has taken.
+    rows.StartExtFieldsInfo();
+    const auto answered = "SELECT count(*) FROM pg_stat_activity WHERE state = 'idle' AND query LIKE '%attidentity%'";
+    for (int i = 0; i < 1000 && Run(other, answered) != "2;"; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    Run(other, "ALTER TABLE swapped RENAME a TO c; ALTER TABLE swapped RENAME b TO a; ALTER TABLE swapped RENAME c TO b");
+    rows.Execute();
+    rows.DescribeFieldOrigins("SELECT a, b FROM swapped");
+    EXPECT_EQ(rows.Fields()[0].ActualName, "a");
     Run(other, "DROP TABLE swapped");
 }
 
@@ -382,7 +391,8 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
         {"date", "'2021-03-04','infinity','1850-01-01','0044-03-15 BC'"},
         {"time", "'23:59','00:00:00.000001','24:00'"},
         {"timestamp",
-         "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','0045-03-15 BC','200000-01-01','-infinity','1850-01-01 06:00','1850-01-01 18:00'"},
+         "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','0045-03-15 BC','200000-01-01','-infinity','1850-01-01 "
+         "06:00','1850-01-01 18:00'"},
         {"timestamptz", "'2021-03-04 01:02+03','2021-03-04 01:02','1999-01-01 00:00-05'"},
         {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30','300000 years','-1 day'"},
         {"uuid", "'00112233-4455-6677-8899-aabbccddeeff','ffffffff-4455-6677-8899-aabbccddeeff'"},

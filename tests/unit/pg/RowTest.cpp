@@ -88,6 +88,18 @@ TEST_F(RowTest, ResultsBehindOneAnotherHaveTheirOwnColumns) {
     EXPECT_EQ(Run("SELECT ROW('a', 1)::pg_temp.city; SELECT 'sad'::pg_temp.mood, 7, 8"), "sad,7,8;");
 }
 
+// The server writes and reads every style of texts, and so does the driver.
+TEST_F(RowTest, IntervalsOfAllStyles) {
+    for (const std::string style : {"postgres", "postgres_verbose", "sql_standard", "iso_8601"}) {
+        Run("SET intervalstyle = " + style);
+        for (const std::string value : {"0", "1 year 2 mons 3 days 04:05:06.5", "-1 year -2 mons +3 days -04:05:06.5", "-2 days",
+                                        "-00:00:01.5", "-3 mons", "1 day -1 hour", "-1 day -1 hour", "-1 mon +5 days"}) {
+            const auto sql = "SELECT '" + value + "'::interval";
+            EXPECT_EQ(Run("SELECT 1; " + sql), Run(sql)) << style << " " << value;
+        }
+    }
+}
+
 // A column of a row type brings fields for its members, which are read, filtered, sorted and written like others.
 TEST_F(RowTest, ColumnsHaveMemberFields) {
     Run("CREATE TEMP TABLE people (id int, a pg_temp.\"Address\", name text)");
@@ -140,11 +152,44 @@ TEST_F(RowTest, ColumnsHaveMemberFields) {
     EXPECT_EQ(Run("SELECT (:p::pg_temp.\"Address\").city.name", {rows.GetFieldAsParam(a, record)}), "Ulm;");
     rows.PutFieldAsVariant(a, record, Variant::NullValue());
     EXPECT_TRUE(TData::GetNull(rows.Fields().FieldByName("a.id"), record));
+}
 
-    Run("ALTER TYPE pg_temp.city RENAME ATTRIBUTE area TO size2");
-    rows.GetCommand().SetSQL(select);
+// What a program does not touch stays as the server has it, to the last digit.
+TEST_F(RowTest, ChangesOneMemberOnly) {
+    Run("CREATE TYPE pg_temp.exact AS (n numeric, t timetz, m money, i int)");
+    Run("CREATE TYPE pg_temp.outside AS (inside pg_temp.exact, f float8, i int)");
+    const std::string before = "ROW(ROW(12345678901234567890.1200, '10:11+03', 90071992547409.93, ",
+                      after = "), 0.1, 5)::pg_temp.outside";
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT " + before + "1" + after + " AS v");
     rows.Execute();
-    EXPECT_TRUE(rows.Fields().FindField("a.city.size2"));
+    rows.SetToBegin();
+    rows.GetNextRecord();
+    auto record = rows.GetRecord();
+    rows.PutFieldAsVariant(rows.Fields().FieldByName("v.inside.i"), record, 2);
+    EXPECT_EQ(Run("SELECT (:p::pg_temp.outside)::text = (" + before + "2" + after + ")::text",
+                  {rows.GetFieldAsParam(rows.Fields()[0], record)}),
+              "True;");
+}
+
+TEST_F(RowTest, MembersAreThoseOfNow) {
+    TPgSQLConnection other;
+    Open(other);
+    Run(other, "CREATE TYPE span AS (low int, high int); CREATE TYPE spans AS (first span)");
+    const std::string select = "SELECT ROW(ROW(1, 2))::spans AS v";
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL(select);
+    const auto read = [&](const char* name) {
+        rows.Execute();
+        return rows.GetFieldAsVariant(rows.Fields().FieldByName(name), *rows.GetNextRecord()).ToText();
+    };
+    EXPECT_EQ(read("v.first.low"), "1");
+    Run(other, "ALTER TYPE span DROP ATTRIBUTE low; ALTER TYPE span ADD ATTRIBUTE middle int");
+    EXPECT_EQ(read("v.first.high"), "1");
+    EXPECT_EQ(read("v.first.middle"), "2");
+    Run(other, "ALTER TYPE span RENAME ATTRIBUTE middle TO top");
+    EXPECT_EQ(read("v.first.top"), "2");
+    Run(other, "DROP TYPE spans; DROP TYPE span");
 }
 
 }  // namespace

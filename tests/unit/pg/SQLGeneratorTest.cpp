@@ -122,7 +122,8 @@ TEST_F(SQLGeneratorTest, FindsRecordsByKeysOfAllTypes) {
         {"jsonb", "'{\"a\": [1, null]}', '\"x\"', '1'"},
         {"date", "'2024-02-29', 'infinity', '-infinity', '0044-03-15 BC', '5874897-12-31'"},
         {"time", "'00:00', '12:34:56.789012', '24:00'"},
-        {"timestamp", "'2024-07-01 12:34:56.789012', 'infinity', '0044-03-15 01:02 BC', '20000-01-01', '1999-12-31 23:59:59.999999'"},
+        {"timestamp",
+         "'2024-07-01 12:34:56.789012', 'infinity', '0044-03-15 01:02 BC', '20000-01-01', '1999-12-31 23:59:59.999999'"},
         {"timestamptz", "'2024-07-01 12:34:56.789012+00', '2024-01-01 00:00+14', '-infinity'"},
         {"interval", "'1 year 2 days -3.000001 seconds', '-1 day'"},
         {"int4[]", "'{1,2}', '{}', '{{1},{null}}'"},
@@ -213,6 +214,87 @@ TEST_F(SQLGeneratorTest, WithoutKeyEveryFieldCounts) {
     generator.SetOptions({.KeyFields = "a; note"});
     Change(records, "a", 6);
     EXPECT_EQ(touched, "1");
+
+    // The table has a key, but the query does not show it: there may be others of that name.
+    Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text); INSERT INTO people (name) VALUES ('Ann'), ('Ann')");
+    generator.SetOptions({});
+    records.Close();
+    records.GetCommand().SetSQL("SELECT name FROM people");
+    records.Open();
+    records.GetNextRecord();
+    EXPECT_THROW(Change(records, "name", "Bob"), Exception);
+}
+
+// Whatever a query looks like: a change is seen where it was made, or it changes nothing.
+TEST_F(SQLGeneratorTest, ChangesReachWhatIsShown) {
+    const std::string bosses = "SELECT id AS boss_id, name AS boss_name FROM staff";
+    const std::pair<std::string, std::string> sources[] = {
+        {"", "staff e"},
+        {"", "staff e JOIN staff b ON b.id = e.boss"},
+        {"", "staff e JOIN (" + bosses + ") b ON boss_id = boss"},
+        {"", "staff e, LATERAL (SELECT name, id FROM staff WHERE id = e.boss) b"},
+        {"", "staff e JOIN (TABLE staff) b (boss_id, boss_name, top) ON boss_id = boss"},
+        {"WITH b AS (" + bosses + ") ", "b JOIN staff e ON boss_id = boss"},
+        {"WITH staff AS (SELECT e.id, b.name, b.boss FROM staff e JOIN staff b ON b.id = e.boss) ", "staff e"},
+    };
+    const char* lists[] = {"*",
+                           "id, name",
+                           "e.*",
+                           "b.*, e.id",
+                           "e.id, b.*",
+                           "e.id, boss_name, e.name",
+                           "boss_id, name",
+                           "boss_id AS id, name AS boss_name",
+                           "e.*, b.*",
+                           "(e).*, boss_name",
+                           "e.id, (e.name), b.id AS boss"};
+    int changes = 0;
+    for (const auto& [with, from] : sources) {
+        for (const std::string list : lists) {
+            const auto sql = with + "SELECT " + list + " FROM " + from;
+            for (int place = 0;; ++place) {  // each value, and behind the last one of a row its deletion
+                Run("DROP TABLE IF EXISTS staff; CREATE TEMP TABLE staff (id int PRIMARY KEY, name text, boss int)");
+                Run("INSERT INTO staff VALUES (1, 'Ann', NULL), (2, 'Bob', 1), (3, 'Cid', 2), (4, 'Dan', 2)");
+                if (Failure(sql).find("no error: ") != 0) break;
+                TPgSQLRecordSet records(connection);
+                TCustomPgSQLGenerator generator(records);
+                Edit(records, generator, sql);
+                const int width = records.Fields().Count() + 1, row = place / width, column = place % width;
+                if (row == records.GetRecordCount()) break;
+                records.SetRecordNo(row + 1);
+                std::string shown;
+                for (const auto& field : records.Fields()) {
+                    const auto value = records.GetFieldAsVariant(*field, *records.GetCurrentItem());
+                    shown += (value.IsNull() ? "-" : value.ToText()) + (field->FieldNo == width - 1 ? ";" : ",");
+                }
+                touched.clear();
+                try {
+                    if (column == width - 1) {
+                        records.DeleteRecord();
+                    } else if (const auto& field = records.Fields()[column]; field.DataType == dtMemo) {
+                        Change(records, field.Name, "Zoe");
+                    }
+                } catch (const Exception& error) {
+                    EXPECT_STREQ(error.what(), "Key fields not found") << sql;
+                }
+                if (touched.empty()) continue;
+                ++changes;
+                EXPECT_EQ(touched, "1") << sql;
+                if (column == width - 1) {
+                    EXPECT_EQ((";" + Run(sql)).find(";" + shown), std::string::npos) << sql << " " << shown;
+                } else {
+                    records.Close();
+                    records.Open();
+                    int found = 0;
+                    while (const auto* record = records.GetNextRecord()) {
+                        found += records.GetFieldAsVariant(records.Fields()[column], *record).ToText() == "Zoe";
+                    }
+                    EXPECT_GT(found, 0) << sql << " " << shown << " column " << column;
+                }
+            }
+        }
+    }
+    EXPECT_GT(changes, 100);
 }
 
 TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
@@ -281,6 +363,16 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     EXPECT_EQ(describe("SELECT x.id, y.name, y.id AS other FROM one x, one y", {.UpdatingTable = "y"}),
               "one|name other |other |id other ");
     EXPECT_EQ(describe("SELECT * FROM one x, one y"), "|||");  // whose fields are they?
+    // What a subquery brings of the same table belongs to other records of it.
+    const std::string inner = " FROM one JOIN (SELECT id AS first_id, name AS first FROM one WHERE id = 1) q ON true";
+    EXPECT_EQ(describe("SELECT id, first" + inner), "one|id |id |");
+    EXPECT_EQ(describe("SELECT first_id, name" + inner), "one|name ||");
+    EXPECT_EQ(describe("SELECT first, one.*, first_id" + inner), "one|id name |id |");
+    EXPECT_EQ(describe("SELECT *" + inner), "|||");
+    EXPECT_EQ(describe("WITH q AS (SELECT id AS first_id, name AS first FROM one) SELECT first_id, name FROM one, q"),
+              "one|name ||");
+    EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
+    EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
     EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
               "one|id name |id name |id name ");

@@ -159,7 +159,9 @@ TEST(Interval, Texts) {
           Case{"@ 1 day 2 hours 3 mins 4.5 secs ago", 0, -1, -7384.5, "-1 days -02:03:04.5"},
           Case{"3 weeks 2 decades", 240, 21, 0, "20 years 21 days "}, Case{"1 millennium", 12000, 0, 0, "1000 years "},
           Case{"5 millisecond 7 microseconds", 0, 0, 0.005007, "00:00:00.005007"}, Case{"10", 0, 0, 10, "00:00:10"},
-          Case{"01:30", 0, 0, 5400, "01:30:00"}, Case{"", 0, 0, 0, ""}}) {
+          Case{"01:30", 0, 0, 5400, "01:30:00"}, Case{"", 0, 0, 0, ""}, Case{"1-2", 14, 0, 0, "1 year 2 mons "},
+          Case{"-3 4:05", 0, -3, -14700, "-3 days -04:05:00"}, Case{"+0-1 -3 +4:05", 1, -3, 14700, "1 mon -3 days +04:05:00"},
+          Case{"P1Y2M-3DT4M-0.5S", 14, -3, 239.5, "1 year 2 mons -3 days +00:03:59.5"}}) {
         TPgInterval value;
         value.SetAsString(text);
         EXPECT_EQ(value.Months, months) << text;
@@ -171,7 +173,7 @@ TEST(Interval, Texts) {
     EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 99, 0)) > 0);
     EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(1, 2, 3)) == 0);
-    for (std::string_view text : {"1-2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months"}) {
+    for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months", "P", "P1YT"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
 }
@@ -287,9 +289,14 @@ TEST(Decoders, ExtremeValues) {
                     std::string value(size, pattern[1]);
                     for (std::size_t i = 0; i < size; i += 4) value[i] = i % 8 == 0 || size == 12 ? pattern[0] : pattern[1];
                     for (const auto& [type, oid] : {std::pair<TDataType, std::uint32_t>{dtPgTimeStamp, oidTimeStampTZ},
-                                                    {dtSQLTimeStamp, oidTimeStampTZ}, {dtDateTime, oidTimeStampTZ},
-                                                    {dtPgTime, oidTimeTZ}, {dtSQLTimeStamp, oidTimeTZ}, {dtTime, oidTime},
-                                                    {dtPgDate, oidDate}, {dtDate, oidDate}, {dtPgInterval, oidInterval}}) {
+                                                    {dtSQLTimeStamp, oidTimeStampTZ},
+                                                    {dtDateTime, oidTimeStampTZ},
+                                                    {dtPgTime, oidTimeTZ},
+                                                    {dtSQLTimeStamp, oidTimeTZ},
+                                                    {dtTime, oidTime},
+                                                    {dtPgDate, oidDate},
+                                                    {dtDate, oidDate},
+                                                    {dtPgInterval, oidInterval}}) {
                         try {
                             DecodeCell(memory, type, oid, true, value, settings);
                         } catch (const EConvertError&) {
