@@ -161,12 +161,30 @@ class PlanTest(DatabaseTest):
              "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
              "FOR EACH ROW EXECUTE FUNCTION hide_late()")
         self.cursor.execute("CREATE TEMP TABLE other ()")
+        self.cursor.execute("SELECT pg_stat_force_next_flush()")
         for number in range(8):
             if number == 4:
                 self.cursor.execute("INSERT INTO signal VALUES (1)")
             self.cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
         self.assertEqual(psql("SELECT string_agg(n::text, '' ORDER BY n) FROM staged"), "0123")
         psql("DROP TABLE signal")
+
+    def test_other_schemas_in_a_transaction(self):
+        psql("DROP SCHEMA IF EXISTS north, south CASCADE; CREATE SCHEMA north; CREATE SCHEMA south;"
+             "CREATE TABLE north.shops AS SELECT 1 AS n; CREATE TABLE south.shops AS SELECT 'two' AS n")
+        rows = {"north": [(1,)], "south": [("two",)]}
+        go = "SELECT set_config('search_path', :name, true)"
+        self.connection.autocommit = False
+        for statement in go, "SELECT visit(:name)":
+            for schema in ["north", "south"] * 3:
+                self.cursor.execute(statement, (schema,))
+                self.assertEqual(self.repeat("SELECT * FROM shops"), rows[schema])
+            self.connection.rollback()
+            psql("CREATE OR REPLACE FUNCTION public.visit(name text) RETURNS int LANGUAGE plpgsql AS "
+                 "$$ BEGIN PERFORM set_config('search_path', name || ', public', true); RETURN 1; END $$")
+            self.cursor.execute("SET lock_timeout = 0")  # What is known is asked again.
+        self.connection.rollback()
+        psql("DROP FUNCTION visit")
 
     def test_what_functions_make_and_drop_in_a_transaction(self):
         psql("DROP TABLE IF EXISTS report; CREATE TABLE report AS SELECT 1 AS n;"

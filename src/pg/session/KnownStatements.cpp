@@ -65,13 +65,14 @@ KnownStatement KnownStatements::Forget(std::string_view key) {
 
 // Plans
 
-// Only functions that may change data may also change the catalog, and those written in C do not. Triggers that wait for the end
-// of the transaction run behind every question.
+// Only functions that may change data may also change the catalog, and those written in C do not. Some things no question behind
+// a statement can tell: triggers that wait for the end of the transaction, and functions that change the search path.
 const std::string_view KnownStatements::FactsQuery =
     "SELECT pg_catalog.pg_backend_pid(), CASE WHEN NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc "
     "WHERE oid >= 16384 AND provolatile = 'v' AND prolang NOT IN (12, 13)) THEN 0 "
-    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger "
-    "WHERE tgdeferrable AND NOT tgisinternal) THEN 1 ELSE 2 END";
+    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool "
+    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgdeferrable AND NOT tgisinternal) "
+    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc WHERE oid >= 16384 AND prosrc ILIKE '%search_path%') THEN 1 ELSE 2 END";
 
 bool KnownStatements::NeedsFacts() const { return KnownStatement::Clock::now() >= factsUntil_; }
 

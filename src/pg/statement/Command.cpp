@@ -209,6 +209,7 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     const auto isMoney = [&](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
     if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
     statement.MayWrite = IsDML();
+    statement.MaySetPath = CallsSetConfig(sql);
     statement.CanKeepPlan = IsQuery() && !NamesTheMoment(sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
@@ -415,6 +416,7 @@ void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, bool isS
         PgRequest request(connection_.GetProtocol(), result);
         const auto tellChanges = [&] {
             request.Answer().empty() ? statements.FunctionsRan() : statements.TellChanges(*known, request.Answer());
+            if (known && known->MaySetPath) statements.PathChanged();
         };
         try {
             connection_.GetInternalTransaction().AddBegin(request);
