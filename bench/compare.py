@@ -29,6 +29,8 @@ POINT = "SELECT point(i, i * 0.5) FROM generate_series(1, 200000) i"
 LONG_TEXT = "SELECT repeat('x', 10000) || i FROM generate_series(1, 10000) i"
 MILLION = "SELECT i, 'row number ' || i, i * 0.5::float8 FROM generate_series(1, 1000000) i"
 
+WIDE = "SELECT " + ", ".join("i + %d" % column for column in range(400)) + " FROM generate_series(1, 1000) i"
+
 # Statements that programs repeat. "{}" is a parameter.
 TABLES = """
 CREATE TABLE customers AS SELECT i AS id, 'customer ' || i AS name FROM generate_series(1, 10000) i;
@@ -172,6 +174,7 @@ WORK = {
     "text_100k": lambda driver: driver.fetch(TEXT),
     "text_10kb_10k": lambda driver: driver.fetch(LONG_TEXT),
     "million_rows": lambda driver: driver.fetch(MILLION),
+    "wide_400x1000": lambda driver: driver.fetch(WIDE),
     "small_3000": lambda driver: driver.repeat(SUM, keys(3000)),
     "join_3000": lambda driver: driver.repeat(JOIN, keys(3000)),
     "update_3000": lambda driver: driver.repeat(UPDATE, keys(3000)),

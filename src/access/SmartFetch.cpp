@@ -101,12 +101,28 @@ Variant TSmartFetch::GetFieldAsVariant(const TFieldDesc& field, const Item& reco
     return records_->GetFieldAsVariant(field, record);
 }
 
+Variant TSmartFetch::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    if (!IsFirst(field)) CheckRecordFetched(record);
+    return records_->GetFilterValue(field, record);
+}
+
 void TSmartFetch::CheckRecordFetched(const Item& record) const {
     const auto found = indexes_.find(&record);
     const bool isComplete = found == indexes_.end() || isFetched_[found->second];  // a copy has what it was given
     if (isComplete) return;
     ReadGroup(GetGroup(found->second));
     if (!isFetched_[found->second]) throw ESmartFetchError("Record is not found");
+}
+
+// New records may be made of a copy. They outlast the group, so the texts move to the memory of all records.
+void TSmartFetch::CompleteRecord(const Item& record) const {
+    CheckRecordFetched(record);
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    auto* cells = items_[found->second]->Cells();
+    for (const auto& field : Fields()) {
+        if (!IsFirst(*field)) cells[field->FieldNo - 1] = CopyCell(cells[field->FieldNo - 1], storage_->Memory);
+    }
 }
 
 // The record, those behind it, and where the end is near some in front of it.

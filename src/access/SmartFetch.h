@@ -29,10 +29,11 @@ public:
     bool LiveBlock = true;         // only the last ones read keep their fields; others are read again when they are wanted
 
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override;
 
-    // For those who copy a record or look at its cells. Raises "Record is not found" when the server has it no more; the next
+    // For those who look at the cells of a record. Raises "Record is not found" when the server has it no more; the next
     // move then passes over it.
     void CheckRecordFetched(const Item& record) const;
 
@@ -41,6 +42,7 @@ private:
     void InternalClose() override;
 
     void BeforeMove() override;
+    void CompleteRecord(const Item& record) const override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override { return records_->GetSortOptions(column); }
 

@@ -44,10 +44,14 @@ public:
         return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
     }
 
+    // The same for filters, which can also compare what is infinite.
+    virtual Variant GetFilterValue(const TFieldDesc& field, const Item& record) const { return GetFieldAsVariant(field, record); }
+
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.
     void PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding = false) const;
     bool EmptyStringAsNull = false;  // when a text is put
+    bool TrimVarChar = false;        // strings, but those of fixed length, are read without the blanks at their end
 
     // A copy of a large value, to be read or changed in parts. SetBlob stores it. They raise "Field is not BLOB".
     virtual Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
@@ -80,6 +84,9 @@ protected:
 
     // Whether texts are read with CR LF where they hold LF.
     virtual bool NeedConvertEOL() const { return false; }
+
+    // A value as the program reads it; statements take it as it is.
+    Variant AsRead(const TFieldDesc& field, Variant value) const;
 
     // Stores a value that is not null. A provider adds its own types.
     virtual void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;

@@ -103,18 +103,28 @@ std::string AddReturns(std::string_view text) {
     return result;
 }
 
+std::string TrimEnd(std::string_view text) {
+    return std::string(text.substr(0, text.find_last_not_of(std::string_view(" \0", 2)) + 1));
+}
+
+Variant ChangeText(const Variant& value, std::string (*change)(std::string_view)) {
+    if (!value.IsText()) return value;
+    const std::string text = change(value.ToText());
+    return value.Get<std::string>() ? Variant(text) : Variant(DecodeUtf8(text));
+}
+
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    Variant value = GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType);
-    return NeedConvertEOL() ? ConvertEOL(value) : value;
+    return AsRead(field, GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType));
 }
 
-Variant ConvertEOL(const Variant& value) {
-    if (!value.IsText()) return value;
-    const std::string text = AddReturns(value.ToText());
-    return value.Get<std::string>() ? Variant(text) : Variant(DecodeUtf8(text));
+Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
+    if (TrimVarChar && !field.Fixed && IsStringType(field.DataType)) value = ChangeText(value, TrimEnd);
+    return NeedConvertEOL() && IsTextType(field.DataType) ? ConvertEOL(value) : value;
 }
+
+Variant ConvertEOL(const Variant& value) { return ChangeText(value, AddReturns); }
 
 // Writing
 

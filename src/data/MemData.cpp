@@ -27,6 +27,7 @@ bool TMemData::GetEof() const {
 
 void TMemData::SetToEnd() {
     Settle();
+    while (FetchMore()) Arrange();
     position_ = Count();
 }
 
@@ -100,10 +101,20 @@ void TMemData::SetToItem(const Item& item) {
 
 // The view
 
-RecordView& TMemData::View() {
-    if (!view_) view_ = std::make_shared<RecordView>(*this);
-    Settle();
+RecordView& TMemData::MakeView() {
+    if (!view_) {
+        view_ = std::make_shared<RecordView>(*this);
+        Arrange();
+    }
     return *view_;
+}
+
+// For changes. They may hide the current record, and the next one is there then.
+RecordView& TMemData::View() {
+    auto& view = MakeView();
+    Settle();
+    while (position_ >= 0 && position_ + 1 == Count() && FetchMore()) Arrange();
+    return view;
 }
 
 // Shared records come from where their owner has them.

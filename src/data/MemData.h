@@ -58,7 +58,7 @@ public:
     bool GetBof() const { return position_ < 0; }
     bool GetEof() const;
     void SetToBegin() { position_ = -1; }
-    virtual void SetToEnd();
+    void SetToEnd();
 
     // They move first. nullptr when there is no such record.
     const Item* GetNextRecord();
@@ -127,6 +127,8 @@ protected:
     virtual bool CanFetch() const { return false; }
     // Called when the position is about to change, and before the records are arranged or edited.
     virtual void BeforeMove() {}
+    // Called before a record is copied or changed, for a source that has not given all its values yet.
+    virtual void CompleteRecord(const Item&) const {}
     // Somebody else holds the records: a copy of one, a bookmark, another set.
     bool HasCopies() const;
     void InitData() override;
@@ -156,6 +158,8 @@ private:
     // Puts records that have arrived into the order and through the filter. Nothing happens unless somebody has made a view.
     void Arrange() const;
     void Settle();  // the same, with all records when they are sorted
+    RecordView& MakeView();
+    void Revert(const std::function<bool(const Item&)>& isWanted);
     std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text) const;
 
     Item& NeedCurrentItem() const;
@@ -164,7 +168,7 @@ private:
     bool KeepsChanges() const;
     int PositionOf(const TBookmark& bookmark) const;
     void SetToItem(const Item& item);
-    TUpdateRecAction ApplyUpdate(std::size_t index, TUpdateRecKinds kinds);
+    TUpdateRecAction ApplyUpdate(std::size_t first, std::size_t index);
 
     std::shared_ptr<RecordView> view_;  // made when somebody sorts, filters, edits or shares the records
 };

@@ -95,9 +95,11 @@ TCompareOptions TMemData::GetSortOptions(const TSortColumn& column) const {
 }
 
 void TMemData::SetIndexFieldNames(std::string_view names) {
-    auto& view = View();
-    if (view.Records) {
-        auto columns = ParseIndexFieldNames(names);
+    auto& view = MakeView();
+    std::vector<TSortColumn> columns;
+    if (storage_->Fields.Count() > 0) columns = ParseIndexFieldNames(names);
+    if (view.Records == storage_) {
+        View();
         while (!columns.empty() && FetchMore()) Arrange();
         std::swap(view.IndexFields, columns);
         try {
@@ -114,26 +116,29 @@ void TMemData::SetIndexFieldNames(std::string_view names) {
 // The filter
 
 void TMemData::SetFilterText(std::string_view text, TFilterOptions options) {
-    auto& view = View();
+    auto& view = MakeView();
     if (!OwnsView()) return;
-    view.Filter.SetText(text);
+    auto filter = std::make_unique<TFilter>(text);
+    if (storage_->Fields.Count() > 0) filter->Parse(storage_->Fields);
+    view.Filter = std::move(filter);
     view.FilterOptions = options;
-    if (!view.Records) return;
-    view.Filter.Parse(storage_->Fields);
-    view.Refilter();
+    FilterUpdated();
 }
 
 void TMemData::SetOnFilterRecord(std::function<bool(const Item&)> accepts) {
-    View().OnFilterRecord = std::move(accepts);
+    MakeView().OnFilterRecord = std::move(accepts);
     FilterUpdated();
 }
 
 void TMemData::SetShownStatuses(EnumSet<TItemStatus> statuses) {
-    View().ShownStatuses = statuses;
+    MakeView().ShownStatuses = statuses;
     FilterUpdated();
 }
 
-void TMemData::FilterUpdated() { View().Refilter(); }
+// Records that have not been looked at since they came are asked then.
+void TMemData::FilterUpdated() {
+    if (MakeView().Records == storage_) View().Refilter();
+}
 
 // Records that arrive
 
@@ -141,7 +146,7 @@ void RecordView::Arrange(const std::shared_ptr<RecordStorage>& records) {
     if (Records != records) {
         Forget();
         if (records->Fields.Count() == 0 && records->Items.empty()) return;
-        Filter.Parse(records->Fields);
+        Filter->Parse(records->Fields);
         IndexFields = Owner().ParseIndexFieldNames(IndexFieldNames);
         Records = records;
     }
@@ -149,7 +154,7 @@ void RecordView::Arrange(const std::shared_ptr<RecordStorage>& records) {
 }
 
 void RecordView::Forget() {
-    Filter.FreeExpression();
+    Filter->FreeExpression();
     IndexFields.clear();
     Changes.clear();
     Records.reset();
@@ -209,16 +214,27 @@ void RecordView::Sort() {
 bool RecordView::Accepts(const Item& record, TItemStatus status) const {
     if (CachedUpdates && !ShownStatuses.Contains(status)) return false;
     if (OnFilterRecord && !OnFilterRecord(record)) return false;
-    return !Filter.GetRoot() || Evaluator(Owner(), record, FilterOptions).IsTrue(*Filter.GetRoot());
+    return !Filter->GetRoot() || Evaluator(Owner(), record, FilterOptions).IsTrue(*Filter->GetRoot());
 }
 
 void RecordView::Refilter() {
     if (!Records) return;
+    const auto& all = Records->AllItems;
     std::vector<bool> accepted;  // the filter may fail
-    for (auto* item : Records->AllItems) {
-        Calculate(*item);
-        accepted.push_back(Accepts(*item, item->Status));
-    }
+    // A set whose record becomes hidden goes to the next one, which may still have to come.
+    const auto lacksNext = [&](const TMemData* set) {
+        const auto* current = set->GetCurrentItem();
+        if (!current) return false;
+        const auto here = accepted.begin() + static_cast<std::ptrdiff_t>(IndexOf(*current));
+        return std::find(here, accepted.end(), true) == accepted.end();
+    };
+    do {
+        Arrange(Records);
+        for (std::size_t i = accepted.size(); i < all.size(); ++i) {
+            Calculate(*all[i]);
+            accepted.push_back(Accepts(*all[i], all[i]->Status));
+        }
+    } while (std::ranges::any_of(Sets, lacksNext) && Owner().Fetch());
     for (std::size_t i = 0; i < accepted.size(); ++i) Records->AllItems[i]->IsHidden = !accepted[i];
     Show();
 }
@@ -307,28 +323,27 @@ void RecordView::SetHidden(std::size_t index, bool isHidden) {
     }
 }
 
-Item& RecordView::Insert(const Item& record, std::size_t index, TItemStatus status) {
-    const bool isAccepted = Accepts(record, status);
+Item& RecordView::Insert(const Item& record, std::size_t index, TItemStatus status, bool isShown) {
     Item* item = CopyOf(record);
     item->Status = status;
     item->IsHidden = true;
     item->OriginalOrder = nextOrder_++;
     auto& all = Records->AllItems;
     all.insert(all.begin() + static_cast<std::ptrdiff_t>(index), item);
-    SetHidden(index, !isAccepted);
+    SetHidden(index, !isShown);
     return *item;
 }
 
-void RecordView::Replace(Item& item, const Item& record, TItemStatus status) {
-    const bool isAccepted = Accepts(record, status);
+void RecordView::SetShown(Item& item, bool isShown) {
+    if (item.IsHidden == isShown) SetHidden(IndexOf(item), !isShown);
+}
+
+void RecordView::Replace(Item& item, const Item& record, TItemStatus status, bool isShown) {
     const bool isMoved = CompareRecords(record, item) != 0;
     const std::size_t target = isMoved ? IndexFor(record) : 0;
     Records->CopyRecord(record, item);
     item.Status = status;
-    if (!isMoved) {
-        if (item.IsHidden == isAccepted) SetHidden(IndexOf(item), !isAccepted);
-        return;
-    }
+    if (!isMoved) return SetShown(item, isShown);
     const auto from = Records->AllItems.begin() + static_cast<std::ptrdiff_t>(IndexOf(item));
     const auto to = Records->AllItems.begin() + static_cast<std::ptrdiff_t>(target);
     if (from < to) {
@@ -336,7 +351,7 @@ void RecordView::Replace(Item& item, const Item& record, TItemStatus status) {
     } else {
         std::rotate(to, from, from + 1);
     }
-    item.IsHidden = !isAccepted;
+    item.IsHidden = !isShown;
     Show();
 }
 

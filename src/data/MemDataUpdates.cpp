@@ -28,13 +28,21 @@ void TMemData::WriteThrough(TUpdateRecKind kind, const Item& record) {
     VK_ASSERT(records == storage_, "The records were closed", "MemData");
 }
 
-RecBuf TMemData::GetRecord() const { return RecBuf(storage_, NeedCurrentItem()); }
+RecBuf TMemData::GetRecord() const {
+    Item& item = NeedCurrentItem();
+    CompleteRecord(item);
+    return RecBuf(storage_, item);
+}
+
+// The filter is asked before anything is written: it may fail.
 
 void TMemData::InsertRecord(RecBuf& record) {
     CheckRecord(record);
     auto& view = View();
     VK_ASSERT(view.Records, "There are no fields", "MemData");
     if (OnCalcFields) OnCalcFields(record);
+    const auto status = KeepsChanges() ? isAppended : isUnmodified;
+    const bool isShown = view.Accepts(record, status);
     WriteThrough(ukInsert, record);
 
     std::size_t index = position_ < 0 ? 0 : storage_->AllItems.size();
@@ -43,9 +51,9 @@ void TMemData::InsertRecord(RecBuf& record) {
     } else if (const auto* current = GetCurrentItem()) {
         index = view.IndexOf(*current);
     }
-    Item& item = view.Insert(record, index, KeepsChanges() ? isAppended : isUnmodified);
-    if (KeepsChanges()) view.Changes.push_back(&item);
-    if (!item.IsHidden) position_ = static_cast<int>(view.ShownIndex(index));
+    Item& item = view.Insert(record, index, status, isShown);
+    if (KeepsChanges()) view.StartChange(item, false);
+    if (isShown) position_ = static_cast<int>(view.ShownIndex(index));
 }
 
 void TMemData::AppendRecord(RecBuf& record) {
@@ -53,41 +61,49 @@ void TMemData::AppendRecord(RecBuf& record) {
     InsertRecord(record);
 }
 
+namespace {
+
+bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
+
+bool IsNowhereElse(const Item& item) {
+    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
+}
+
+}  // namespace
+
 void TMemData::UpdateRecord(RecBuf& record) {
     CheckRecord(record);
     auto& view = View();
     Item& item = NeedCurrentItem();
+    CompleteRecord(item);
     if (OnCalcFields) OnCalcFields(record);
+    const auto status = !KeepsChanges() ? item.Status : IsInSource(item) ? isUpdated : isAppended;
+    const bool isShown = view.Accepts(record, status);
     WriteThrough(ukUpdate, record);
-    if (!KeepsChanges()) return view.Replace(item, record, item.Status);
 
-    const RecBuf before(storage_, item);
-    const TItemStatus oldStatus = item.Status;
-    const bool isNew = oldStatus == isAppended && item.UpdateResult != urApplied;
-    view.Replace(item, record, isNew ? isAppended : isUpdated);
-    if (oldStatus == isUnmodified) view.Changes.push_back(&item);
-    if (!isNew && !item.Rollback) item.Rollback = view.CopyOf(before);
-    item.UpdateResult = urNone;
+    if (KeepsChanges()) {
+        if (item.Status == isUnmodified) view.StartChange(item, true);
+        item.UpdateResult = urNone;
+    }
+    view.Replace(item, record, status, isShown);
 }
 
 void TMemData::DeleteRecord() {
     auto& view = View();
     Item& item = NeedCurrentItem();
-    if (position_ + 1 == Count() && FetchMore()) Arrange();  // for the next one to be there
+    if (KeepsChanges() && item.Status == isDeleted) return;
     WriteThrough(ukDelete, item);
-
-    const bool isNew = item.Status == isAppended && item.UpdateResult != urApplied;
-    if (!KeepsChanges() || isNew) {
-        view.ForgetChange(item);
+    if (!KeepsChanges() || IsNowhereElse(item)) {
+        view.TakeChanges([&](const Item& other) { return &other == &item; });
         view.Remove(item);
         return;
     }
-    if (item.Status == isDeleted) return;
-    if (item.Status == isUpdated) view.Restore(item);
-    if (item.Status == isUnmodified) view.Changes.push_back(&item);
-    item.Status = isDeleted;
-    item.UpdateResult = urNone;
-    view.SetHidden(view.IndexOf(item), !view.Accepts(item, isDeleted));
+    CompleteRecord(item);
+    const Item& source = item.Status == isUpdated ? *item.Rollback : item;
+    const bool isShown = view.Accepts(source, isDeleted);
+    if (item.Status == isUnmodified) view.StartChange(item, true);
+    item.UpdateResult = IsInSource(item) ? urNone : urApplied;
+    view.Replace(item, source, isDeleted, isShown);
 }
 
 // The states of a record
@@ -98,50 +114,45 @@ Item* RecordView::CopyOf(const Item& record) {
     return copy;
 }
 
+void RecordView::StartChange(Item& item, bool isInSource) {
+    item.Rollback = isInSource ? CopyOf(item) : Records->NewItem();
+    if (!isInSource) item.Rollback->Status = isDeleted;
+    Changes.push_back(&item);
+}
+
 void RecordView::DropRollback(Item& item) {
     if (item.Rollback) Records->ReleaseObjects(*item.Rollback);
     item.Rollback = nullptr;
 }
 
-// What the record was before an apply stays, in case that is rolled back.
-void RecordView::Restore(Item& item) {
-    if (!item.Rollback) return;
-    Replace(item, *item.Rollback, item.Status);
-    Item* beforeApply = std::exchange(item.Rollback->Rollback, nullptr);
-    DropRollback(item);
-    item.Rollback = beforeApply;
-}
-
 void RecordView::SetResult(Item& item, TUpdateRecAction result) {
     item.UpdateResult = result;
-    if (result == urApplied && item.Status == isAppended) item.IsInserted = true;
-    if (result != urApplied || item.Status != isUpdated) return;
-    // Canceling further changes leads back to this. Only the values before the first apply are kept besides.
+    if (result != urApplied) return;
     Item* applied = CopyOf(item);
-    Item* before = item.Rollback;
-    if (before->Rollback) {
-        applied->Rollback = std::exchange(before->Rollback, nullptr);
+    if (item.Status == isDeleted) applied->Status = isDeleted;
+    if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
         DropRollback(item);
+        applied->Rollback = committed;
     } else {
-        applied->Rollback = before;
+        applied->Rollback = item.Rollback;
     }
     item.Rollback = applied;
 }
 
-void RecordView::ForgetChange(const Item& item) {
-    const auto found = std::ranges::find(Changes, &item);
-    if (found == Changes.end()) return;
-    if (IsApplying) {
-        *found = nullptr;
-    } else {
-        Changes.erase(found);
+// During an apply, which walks through the list, an empty place stays.
+std::vector<Item*> RecordView::TakeChanges(const std::function<bool(const Item&)>& isWanted) {
+    std::vector<Item*> taken;
+    for (auto*& item : Changes) {
+        if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
     }
+    if (!IsApplying) std::erase(Changes, nullptr);
+    return taken;
 }
 
 // Cached updates
 
 void TMemData::SetCachedUpdates(bool value) {
-    auto& view = View();
+    auto& view = MakeView();
     if (value == view.CachedUpdates) return;
     CancelUpdates();
     view.CachedUpdates = value;
@@ -154,7 +165,7 @@ TUpdateRecAction TMemData::GetUpdateResult() const { return GetCurrentItem() ? G
 
 const Item* TMemData::GetOldRecord() const {
     const auto* item = GetCurrentItem();
-    return item && item->Rollback && item->Status == isUpdated ? item->Rollback : item;
+    return item && item->Status == isUpdated ? item->Rollback : item;
 }
 
 bool TMemData::HasUpdates() const {
@@ -200,26 +211,13 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     std::size_t firstSuspended = none;  // its answer comes with that of a later one
     for (std::size_t i = 0; i < changes.size();) {
         Item* item = changes[i];
-        if (!item || item->UpdateResult == urApplied) {
+        const bool isWaiting = item && item->UpdateResult != urApplied;
+        if (!isWaiting || !kinds.Contains(KindOf(*item))) {
+            if (isWaiting) item->UpdateResult = urFail;
             ++i;
             continue;
         }
-        const auto answer = [&](TUpdateRecAction result) {
-            if (i >= changes.size() || changes[i] != item) return;  // reverted or closed
-            const std::size_t first = result == urSuspended ? i : std::min(firstSuspended, i);
-            for (std::size_t k = first; k <= i; ++k) {
-                if (changes[k]) view->SetResult(*changes[k], result);
-            }
-        };
-        TUpdateRecAction result = urFail;
-        try {
-            result = ApplyUpdate(i, kinds);
-        } catch (...) {
-            answer(urFail);
-            SetToItem(*item);
-            throw;
-        }
-        answer(result);
+        const auto result = ApplyUpdate(std::min(firstSuspended, i), i);
         if (result == urSuspended) {
             firstSuspended = std::min(firstSuspended, i++);
             continue;
@@ -229,89 +227,108 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     }
 }
 
-TUpdateRecAction TMemData::ApplyUpdate(std::size_t index, TUpdateRecKinds kinds) {
-    const auto& changes = view_->Changes;
-    Item& item = *changes[index];
-    const TUpdateRecKind kind = KindOf(item);
-    if (!kinds.Contains(kind) || !OnApplyRecord) return urFail;
+// The answer is also that for the suspended ones from `first` on.
+TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
+    const auto view = view_;
     const auto records = storage_;
+    const auto& changes = view->Changes;
+    Item& item = *changes[index];
+    const auto isThere = [&] { return view->Records == records && changes[index] == &item; };  // neither closed nor reverted
+    TUpdateRecAction result = urFail;
+    const auto setResults = [&] {
+        if (view->Records != records) return;
+        if (isThere()) view->SetResult(item, result);
+        for (std::size_t i = first; i < index && result != urSuspended; ++i) {
+            if (changes[i] && changes[i]->UpdateResult == urSuspended) view->SetResult(*changes[i], result);
+        }
+    };
+
+    const auto kind = KindOf(item);
     RecBuf newRecord(records, item);
-    const Item& oldRecord = kind == ukUpdate ? *item.Rollback : item;
-    const auto result = OnApplyRecord({kind, newRecord, oldRecord, IsLastOfKind(changes, index)});
-    const bool isStillThere = storage_ == records && index < changes.size() && changes[index] == &item;
-    if (isStillThere && kind != ukDelete && result != urSkip) view_->Replace(item, newRecord, item.Status);
+    try {
+        const Item& oldRecord = kind == ukUpdate ? *item.Rollback : item;
+        if (OnApplyRecord) result = OnApplyRecord({kind, newRecord, oldRecord, IsLastOfKind(changes, index)});
+    } catch (...) {
+        setResults();
+        SetToItem(item);
+        throw;
+    }
+    const bool isReplaced = kind != ukDelete && result != urSkip;
+    if (isReplaced && isThere()) view->Replace(item, newRecord, item.Status, !item.IsHidden);
+    setResults();
+    // Only now, as the filter may fail.
+    if (isReplaced && isThere()) view->SetShown(item, view->Accepts(item, item.Status));
     return result;
 }
 
 void TMemData::CommitUpdates() {
-    if (HasUpdates()) ApplyUpdates();
-    if (!view_ || !view_->Records) return;
-    const auto isApplied = [](const Item* item) { return item->UpdateResult == urApplied; };
-    const auto waiting = std::ranges::stable_partition(view_->Changes, isApplied);
-    const std::vector<Item*> applied(view_->Changes.begin(), waiting.begin());
-    view_->Changes.erase(view_->Changes.begin(), waiting.begin());
-    view_->Finish(applied, isDeleted);
+    if (!view_) return;
+    if (HasUpdates() && !view_->IsApplying) ApplyUpdates();
+    if (!view_ || view_->Changes.empty()) return;
+    auto& view = View();
+    const auto applied = view.TakeChanges([](const Item& item) { return item.UpdateResult == urApplied; });
+    for (auto* item : view.Changes) {
+        if (item) view.DropRollback(*item->Rollback);  // no way back behind what has been applied
+    }
+    view.Finish(applied, isDeleted);
 }
 
 void TMemData::CancelUpdates() {
-    if (!view_ || !view_->Records) return;
-    const auto changes = std::exchange(view_->Changes, {});
-    for (auto* item : changes) {
-        if (item && item->Status == isUpdated) storage_->CopyRecord(*item->Rollback, *item);
-    }
-    view_->Finish(changes, isAppended);
+    Revert([](const Item&) { return true; });
 }
 
 void TMemData::RevertRecord() {
     if (GetUpdateStatus() == isUnmodified) return;
-    Item& item = NeedCurrentItem();
-    view_->ForgetChange(item);
-    if (item.Status == isUpdated) storage_->CopyRecord(*item.Rollback, item);
-    view_->Finish({&item}, isAppended);
+    Revert([current = GetCurrentItem()](const Item& item) { return &item == current; });
+}
+
+void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
+    if (!view_ || view_->Changes.empty()) return;
+    auto& view = View();
+    const auto changes = view.TakeChanges(isWanted);
+    for (auto* item : changes) {
+        if (item->Status == isUpdated) storage_->CopyRecord(*item->Rollback, *item);
+    }
+    view.Finish(changes, isAppended);
 }
 
 void TMemData::RestoreUpdates() {
-    if (!view_) return;
-    for (auto* item : std::vector(view_->Changes)) {
+    if (!view_ || view_->Changes.empty()) return;
+    auto& view = View();
+    for (auto* item : view.Changes) {
         if (!item) continue;
         item->UpdateResult = urNone;
-        if (item->IsInserted) {
-            item->IsInserted = false;
-            // Its source has never seen it, whatever happened to it afterwards.
-            view_->DropRollback(*item);
-            if (item->Status == isDeleted) {
-                view_->ForgetChange(*item);
-                view_->Remove(*item);
-            } else {
-                item->Status = isAppended;
-                view_->SetHidden(view_->IndexOf(*item), !view_->Accepts(*item, isAppended));
-            }
-            continue;
+        if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
+            view.DropRollback(*item);
+            item->Rollback = committed;
         }
-        if (!item->Rollback) continue;
-        if (item->Status == isDeleted) {
-            view_->Restore(*item);
-        } else if (auto* beforeApply = std::exchange(item->Rollback->Rollback, nullptr)) {
-            view_->DropRollback(*item);
-            item->Rollback = beforeApply;
+        if (item->Status != isDeleted) {
+            item->Status = IsInSource(*item) ? isUpdated : isAppended;
+        } else if (IsInSource(*item)) {
+            storage_->CopyRecord(*item->Rollback, *item);
         }
     }
+    const auto isGone = [](const Item& item) { return item.Status == isDeleted && !IsInSource(item); };
+    for (auto* item : view.TakeChanges(isGone)) view.Remove(*item);
+    view.Rearrange(view.Changes);
 }
 
 // The records have no changes any more. Those with the given status are gone.
 void RecordView::Finish(const std::vector<Item*>& changed, TItemStatus gone) {
     for (auto* item : changed) {
-        if (!item) continue;
         item->IsGone = item->IsHidden = item->Status == gone;
         if (item->IsGone) Records->ReleaseObjects(*item);
         DropRollback(*item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
-        item->IsInserted = false;
     }
+    Rearrange(changed);
+}
+
+void RecordView::Rearrange(const std::vector<Item*>& changed) {
     try {
         for (auto* item : changed) {
-            if (item && !item->IsGone) item->IsHidden = !Accepts(*item, isUnmodified);
+            if (item && !item->IsGone) item->IsHidden = !Accepts(*item, item->Status);
         }
         Sort();
     } catch (...) {

@@ -195,6 +195,7 @@ void RecordStorage::SetObject(Cell& cell, Ref<TSharedObject> object) {
 }
 
 void RecordStorage::CopyRecord(const Item& from, Item& to) {
+    if (&from == &to) return;
     for (int i = 0; i < Fields.Count(); ++i) {
         const Cell& cell = from.Cells()[i];
         const bool holdsObject = !cell.IsNull && cell.Kind == CellKind::Object;

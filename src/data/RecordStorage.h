@@ -125,13 +125,12 @@ enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, u
 
 // One record. Its cells follow it in memory, one per field.
 struct Item {
-    Item* Rollback;               // the record before its pending changes, whose own Rollback is that before an apply
+    Item* Rollback;               // of a changed record: as its source has it. What a rollback there leads to hangs at that one
     std::uint32_t OriginalOrder;  // its place before the records were sorted
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
-    bool IsHidden : 1;    // by a filter or its status
-    bool IsGone : 1;      // deleted; only bookmarks still know it
-    bool IsInserted : 1;  // by an apply that may still be rolled back
+    bool IsHidden : 1;  // by a filter or its status
+    bool IsGone : 1;    // deleted; only bookmarks still know it
     Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
     const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
 };

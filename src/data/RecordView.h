@@ -15,7 +15,7 @@ struct RecordView {
 
     // Settings. They outlast the records.
     std::string IndexFieldNames;
-    TFilter Filter;
+    std::unique_ptr<TFilter> Filter = std::make_unique<TFilter>();
     TFilterOptions FilterOptions;
     std::function<bool(const Item&)> OnFilterRecord;
     EnumSet<TItemStatus> ShownStatuses = {TItemStatus::isUnmodified, TItemStatus::isUpdated, TItemStatus::isAppended};
@@ -39,21 +39,25 @@ struct RecordView {
     std::size_t IndexOf(const Item& item) const;
     std::size_t ShownIndex(std::size_t index) const;  // among the shown ones
     std::size_t IndexFor(const Item& record) const;   // in the order of the index fields
-    Item& Insert(const Item& record, std::size_t index, TItemStatus status);
-    void Replace(Item& item, const Item& record, TItemStatus status);
+    Item& Insert(const Item& record, std::size_t index, TItemStatus status, bool isShown);
+    void Replace(Item& item, const Item& record, TItemStatus status, bool isShown);
     void Remove(Item& item);
-    void SetHidden(std::size_t index, bool isHidden);
+    void SetShown(Item& item, bool isShown);
 
-    // The states of a changed record.
+    // The rollback of a changed record says what its source has, and the rollback of that one, if there is any, what the source
+    // has after a rollback. Where it has no such record their status is isDeleted.
     Item* CopyOf(const Item& record);
-    void Restore(Item& item);  // to its rollback
-    void DropRollback(Item& item);
+    void StartChange(Item& item, bool isInSource);
     void SetResult(Item& item, TUpdateRecAction result);
-    void ForgetChange(const Item& item);
+    void DropRollback(Item& item);
+    // Takes records from the list of changes.
+    std::vector<Item*> TakeChanges(const std::function<bool(const Item&)>& isWanted);
     void Finish(const std::vector<Item*>& changed, TItemStatus gone);
+    void Rearrange(const std::vector<Item*>& changed);
 
 private:
     TMemData& Owner() const { return *Sets.front(); }
+    void SetHidden(std::size_t index, bool isHidden);
     void AddArrivals();
     void Calculate(Item& item);
     int CompareRecords(const Item& a, const Item& b) const;

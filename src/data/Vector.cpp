@@ -93,17 +93,22 @@ void TVkVector::CheckDimension(int dimension) const {
 void TVkVector::SetDimension(int dimension) {
     CheckDimension(dimension);
     dimension_ = dimension;
-    std::size_t count = IsSparse() ? 0 : items_.size();
-    items_.resize(IsSparse() ? 0 : static_cast<std::size_t>(dimension));
-    for (; count < items_.size(); ++count) items_[count] = {static_cast<std::uint32_t>(count + 1), 0};
+    SetCount(IsSparse() ? 0 : static_cast<std::size_t>(dimension));
     SetIsNull(dimension == 0 && !IsSparse());
+}
+
+void TVkVector::SetCount(std::size_t count) {
+    const std::size_t before = items_.size();
+    items_.resize(count);
+    for (std::size_t i = before; i < count; ++i) items_[i] = {static_cast<std::uint32_t>(i + 1), 0};
 }
 
 // Elements
 
 void TVkVector::CheckIndex(int index) const {
-    if (index >= 1 && index <= dimension_) return;
-    throw Exception(fmt::sprintf("Index out of range. The value must be in range %d - %d.", 1, dimension_));
+    const int last = dimension_ > 0 ? dimension_ : GetMaxDimension();
+    if (index >= 1 && index <= last) return;
+    throw Exception(fmt::sprintf("Index out of range. The value must be in range %d - %d.", 1, last));
 }
 
 double TVkVector::GetElement(int index) const {
@@ -116,6 +121,8 @@ double TVkVector::GetElement(int index) const {
 void TVkVector::SetElement(int index, double value) {
     CheckIndex(index);
     const Item item{static_cast<std::uint32_t>(index), RoundTo(elementType_, value)};
+    if (!IsSparse() && item.Index > items_.size()) SetCount(item.Index);
+    SetIsNull(false);
     const auto place = std::ranges::lower_bound(items_, item.Index, {}, &Item::Index);
     if (place != items_.end() && place->Index == item.Index) {
         *place = item;
@@ -150,7 +157,9 @@ std::string TVkVector::ToText(int scale) const {
         if (IsSparse()) text += std::to_string(item.Index) + ':';
         text += elementToText(item.Value);
     }
-    return text += IsSparse() ? "}/" + std::to_string(dimension_) : "]";
+    if (!IsSparse()) return text += ']';
+    const bool hasGrown = dimension_ == 0 && !items_.empty();
+    return text += "}/" + std::to_string(hasGrown ? items_.back().Index : static_cast<std::uint32_t>(dimension_));
 }
 
 void TVkVector::SetAsString(std::string_view text) {

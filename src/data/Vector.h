@@ -36,7 +36,8 @@ public:
     TDataType GetElementType() const { return elementType_; }
     bool IsSparse() const { return elementType_ > dtVectorBit; }
     int GetDimension() const { return dimension_; }
-    void SetDimension(int dimension);  // new elements are 0; a sparse vector loses those it had
+    // New elements are 0; a sparse vector loses those it had. With the dimension 0 it grows with the elements that are set.
+    void SetDimension(int dimension);
 
     double GetElement(int index) const;
     void SetElement(int index, double value);
@@ -56,6 +57,7 @@ private:
     static constexpr int AllDecimals = -1;  // those it takes to read back equal
 
     std::string ToText(int scale) const;
+    void SetCount(std::size_t count);
     void SortItems();
     void CheckIndex(int index) const;
     void CheckDimension(int dimension) const;

@@ -16,6 +16,7 @@ using enum TQsRequestMethod;
 
 constexpr std::array methodNames{"GET", "HEAD", "OPTIONS", "POST", "PUT", "DELETE", "TRACE", "CONNECT", "PATCH"};
 constexpr std::size_t maxErrorPageSize = 64 * 1024;
+constexpr std::size_t defaultBlockSize = 16384;  // of a body whose length is not known
 // Servers close idle connections when they like, some after five seconds. A request that cannot be repeated keeps away from that.
 constexpr std::chrono::seconds safeIdleTime{4};
 
@@ -211,23 +212,20 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         exchange_ = exchange;
     }
     CheckCanceled();
-    if (!isReused_ && hasHttpProxy_ && method_ != rmCONNECT) OpenTunnel(exchange);
-    if (!isReused_ && way.IsSecure) connection->StartTls();
     return exchange;
-}
-
-void TVkHttpWebRequest::OpenTunnel(std::shared_ptr<HttpExchange> exchange) {
-    auto& connection = *exchange->Lease.Connection;
-    connection.Write(AsBytes(MakeHead(rmCONNECT, url_.HostText() + ":" + std::to_string(url_.Port()))));
-    TVkHttpWebResponse response(std::move(exchange), rmCONNECT);
-    if (response.RawStatusCode != 200) {
-        throw HttpException(response.StatusDescription, response.RawStatusCode, ReadErrorPage(response));
-    }
 }
 
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
     auto exchange = Connect();
     auto& connection = *exchange->Lease.Connection;
+    if (!isReused_) {
+        if (hasHttpProxy_ && method_ != rmCONNECT) {
+            connection.Write(AsBytes(MakeHead(rmCONNECT, url_.HostText() + ":" + std::to_string(url_.Port()))));
+            auto answer = std::make_unique<TVkHttpWebResponse>(exchange, rmCONNECT);
+            if (answer->RawStatusCode != 200) return answer;
+        }
+        if (url_.IsSecure()) connection.StartTls();
+    }
     std::exception_ptr failure;
     try {
         connection.BeginWriteBuffer();
@@ -310,16 +308,16 @@ void TVkHttpWebRequest::SendBody(TQsSecureConnection& connection) {
         sent += static_cast<std::int64_t>(block.size());
         CheckCanceled();
     };
-    const std::size_t blockSize = std::max<std::size_t>(options_.SendBlockSize, 1);
+    const std::size_t most = options_.SendBlockSize;
     if (!options_.ReadBody) {
         for (std::span<const std::byte> rest = options_.Body; !rest.empty();) {
-            const auto block = rest.first(std::min(rest.size(), blockSize));
+            const auto block = rest.first(most > 0 ? std::min(rest.size(), most) : rest.size());
             send(block);
             rest = rest.subspan(block.size());
         }
         return;
     }
-    Bytes block(blockSize);
+    Bytes block(most > 0 ? most : defaultBlockSize);
     while (const std::size_t count = options_.ReadBody(block)) {
         connection.WriteLine(fmt::sprintf("%X", count));
         send(std::span(block).first(count));
@@ -333,9 +331,10 @@ void TVkHttpWebRequest::SendBody(TQsSecureConnection& connection) {
 
 bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
     const int status = response.RawStatusCode;
-    if (status < 300 || (status > 308 && status < 400)) return false;
+    const bool isSuccess = status < 300 || (status > 308 && status < 400);
+    if (isSuccess && !IsRefusal(response)) return false;
     if (status >= 502 && status <= 504 && Reconnect(response)) return true;
-    if (status < 400 && Redirect(response)) return true;
+    if (!isSuccess && status < 400 && Redirect(response)) return true;
     if (status == 401 && Authenticate(response)) return true;
 
     const auto& allowed = options_.AllowedStatusCodes;
@@ -344,7 +343,8 @@ bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
 }
 
 bool TVkHttpWebRequest::Reconnect(const TVkHttpWebResponse& response) {
-    if (!MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) return false;
+    if (!IsRefusal(response) && !MayRepeat()) return false;
+    if (++reconnections_ > options_.MaximumAutomaticReconnections) return false;
     int pause = reconnections_;
     if (response.StatusCode() == TQsHttpStatusCode::scServiceUnavailable) {
         pause = response.RetryAfter;
@@ -358,6 +358,8 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
     using enum TQsHttpStatusCode;
     const auto status = response.StatusCode();
     if (status == scNotModified || status == scUseProxy || status == scUnused || method_ == rmCONNECT) return false;
+    // A proxy has no say in what only the server may answer.
+    if (IsRefusal(response) && (url_.IsSecure() || SendsBody())) return false;
     if (response.Location.empty() || ++redirections_ > options_.MaximumAutomaticRedirections) return false;
 
     const std::string address = TQsHttpParser::ResolveURL(url_, response.Location);

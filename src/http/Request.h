@@ -53,7 +53,7 @@ struct HttpRequestOptions {
     // again.
     int MaximumAutomaticReconnections = 10;
     std::vector<TQsHttpStatusCode> AllowedStatusCodes;  // errors that count as answers
-    std::size_t SendBlockSize = 16384;
+    std::size_t SendBlockSize = 16384;                  // of the body; 0: no limit
 
     std::function<void()> BeforeSendRequest;
     std::function<bool(std::int64_t sent)> BeforeSendData;  // false ends the request
@@ -92,11 +92,12 @@ private:
 
     std::unique_ptr<TVkHttpWebResponse> Exchange();
     std::shared_ptr<HttpExchange> Connect();
-    void OpenTunnel(std::shared_ptr<HttpExchange> exchange);
     SecretText MakeHead(TQsRequestMethod method, const std::string& target) const;
     void SendBody(TQsSecureConnection& connection);
 
     bool MustRepeat(TVkHttpWebResponse& response);
+    // It comes from the proxy, which has not opened the way: the server has not seen the request.
+    bool IsRefusal(const TVkHttpWebResponse& response) const { return response.Method != method_; }
     bool Reconnect(const TVkHttpWebResponse& response);
     bool Redirect(const TVkHttpWebResponse& response);
     bool Authenticate(const TVkHttpWebResponse& response);

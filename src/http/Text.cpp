@@ -261,8 +261,9 @@ int FullYear(int year, std::size_t digits) {
 
 std::string DateTimeToHttpDateStr(DateTime value) {
     const DateTimeFields fields = DecodeDateTime(value);
+    if (fields.Year < 1 || fields.Year > 9999) throw ArgumentException("A date in a header lies in the years 1 to 9999");
     const int day = DayOfWeek(DayNumber(fields.Year, fields.Month, fields.Day));
-    return fmt::sprintf("%s, %02d %s %d %02d:%02d:%02d GMT", dayNames.at(day), fields.Day,
+    return fmt::sprintf("%s, %02d %s %04d %02d:%02d:%02d GMT", dayNames.at(day), fields.Day,
                         std::string(monthNames.at(fields.Month - 1), 3), fields.Year, fields.Hour, fields.Minute, fields.Second);
 }
 

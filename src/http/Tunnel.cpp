@@ -384,7 +384,7 @@ std::unique_ptr<Tunnel> OpenTunnel(const TransportPlan& plan, std::stop_token st
     throw SocketException("Cannot establish HTTP connection" + (reason.empty() ? "" : ": " + reason), 0);
 }
 
-class TVkVioHttp final : public TVkIOHandler::Handle {
+class TVkVioHttp final : public TVkIOHandle {
 public:
     TVkVioHttp(const TransportPlan& plan, std::stop_token stop) : tunnel_(OpenTunnel(plan, stop)), timeout_(plan.Timeout) {}
     ~TVkVioHttp() override {
@@ -404,16 +404,9 @@ private:
     std::atomic<int> timeout_;  // seconds, 0: none
 };
 
-class HttpTunnelHandler final : public TVkIOHandler {
-public:
-    std::string_view HandlerType() const override { return "http"; }
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override {
-        return std::make_unique<TVkVioHttp>(plan, std::move(stop));
-    }
-};
-
 }  // namespace
 
 std::unique_ptr<TVkVio> MakeHttpTunnel(const TransportPlan& plan) {
-    return std::make_unique<TVkVioHandler>(plan, std::make_unique<HttpTunnelHandler>());
+    return std::make_unique<TVkVioHandler>(plan,
+                                           [](const auto& way, auto stop) { return std::make_unique<TVkVioHttp>(way, stop); });
 }

@@ -61,10 +61,11 @@ public:
         object_.reset(static_cast<TVkJSONObject*>(value.release()));
     }
 
-    // The last one of that name, in exactly this spelling; nullptr when there is none.
+    // The last one of exactly that name; nullptr when there is none.
     const TVkJSONValue* Find(std::string_view name) const {
         const auto& pairs = object_->Pairs();
-        const auto pair = std::find_if(pairs.rbegin(), pairs.rend(), [&](const auto& each) { return each.Name == name; });
+        const auto pair =
+            std::find_if(pairs.rbegin(), pairs.rend(), [&](const auto& each) { return UnescapeJSONString(each.Name) == name; });
         return pair == pairs.rend() ? nullptr : pair->Value.get();
     }
     // nullptr, or a value of the kind, else an error.
@@ -101,10 +102,11 @@ public:
         const TVkJSONValue* value = Find("headers", jtObject);
         if (!value) return headers;
         for (const auto& pair : static_cast<const TVkJSONObject&>(*value).Pairs()) {
+            std::string name = UnescapeJSONString(pair.Name);
             if (pair.Value->Tag != jtString) {
-                throw InvalidDataException("Expected header '" + pair.Name + "' to be of type jtString");
+                throw InvalidDataException("Expected header '" + name + "' to be of type jtString");
             }
-            headers[pair.Name] = *pair.Value->Text();
+            headers[std::move(name)] = *pair.Value->Text();
         }
         return headers;
     }

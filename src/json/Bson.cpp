@@ -170,16 +170,10 @@ std::string TJSONBinaryReader::TakeString() {
     return std::string(AsText(Take(static_cast<std::size_t>(size))).substr(0, static_cast<std::size_t>(size) - 1));
 }
 
-// As it would stand in JSON text. There a "/" needs no escape, and names are looked up.
+// As it would stand in JSON text.
 std::string TJSONBinaryReader::ReadName(TVkJSONTag&) {
     std::string name;
-    for (const char& c : TakeName()) {
-        if (c == '/') {
-            name += c;
-        } else {
-            AppendEscaped(name, {&c, 1});
-        }
-    }
+    AppendEscapedName(name, TakeName());
     return name;
 }
 

@@ -192,12 +192,20 @@ std::unique_ptr<TVkJSONValue> TJSONTextReader::ReadScalar(TVkJSONTag tag) {
         case jtObjectId:
             return ReadExtended<TVkJSONObjectId>(
                 "Invalid ObjectId", [this](auto& value, auto error) { value.Value = ObjectIdFromString(ReadQuoted(error)); });
-        case jtInt64:
-            return ReadExtended<TVkJSONInt64>("Invalid Int64", [this](auto& value, auto error) {
-                const auto number = TryParseDecimal<std::int64_t>(ReadQuoted(error));
-                Check(number.has_value(), error);
-                value.Value = *number;
+        case jtInt64: {
+            std::string large;  // an unsigned number beyond the kind
+            auto value = ReadExtended<TVkJSONInt64>("Invalid Int64", [&](auto& value, auto error) {
+                std::string digits = ReadQuoted(error);
+                if (const auto number = TryParseDecimal<std::int64_t>(digits)) {
+                    value.Value = *number;
+                } else {
+                    Check(TryParseDecimal<std::uint64_t>(digits).has_value(), error);
+                    large = std::move(digits);
+                }
             });
+            if (!large.empty()) return std::make_unique<TVkJSONNumber>(std::move(large), jtInt64);
+            return value;
+        }
         case jtDecimal128:
             return ReadExtended<TVkJSONDecimal128>("Invalid Decimal128",
                                                    [this](auto& value, auto) { value.Value = ReadString(); });

@@ -66,6 +66,16 @@ void AppendEscaped(std::string& to, std::string_view text) {
     }
 }
 
+void AppendEscapedName(std::string& to, std::string_view name) {
+    for (const char& c : name) {
+        if (c == '/') {
+            to += c;
+        } else {
+            AppendEscaped(to, {&c, 1});
+        }
+    }
+}
+
 std::string UnescapeJSONString(std::string_view text) {
     std::size_t next = text.find('\\');
     std::string plain(text.substr(0, next));
@@ -76,6 +86,12 @@ std::string UnescapeJSONString(std::string_view text) {
         plain += text.substr(done, next - done);
     }
     return plain;
+}
+
+std::string FormatJSONDate(std::string_view pattern, DateTime value) {
+    const DateTimeFields fields = DecodeDateTime(value);
+    if (fields.Year < 1 || fields.Year > 9999) throw JSONException("A date in JSON lies in the years 1 to 9999");
+    return FormatDateTime(pattern, fields);
 }
 
 bool IsQuoted(std::string_view text) { return text.size() > 1 && text.front() == '"' && text.back() == '"'; }

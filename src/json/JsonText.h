@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/DateTime.h"
 #include "runtime/Error.h"
 
 // A document that is not well-formed, or a value that it cannot carry.
@@ -18,8 +19,13 @@ public:
 // Appends the text with the escapes of JSON: backslash pairs where there are any, \u001e for other control characters.
 // Everything else stays UTF-8.
 void AppendEscaped(std::string& to, std::string_view text);
+// The same for the name of a member. It is looked up in this form, so a "/", which needs no escape, gets none.
+void AppendEscapedName(std::string& to, std::string_view name);
 // Undoes all escapes. A surrogate pair is one character, a lone surrogate U+FFFD; what is no escape stays as written.
 std::string UnescapeJSONString(std::string_view text);
+
+// JSONException for a year that has no four digits: it would be read as another one.
+std::string FormatJSONDate(std::string_view pattern, DateTime value);
 
 // Between two double quotes.
 bool IsQuoted(std::string_view text);

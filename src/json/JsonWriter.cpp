@@ -15,6 +15,12 @@ void TJSONTextWriter::Begin(char bracket) {
 
 void TJSONTextWriter::WriteName(std::string_view name) {
     Begin('"');
+    AppendEscapedName(text_, name);
+    text_ += "\":";
+}
+
+void TJSONTextWriter::WriteEscapedName(std::string_view name) {
+    Begin('"');
     text_ += name;
     text_ += "\":";
 }
@@ -32,8 +38,6 @@ void TJSONTextWriter::WriteRaw(std::string_view json) {
 
 void TJSONTextWriter::WriteInt(std::int64_t value) { WriteRaw(std::to_string(value)); }
 
-void TJSONTextWriter::WriteInt64(std::int64_t value) { WriteValue(TVkJSONInt64(value)); }
-
 void TJSONTextWriter::WriteDouble(double value) { WriteRaw(FloatToText(value, 0)); }
 
 void TJSONTextWriter::WriteBoolean(bool value) { WriteRaw(value ? "true" : "false"); }
@@ -49,7 +53,7 @@ struct ValueWriter {
     void operator()(const TVkJSONObject& value) const {
         Writer.WriteObjectBegin();
         for (const auto& pair : value.Pairs()) {
-            Writer.WriteName(pair.Name);
+            Writer.WriteEscapedName(pair.Name);
             VisitValue(*pair.Value, *this);
         }
         Writer.WriteObjectEnd();
@@ -70,7 +74,7 @@ struct ValueWriter {
     void operator()(const TVkJSONDecimal128& value) const { Members("$numberDecimal", value.Value); }
     void operator()(const TVkJSONObjectId& value) const { Members("$oid", ObjectIdToString(value.Value)); }
     void operator()(const TVkJSONDateTime& value) const {
-        Members("$date", FormatDateTime("yyyy-mm-dd hh:nn:ss.zzz", DecodeDateTime(value.Value)));
+        Members("$date", FormatJSONDate("yyyy-mm-dd hh:nn:ss.zzz", value.Value));
     }
     void operator()(const TVkJSONUndefined&) const { Members("$undefined", TVkJSONBoolean(true)); }
     void operator()(const TVkJSONMinKey&) const { Members("$minkey", TVkJSONInt32(1)); }

@@ -16,13 +16,13 @@ public:
     void WriteArrayBegin() { Begin('['); }
     void WriteArrayEnd() { text_ += ']'; }
 
-    void WriteName(std::string_view name);  // of a member; not escaped
+    void WriteName(std::string_view name);         // of a member
+    void WriteEscapedName(std::string_view name);  // one that has its escapes already
 
     void WriteString(std::string_view text);
     void WriteRaw(std::string_view json);  // a value that is JSON text already, such as a number
     void WriteInt(std::int64_t value);
-    void WriteInt64(std::int64_t value);  // as {"$numberLong":"5"}
-    void WriteDouble(double value);       // the fewest digits that read back equal; NaN and Infinity by these names
+    void WriteDouble(double value);  // the fewest digits that read back equal; NaN and Infinity by these names
     void WriteBoolean(bool value);
     void WriteNull();
     void WriteValue(const TVkJSONValue& value);

@@ -28,7 +28,10 @@ void TObjectSerializer::WriteVariantTo(TJSONTextWriter& writer, const Variant& v
             return writer.WriteInt(value.ToInt64());
         case VarType::Int64:
         case VarType::UInt64:
-            return writer.WriteInt64(value.ToInt64());
+            writer.WriteObjectBegin();
+            writer.WriteName("$numberLong");
+            writer.WriteString(value.ToText());
+            return writer.WriteObjectEnd();
         case VarType::Single:
         case VarType::Double:
         case VarType::Currency:

@@ -19,7 +19,7 @@ std::string ClassNameOf(const TSerializedObject& object) {
 
 }  // namespace
 
-std::string DateTimeToJSONText(DateTime value) { return FormatDateTime("yyyy-mm-dd\"T\"hh:nn:ss.zzz", DecodeDateTime(value)); }
+std::string DateTimeToJSONText(DateTime value) { return FormatJSONDate("yyyy-mm-dd\"T\"hh:nn:ss.zzz", value); }
 
 DateTime JSONTextToDateTime(std::string_view text) {
     if (text.empty()) return {};
@@ -61,8 +61,9 @@ std::optional<DateTime> ToDateTime(const TVkJSONValue& value) {
 
 void SetProperties(TSerializedObject& object, const TVkJSONObject& members) {
     for (const auto& pair : members.Pairs()) {
-        if (!object.SetProperty(pair.Name, *pair.Value).value_or(true)) {
-            throw JSONException("Data mismatch for property " + ClassNameOf(object) + '.' + pair.Name);
+        const std::string name = UnescapeJSONString(pair.Name);
+        if (!object.SetProperty(name, *pair.Value).value_or(true)) {
+            throw JSONException("Data mismatch for property " + ClassNameOf(object) + '.' + name);
         }
     }
 }

@@ -5,16 +5,15 @@
 #include "runtime/Error.h"
 #include "runtime/TimeLimit.h"
 
-void TVkIOHandler::Handle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
+void TVkIOHandle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
 
-TVkVioHandler::TVkVioHandler(TransportPlan plan, std::unique_ptr<TVkIOHandler> handler)
-    : plan_(std::move(plan)), handler_(std::move(handler)) {
+TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler) : plan_(std::move(plan)), handler_(std::move(handler)) {
     VK_ASSERT(handler_, "IOHandler", "TVkVioHandler");
 }
 
 TVkVioHandler::~TVkVioHandler() { TVkVioHandler::Close(); }
 
-std::shared_ptr<TVkIOHandler::Handle> TVkVioHandler::Current() const {
+std::shared_ptr<TVkIOHandle> TVkVioHandler::Current() const {
     if (Inherited()) return nullptr;
     std::lock_guard guard(handleLock_);
     return handle_;
@@ -45,9 +44,9 @@ void TVkVioHandler::Connect() {
         abort_ = std::stop_source();
         stop = abort_.get_token();
     }
-    std::shared_ptr<TVkIOHandler::Handle> handle;
+    std::shared_ptr<TVkIOHandle> handle;
     try {
-        handle = handler_->Connect(plan_, stop);
+        handle = handler_(plan_, stop);
     } catch (const SocketException& failure) {
         SetError(failure.what(), failure.ErrorCode);
         throw;
@@ -75,7 +74,7 @@ void TVkVioHandler::Shutdown() {
 }
 
 void TVkVioHandler::InternalClose() {
-    std::shared_ptr<TVkIOHandler::Handle> closed;  // disconnects outside the lock
+    std::shared_ptr<TVkIOHandle> closed;  // disconnects outside the lock
     if (Inherited()) {
         closed = std::move(handle_);
     } else {

@@ -1,28 +1,15 @@
 #pragma once
 
 #include <memory>
-#include <string_view>
 
 #include "net/Transport.h"
 #include "net/Vio.h"
 
-// A pluggable transport, such as TLS or an SSH tunnel. It holds settings only: everything that belongs to one
-// connection is in the handle, including the transport below it.
-class TVkIOHandler {
-public:
-    class Handle;
-
-    virtual ~TVkIOHandler() = default;
-    virtual std::string_view HandlerType() const { return {}; }  // "ssl", "ssh"
-    // Opens the way to plan.Host and plan.Port. TLS is still off. Raises when that fails, and soon after stop was asked.
-    virtual std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) = 0;
-};
-
-// One open connection of a handler. The destructor disconnects.
+// One open connection of a handler, with everything below it. The destructor disconnects.
 // Failures are exceptions, a time-out among them: SocketException with the code EAGAIN.
-class TVkIOHandler::Handle {
+class TVkIOHandle {
 public:
-    virtual ~Handle() = default;
+    virtual ~TVkIOHandle() = default;
     virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
 
     virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;     // at least one byte; 0 only at the end of the stream
@@ -43,7 +30,7 @@ public:
 // The byte stream over such a handler, so that a protocol runs over TLS or SSH exactly as over a plain socket.
 class TVkVioHandler final : public TVkVio {
 public:
-    TVkVioHandler(TransportPlan plan, std::unique_ptr<TVkIOHandler> handler);
+    TVkVioHandler(TransportPlan plan, TVkIOHandler handler);
     ~TVkVioHandler() override;
 
     int GetReceiveTimeout() const override;
@@ -66,13 +53,13 @@ public:
 
 private:
     void InternalClose() override;
-    std::shared_ptr<TVkIOHandler::Handle> Current() const;
+    std::shared_ptr<TVkIOHandle> Current() const;
     template <class Action> std::size_t Guarded(Action action);
 
     const TransportPlan plan_;
-    const std::unique_ptr<TVkIOHandler> handler_;
+    const TVkIOHandler handler_;
     mutable std::mutex handleLock_;
-    std::shared_ptr<TVkIOHandler::Handle> handle_;  // shared with a reader that another thread closes under it
-    std::atomic<int> timeout_ = 0;                  // of the next handle
-    std::stop_source abort_;                        // of the Connect under way
+    std::shared_ptr<TVkIOHandle> handle_;  // shared with a reader that another thread closes under it
+    std::atomic<int> timeout_ = 0;         // of the next handle
+    std::stop_source abort_;               // of the Connect under way
 };

@@ -14,8 +14,8 @@ template <class Factory> const Factory& Needed(const Factory& factory, const cha
 }
 
 std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
-    if (withTls) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Tls, "TLS encryption")());
-    if (plan.SSHOptions.Enabled) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Ssh, "SSH tunnelling")());
+    if (withTls) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Tls, "TLS encryption"));
+    if (plan.SSHOptions.Enabled) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Ssh, "SSH tunnelling"));
     if (plan.HttpOptions.Enabled) return Needed(plan.Handlers.HttpTunnel, "HTTP tunnelling")(plan);
     return std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
 }

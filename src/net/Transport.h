@@ -7,15 +7,19 @@
 
 #include "net/ConnectionOptions.h"
 
-class TVkIOHandler;
+class TVkIOHandle;
 class TVkVio;
 struct TransportPlan;
+
+// Opens a way to plan.Host and plan.Port, such as TLS or an SSH tunnel. TLS is still off. Raises when that fails, and soon after
+// stop was asked.
+using TVkIOHandler = std::function<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
 
 // Makes the transports that live above this folder. Whoever creates a connection hands them in; one that is
 // missing makes the connections that need it fail.
 struct TransportHandlers {
-    std::function<std::unique_ptr<TVkIOHandler>()> Ssh;
-    std::function<std::unique_ptr<TVkIOHandler>()> Tls;
+    TVkIOHandler Ssh;
+    TVkIOHandler Tls;
     std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
 };
 

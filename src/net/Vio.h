@@ -50,6 +50,9 @@ public:
     // Sends everything. Fewer bytes mean a failure. What the peer sends meanwhile is taken in and kept for the next read,
     // so a long write never blocks both sides; it also starts a new answer, which decides how a read waits.
     virtual std::size_t Write(std::span<const std::byte> from);
+    // For a stream that another thread always reads: takes in nothing. Returns what the transport takes at once, perhaps nothing;
+    // or waits until it takes something, and then 0 is a failure.
+    virtual std::size_t WriteBesideReader(std::span<const std::byte> from, bool waits) { return waits ? WriteNoWait(from) : 0; }
 
     // Whether a read would return at once, waiting up to that many milliseconds for it; below 0 without limit.
     // The end of the stream counts as data.

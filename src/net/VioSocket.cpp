@@ -123,6 +123,15 @@ std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
     return transfer.Count;
 }
 
+std::size_t TVkVioSocket::WriteBesideReader(std::span<const std::byte> from, bool waits) {
+    const auto socket = Current();
+    if (!socket) return 0;
+    answered_ = 0;
+    Transfer transfer = socket->TryWrite(from);
+    while (waits && transfer.Error == EAGAIN && socket->Wait(POLLOUT, Deadline(-1))) transfer = socket->TryWrite(from);
+    return transfer.Count;
+}
+
 // A peer that is busy answering does not read, and if nobody reads its answers it never will: so take them in.
 bool TVkVioSocket::WaitToWrite(const Socket& socket, const Deadline& deadline) {
     while (CheckNowAndThen() && deadline.Left() != 0) {

@@ -23,6 +23,7 @@ public:
     std::size_t ReadNoWait(std::span<std::byte> to) override;
     std::size_t WriteNoWait(std::span<const std::byte> from) override;
     std::size_t Write(std::span<const std::byte> from) override;
+    std::size_t WriteBesideReader(std::span<const std::byte> from, bool waits) override;
     bool WaitForData(int milliseconds) override;
     void SetSocketOption(int level, int name, int value);
 

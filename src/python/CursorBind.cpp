@@ -131,6 +131,16 @@ Variant ConvertTo(TPythonType type, Variant value) {
 
 // Rows
 
+// Names the markers: one of them may be meant as something else.
+[[noreturn]] void RaiseWrongCount(std::span<const std::string> names) {
+    std::string message = "incorrect number of parameter values";
+    if (!names.empty()) message += ": the markers are";
+    for (const auto& name : names.first(std::min<std::size_t>(names.size(), 10))) message += " :" + name;
+    if (names.size() > 10) message += " ...";
+    if (!names.empty()) message += ". A colon that is no marker needs a blank behind it, a question mark is written \\?";
+    throw Exception(message);
+}
+
 class ParamBinding {
 public:
     ParamBinding(std::span<const std::string> names, PyObject* inputSizes) : names_(names) {
@@ -152,7 +162,7 @@ public:
         const TPythonSequence sequence(items);
         const bool isNothing = sequence.Kind() == ptNone && names_.empty();
         if (sequence.Count() != static_cast<Py_ssize_t>(names_.size()) && !isNothing) {
-            throw Exception("incorrect number of parameter values");
+            RaiseWrongCount(names_);
         }
         if (isNothing) return;
         std::size_t position = 0;
@@ -226,7 +236,7 @@ Variant PythonToVariant(PyObject* value) {
 
 ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, PyObject* inputSizes) {
     if (!parameters) {
-        if (!names.empty()) throw Exception("incorrect number of parameter values");
+        if (!names.empty()) RaiseWrongCount(names);
         return {};
     }
     ParamBinding binding(names, inputSizes);

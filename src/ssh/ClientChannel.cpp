@@ -12,35 +12,39 @@ void TQsSSHCustomChannel::Connect() {
     channel_->SetTimeout(timeout_);
     channel_->WaitForOpen(Deadline(timeout_));
     if (OnAsyncReceive) {
-        announcer_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { Announce(stop); });
+        const std::lock_guard lock(announcerLock_);
+        announcer_ = std::make_unique<WorkerThread>(Announcer());
     }
     Prepare(*channel_);
 }
 
 void TQsSSHCustomChannel::Disconnect() {
     if (!channel_) return;
-    if (announcer_) announcer_->RequestStop();
-    try {
-        channel_->CloseChannel();
-    } catch (const SocketException&) {
-        // The connection is lost, and with it the channel.
+    std::unique_ptr<WorkerThread> announcer;
+    {
+        const std::lock_guard lock(announcerLock_);
+        if (announcer_) announcer_->RequestStop();
+        // The handler itself may disconnect. Then whoever does so next, or destroys the channel, waits for it.
+        if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
-    announcer_.reset();
+    channel_->CloseChannel();
 }
 
-// Data that arrive while the handler runs are told once more.
-void TQsSSHCustomChannel::Announce(std::stop_token stop) {
-    std::uint64_t seen = 0;
-    for (bool hasEnded = false; !hasEnded;) {
-        channel_->WaitForNews(seen);
-        hasEnded = channel_->WaitForData(SIZE_MAX, 0);
-        if (stop.stop_requested()) return;
-        try {
-            OnAsyncReceive();
-        } catch (const std::exception& error) {
-            if (OnAsyncError) OnAsyncError(error);
+// Data that arrive while the handler runs are told once more. The handler may destroy this object.
+std::function<void(std::stop_token)> TQsSSHCustomChannel::Announcer() const {
+    return [channel = channel_, receive = OnAsyncReceive, tell = OnAsyncError](std::stop_token stop) {
+        std::uint64_t seen = 0;
+        for (bool hasEnded = false; !hasEnded;) {
+            channel->WaitForNews(seen);
+            hasEnded = channel->WaitForData(SIZE_MAX, 0);
+            if (stop.stop_requested()) return;
+            try {
+                receive();
+            } catch (const std::exception& error) {
+                if (tell) tell(error);
+            }
         }
-    }
+    };
 }
 
 void TQsSSHCustomChannel::SetTimeout(int seconds) {

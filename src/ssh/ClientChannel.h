@@ -25,8 +25,8 @@ public:
     std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed
     void WriteString(std::string_view text);             // or else seCannotSendData
 
-    // Called on a thread of the channel when data have arrived, or the end. Must be set before connecting. An exception goes to
-    // the second one.
+    // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting. An
+    // exception goes to the second one.
     std::function<void()> OnAsyncReceive;
     std::function<void(const std::exception& error)> OnAsyncError;
 
@@ -39,10 +39,11 @@ protected:
     std::shared_ptr<TSsh2Channel> channel_;
 
 private:
-    void Announce(std::stop_token stop);
+    std::function<void(std::stop_token)> Announcer() const;
 
     TQsSSHClient& client_;
-    int timeout_;  // milliseconds
+    int timeout_;               // milliseconds
+    std::mutex announcerLock_;  // the next member; never held while waiting for it
     std::unique_ptr<WorkerThread> announcer_;
 };
 

@@ -80,10 +80,10 @@ TSSHDataReader Expect(std::span<const std::byte> message, std::uint8_t number) {
 
 }  // namespace
 
-TKeyExchanger::TKeyExchanger(const TSshConnectionParameters& parameters, TQsSSHConnectionInfo& info, SshTransport& transport,
+TKeyExchanger::TKeyExchanger(const TSshConnectionParameters& parameters, TQsSSHConnectionInfo info, SshTransport& transport,
                              Bytes sessionId)
     : parameters_(parameters),
-      info_(info),
+      info_(std::move(info)),
       transport_(transport),
       sessionId_(std::move(sessionId)),
       hostKeyNames_(HostKeyNames(parameters)) {}

@@ -10,7 +10,7 @@
 class TKeyExchanger {
 public:
     // Without a session identifier it is the first exchange of the connection.
-    TKeyExchanger(const TSshConnectionParameters& parameters, TQsSSHConnectionInfo& info, SshTransport& transport,
+    TKeyExchanger(const TSshConnectionParameters& parameters, TQsSSHConnectionInfo info, SshTransport& transport,
                   Bytes sessionId = {});
 
     // The client begins. Without it the server has: its KEXINIT is then the first message.
@@ -20,6 +20,7 @@ public:
 
     const Bytes& SessionId() const { return sessionId_; }  // the hash of the first exchange
     const TQsKey& ServerKey() const { return serverKey_; }
+    const TQsSSHConnectionInfo& Info() const { return info_; }  // what it was told, with what has been agreed on
 
 private:
     enum class Step { Init, Group, Reply, NewKeys, Finished };
@@ -34,7 +35,7 @@ private:
     SshKeySource Keys(std::string_view letters) const;
 
     const TSshConnectionParameters& parameters_;
-    TQsSSHConnectionInfo& info_;
+    TQsSSHConnectionInfo info_;
     SshTransport& transport_;
     Bytes sessionId_;
 

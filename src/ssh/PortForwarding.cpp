@@ -10,14 +10,6 @@ namespace {
 
 constexpr std::size_t bufferSize = 32768;
 
-void CloseQuietly(TSsh2Channel& channel) {
-    try {
-        channel.CloseChannel();
-    } catch (const std::exception&) {
-        // The connection is lost.
-    }
-}
-
 void CarryToChannel(TVkVioTcp& socket, TSsh2Channel& channel) {
     std::vector<std::byte> buffer(bufferSize);
     while (socket.WaitForData(-1)) {
@@ -25,35 +17,45 @@ void CarryToChannel(TVkVioTcp& socket, TSsh2Channel& channel) {
         if (count == 0) break;
         if (channel.SendData(std::span(buffer).first(count)) < count) return;
     }
-    channel.SendEOF();  // the answer may still be on its way
+    if (socket.LastErrorCode() != 0) return channel.CloseChannel();
+    channel.SendEOF();
+}
+
+void CarryToSocket(TSsh2Channel& channel, TVkVioTcp& socket) {
+    std::vector<std::byte> buffer(bufferSize);
+    while (channel.WaitForData(1, -1)) {
+        const std::size_t count = channel.ReadData(buffer);
+        if (count == 0) break;
+        if (socket.Write(std::span(buffer).first(count)) < count) return channel.CloseChannel();
+    }
+    socket.Shutdown(SHUT_WR);
 }
 
 const char* AnyAddress(TIPVersion version) { return version == TIPVersion::ivIPv6 ? "::" : "0.0.0.0"; }
 
 }  // namespace
 
+// What one side has ended sending stays open the other way: the answer may still be to come.
 void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop) {
-    const std::stop_callback end(stop, [&] {
-        CloseQuietly(channel);
+    const auto close = [&] {
+        channel.CloseChannel();
         socket.Shutdown();
-    });
+    };
+    const std::stop_callback end(stop, close);
     channel.SetTimeout(-1);
-    const WorkerThread toChannel([&](std::stop_token) { CarryToChannel(socket, channel); });
-    const auto carryToSocket = [&] {
-        std::vector<std::byte> buffer(bufferSize);
-        while (channel.WaitForData(1, -1)) {
-            const std::size_t count = channel.ReadData(buffer);
-            if (count == 0 || socket.Write(std::span(buffer).first(count)) < count) return;
+    std::atomic<int> ended = 0;
+    const auto carry = [&](auto direction, auto& from, auto& to) {
+        try {
+            direction(from, to);
+            if (++ended == 2) channel.CloseChannel();
+        } catch (...) {
+            close();
+            throw;
         }
     };
-    try {
-        carryToSocket();
-    } catch (...) {
-        CloseQuietly(channel);
-        socket.Shutdown();
-        throw;
-    }
-    CloseQuietly(channel);
+    const WorkerThread toChannel([&](std::stop_token) { carry(CarryToChannel, socket, channel); });
+    carry(CarryToSocket, channel, socket);
+    channel.WaitForExit();
     socket.Shutdown();
 }
 
@@ -97,16 +99,13 @@ TQsSSHPortForwarding::~TQsSSHPortForwarding() {
         thread_->RequestStop();
         listener_->Shutdown();
         thread_.reset();
-    } else if (!connection_->IsClosed()) {
-        try {
-            connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
-        } catch (const std::exception&) {
-            // The connection is lost, and the port with it.
-        }
+    } else {
+        connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
     }
 }
 
 void TQsSSHPortForwarding::AcceptConnections(std::stop_token stop) {
+    const std::stop_callback close(connection_->Ended(), [this] { listener_->Shutdown(); });
     while (!stop.stop_requested() && !connection_->IsClosed()) {
         try {
             std::shared_ptr<TVkVioTcp> socket = listener_->Accept();
@@ -118,7 +117,7 @@ void TQsSSHPortForwarding::AcceptConnections(std::stop_token stop) {
             });
             if (!started && settings_.OnSocketDisconnect) settings_.OnSocketDisconnect(peer);
         } catch (const std::exception& error) {
-            if (stop.stop_requested()) return;
+            if (stop.stop_requested() || connection_->IsClosed()) return;
             if (settings_.OnError) settings_.OnError(error);
             Event().Wait(100, stop);  // such as when there are no more files to open: the next try would fail, too
         }

@@ -38,6 +38,11 @@ public:
         return done;
     }
 
+    // The same for what no message of the peer decides: receiving is left to others, which would not notice it.
+    template <class Predicate> bool WaitAside(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
+        return WaitUntil(changed_, lock, deadline, isDone);
+    }
+
     // For the thread that receives while no other does. Returns when nothing more will come.
     void Mind(std::stop_token stop);
 

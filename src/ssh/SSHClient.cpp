@@ -37,8 +37,16 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
     const std::lock_guard connecting(connectLock_);
     if (!GetConnected()) {
         Drop();
+        std::stop_token stop;
+        {
+            const std::lock_guard lock(lock_);
+            abort_ = std::stop_source();
+            stop = abort_.get_token();
+        }
         auto connection = std::make_shared<TSsh2Connection>(MakeParameters());
-        connection->Connect(OpenVio(), Deadline(GetTimeout()));
+        auto vio = OpenVio(stop);
+        const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
+        connection->Connect(std::move(vio), Deadline(GetTimeout()));
         const std::lock_guard lock(lock_);
         connection_ = std::move(connection);
     }
@@ -46,6 +54,12 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
 }
 
 void TQsSSHClient::Disconnect() {
+    std::stop_source abort;
+    {
+        const std::lock_guard lock(lock_);
+        abort = abort_;
+    }
+    abort.request_stop();
     const std::lock_guard connecting(connectLock_);
     Drop();
 }
@@ -60,10 +74,11 @@ void TQsSSHClient::Drop() {
     forwarded_.Clear();
 }
 
-std::unique_ptr<TVkVio> TQsSSHClient::OpenVio() const {
+std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
     if (options_.CreateVio) return options_.CreateVio();
     auto vio = std::make_unique<TVkVioTcp>(options_.HostName, options_.Port > 0 ? options_.Port : 22, options_.IPVersion,
                                            options_.ProxyOptions);
+    const std::stop_callback abort(stop, [&vio] { vio->Close(); });
     vio->SetTimeout(options_.Timeout);
     if (!options_.BindAddress.empty()) {
         vio->SetBindAddress(options_.BindAddress);

@@ -36,11 +36,11 @@ public:
     TQsSSHClient& operator=(const TQsSSHClient&) = delete;
 
     const TQsSSHClientOptions& Options() const { return options_; }
-    void SetOptions(TQsSSHClientOptions options);                                           // while connected: seClientOpened
+    void SetOptions(TQsSSHClientOptions options);                        // while connected: seClientOpened
     int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
 
     void Connect() { Connection(); }
-    void Disconnect();  // not from the handlers of the parameters
+    void Disconnect();  // also ends a Connect that another thread is in; not from the handlers of the parameters
     bool GetConnected() const;
     std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
 
@@ -49,13 +49,14 @@ public:
 
 private:
     void Drop();
-    std::unique_ptr<TVkVio> OpenVio() const;
+    std::unique_ptr<TVkVio> OpenVio(std::stop_token stop) const;
     TSshConnectionParameters MakeParameters();
     void AcceptForwardedConnection(const TChannelRequest& request);
 
     TQsSSHClientOptions options_;
     std::mutex connectLock_;   // held while connecting and disconnecting
-    mutable std::mutex lock_;  // of the next member
+    mutable std::mutex lock_;  // the next members; never held while waiting
     std::shared_ptr<TSsh2Connection> connection_;
+    std::stop_source abort_;  // of the Connect under way
     TListRWFlows forwarded_;  // connections that the server has sent here
 };

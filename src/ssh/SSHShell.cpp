@@ -1,5 +1,7 @@
 #include "ssh/SSHShell.h"
 
+#include "crypto/QsError.h"
+
 void TQsSSHShell::Prepare(TSsh2Channel& channel) {
     for (const auto& [name, value] : Environment) channel.SendEnv(name, value);
     if (!TerminalInfo.TerminalType.empty()) channel.SendPtyRequest(TerminalInfo);
@@ -29,6 +31,7 @@ std::string TQsSSHShell::ExecuteCommand(std::string_view command) {
     channel_->SendEOF();
     std::string output;
     for (std::string part; WaitForData(1, -1) && !(part = ReadString()).empty();) output += part;
-    channel_->WaitForClose(Deadline(channel_->GetTimeout()));  // the exit status comes behind the output
+    if (!channel_->WaitForExit()) throw EQsError(TQsErrorCode::seConnectionClosed);  // long after the output, perhaps
+    channel_->CloseChannel();
     return output;
 }

@@ -23,10 +23,8 @@ constexpr std::uint32_t maxPiece = 131072;
 
 }  // namespace
 
-TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelType type, std::uint32_t localId,
-                           std::uint32_t windowSize)
+TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, std::uint32_t localId, std::uint32_t windowSize)
     : transport_(std::move(transport)),
-      type_(type),
       localId_(localId),
       windowSize_(windowSize),
       turns_(transport_->Turns),
@@ -34,7 +32,7 @@ TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelTy
 
 TSsh2Channel::TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
                            std::uint32_t windowSize)
-    : TSsh2Channel(std::move(transport), TQsChannelType::ctForwardedRemoteToLocal, localId, windowSize) {
+    : TSsh2Channel(std::move(transport), localId, windowSize) {
     open_ = true;
     remoteId_ = accepted.RemoteChannel;
     remoteWindow_ = accepted.WindowSize;
@@ -123,14 +121,17 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
         std::byte head[9]{std::byte{SSH_MSG_CHANNEL_DATA}};
         StoreBE<std::uint32_t>(head + 1, remoteId_);
         StoreBE<std::uint32_t>(head + 5, static_cast<std::uint32_t>(piece.size()));
-        const bool isSent = transport_->SendData(head, piece);
+        const auto end = transport_->SendData(head, piece);
         lock.lock();
-        if (isSent) {
-            sent += piece.size();
-        } else {  // a key exchange has come first, or the end
+        if (!end) {  // a key exchange has come first, or the end
             remoteWindow_ += static_cast<std::int64_t>(piece.size());
-            closed_ = closed_ || transport_->IsClosed();
+            if (transport_->IsClosed()) break;
+            continue;
         }
+        const auto isWritten = [&] { return transport_->IsWritten(*end); };
+        if (!turns_.WaitAside(lock, Deadline(timeout_), [&] { return isWritten() || closed_; })) throw EQsError(seTimeoutSession);
+        if (!isWritten()) break;
+        sent += piece.size();
     }
     return sent;
 }
@@ -183,9 +184,9 @@ void TSsh2Channel::SendWindowChange(const TQsTerminalInfo& terminal) {
     fields.WriteUInt32(terminal.Cols).WriteUInt32(terminal.Rows).WriteUInt32(terminal.Width).WriteUInt32(terminal.Height);
     SendRequest("window-change", false, fields.Data());
 }
-void TSsh2Channel::SendShellRequest() { SendRequest("shell", false); }
+void TSsh2Channel::SendShellRequest() { SendRequest("shell", true); }
 void TSsh2Channel::SendExecRequest(std::string_view command) {
-    SendRequest("exec", false, TSSHDataStream().WriteString(command).Data());
+    SendRequest("exec", true, TSSHDataStream().WriteString(command).Data());
 }
 void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
     SendRequest("subsystem", true, TSSHDataStream().WriteString(name).Data());
@@ -193,12 +194,13 @@ void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
 
 std::uint32_t TSsh2Channel::GetExitStatus() const {
     const std::lock_guard lock(turns_.Lock);
-    return exitStatus_;
+    return exitStatus_.value_or(0);
 }
 
-void TSsh2Channel::WaitForClose(const Deadline& deadline) {
+bool TSsh2Channel::WaitForExit() {
     std::unique_lock lock(turns_.Lock);
-    if (!turns_.WaitFor(lock, deadline, [this] { return closed_; })) throw EQsError(seTimeoutSession);
+    turns_.WaitFor(lock, Deadline(-1), [this] { return exitStatus_ || closed_; });
+    return exitStatus_ || (closed_ && !lost_);
 }
 
 void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
@@ -231,22 +233,20 @@ void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader read
             reader.ReadUInt32();
             TakeData(reader.ReadString(), false);
             break;
-        case SSH_MSG_CHANNEL_EOF:
-            // A session still tells how it has ended.
-            if (type_ != TQsChannelType::ctSession) CloseChannel();
-            EndData();
-            break;
-        case SSH_MSG_CHANNEL_CLOSE:
-            CloseChannel();
+        case SSH_MSG_CHANNEL_EOF:  // the other direction stays open, and a session still tells how it has ended
             EndData();
             break;
         case SSH_MSG_CHANNEL_REQUEST:
             TakeRequest(reader);
             break;
+        case SSH_MSG_CHANNEL_FAILURE: {  // only what the channel was opened for asks for an answer
+            const std::lock_guard lock(turns_.Lock);
+            if (!ended_) failure_ = "The server has refused the request";
+        }
+            [[fallthrough]];
         case SSH_MSG_CHANNEL_OPEN_FAILURE:  // far too late, but the server does not know this channel
-        case SSH_MSG_CHANNEL_FAILURE:       // only subsystems ask for an answer
+        case SSH_MSG_CHANNEL_CLOSE:
             CloseChannel();
-            EndData();
             break;
         default:
             break;
@@ -300,9 +300,11 @@ void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
 void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     const std::string name = LowerAscii(reader.ReadText());
     const bool wantReply = reader.ReadBoolean();
-    if (name == "exit-status") {
+    if (name == "exit-status" || name == "exit-signal") {
+        constexpr std::uint32_t killed = 255;
         const std::lock_guard lock(turns_.Lock);
-        exitStatus_ = reader.ReadUInt32();
+        exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : killed;
+        turns_.Notify();
     }
     if (!wantReply) return;
     const auto answer = name.starts_with("keepalive@") ? SSH_MSG_CHANNEL_SUCCESS : SSH_MSG_CHANNEL_FAILURE;
@@ -319,6 +321,7 @@ void TSsh2Channel::ConnectionLost(const std::string& reason) {
     {
         const std::lock_guard lock(turns_.Lock);
         if (!ended_) failure_ = reason;
+        lost_ = !closed_;
         closed_ = true;
     }
     EndData();

@@ -11,7 +11,7 @@ class TSSHDataReader;
 class TSsh2Channel {
 public:
     // Opened by whoever creates it; a channel that the server opens is given what it has said.
-    TSsh2Channel(std::shared_ptr<SshTransport> transport, TQsChannelType type, std::uint32_t localId, std::uint32_t windowSize);
+    TSsh2Channel(std::shared_ptr<SshTransport> transport, std::uint32_t localId, std::uint32_t windowSize);
     TSsh2Channel(std::shared_ptr<SshTransport> transport, const TChannelRequest& accepted, std::uint32_t localId,
                  std::uint32_t windowSize);
     ~TSsh2Channel();  // closes
@@ -28,16 +28,17 @@ public:
     // True when so many bytes can be read, or no more will come.
     bool WaitForData(std::size_t count, int milliseconds);
     std::size_t GetDataLength() const;
-    // What has arrived, without waiting. Raises SocketException when the connection was lost and everything has been read.
+    // What has arrived, without waiting. Raises SocketException when everything has been read and the connection was lost, or the
+    // server has refused what was asked of it.
     std::size_t ReadData(std::span<std::byte> to);
 
-    // Waits for room in the server's window, seTimeoutSession when none comes. Less than everything: the channel is closed.
+    // Waits until the server takes it, seTimeoutSession when it does not. Less than everything: the channel is closed.
     std::size_t SendData(std::span<const std::byte> data);
     void SendEOF();
     void CloseChannel();
     bool GetClosed() const;
 
-    // Requests of a session. The server tells a refusal by closing the channel, if at all.
+    // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
     void SendBreak(std::uint32_t milliseconds);
     void SendPtyRequest(const TQsTerminalInfo& terminal);
@@ -45,9 +46,9 @@ public:
     void SendShellRequest();
     void SendExecRequest(std::string_view command);
     void SendSubsystemRequest(std::string_view name);
-    std::uint32_t GetExitStatus() const;  // of the shell or command; 0 until it is known
+    std::uint32_t GetExitStatus() const;  // of the shell or command: 0 until it is known, 255 when a signal has ended it
 
-    void WaitForClose(const Deadline& deadline);  // by the server, which has then told everything
+    bool WaitForExit();  // of the shell or command, or else until the channel is closed; false: the connection was lost first
 
     // Waits until more has arrived than the caller has seen, or the end. `seen` begins with 0.
     void WaitForNews(std::uint64_t& seen);
@@ -67,7 +68,6 @@ private:
     void EndData();
 
     const std::shared_ptr<SshTransport> transport_;
-    const TQsChannelType type_;
     const std::uint32_t localId_;
     const std::uint32_t windowSize_;  // of what we take
     std::atomic<int> timeout_ = 30000;
@@ -76,6 +76,7 @@ private:
     bool open_ = false;
     bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
     bool ended_ = false;   // no more data will come
+    bool lost_ = false;    // the connection has ended before the channel
     std::string failure_;  // why the channel was not opened, or the connection lost
     std::uint32_t remoteId_ = 0;
     std::int64_t remoteWindow_ = 0;
@@ -83,7 +84,7 @@ private:
     TReceiveBuffer received_;
     std::int64_t localWindow_;
     std::uint64_t news_ = 0;  // grows with the data, and at the end
-    std::uint32_t exitStatus_ = 0;
+    std::optional<std::uint32_t> exitStatus_;
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -2,6 +2,7 @@
 
 #include "crypto/QsError.h"
 #include "crypto/SshData.h"
+#include "runtime/TimeLimit.h"
 #include "ssh/SshAuthentication.h"
 #include "ssh/SshMessages.h"
 
@@ -12,6 +13,11 @@ TSsh2Connection::TSsh2Connection(TSshConnectionParameters parameters) : paramete
 TSsh2Connection::~TSsh2Connection() { End(); }
 
 bool TSsh2Connection::IsClosed() const { return closed_ || transport_->IsClosed(); }
+
+TQsSSHConnectionInfo TSsh2Connection::Info() const {
+    const std::lock_guard lock(infoLock_);
+    return info_;
+}
 
 void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline) {
     transport_ = std::make_shared<SshTransport>(std::move(vio), parameters_.MsgIgnoreRate);
@@ -37,6 +43,7 @@ void TSsh2Connection::RunKeyExchange() {
     exchanger.Start();
     while (!exchanger.ProcessMessage(transport_->Receive())) {
     }
+    info_ = exchanger.Info();
     sessionId_ = exchanger.SessionId();
     parameters_.HostKey = exchanger.ServerKey();  // trusted from now on
 }
@@ -44,13 +51,13 @@ void TSsh2Connection::RunKeyExchange() {
 void TSsh2Connection::Disconnect(const std::string& message) {
     if (!IsClosed()) {
         constexpr std::uint32_t byApplication = 11;
-        TSSHDataStream farewell(SSH_MSG_DISCONNECT);
-        farewell.WriteUInt32(byApplication).WriteString(message).WriteString("");
-        try {
-            transport_->SendAtOnce(farewell.Data());
-        } catch (const SocketException&) {
-            // It has gone first.
-        }
+        TSSHDataStream lastWords(SSH_MSG_DISCONNECT);
+        transport_->SendAtOnce(lastWords.WriteUInt32(byApplication).WriteString(message).WriteString("").Data());
+        const Farewell farewell;
+        std::unique_lock lock(transport_->Turns.Lock);
+        transport_->Turns.WaitAside(lock, Deadline(-1), [this, end = transport_->BytesSent()] {
+            return transport_->IsWritten(end) || transport_->IsClosed();
+        });
     }
     End();
 }
@@ -66,6 +73,7 @@ void TSsh2Connection::End() {
 void TSsh2Connection::CloseAll(const std::string& reason) {
     const bool wasOpen = !closed_.exchange(true);
     if (transport_) transport_->Close();
+    end_.request_stop();
     std::map<std::uint32_t, std::weak_ptr<TSsh2Channel>> channels;
     {
         const std::lock_guard lock(channelLock_);
@@ -96,7 +104,10 @@ bool TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
 }
 
 void TSsh2Connection::DispatchReceived() {
-    while (const auto message = transport_->NextMessage()) ProcessMessage(*message);
+    while (const auto message = transport_->NextMessage()) {
+        ProcessMessage(*message);
+        if (transport_->IsStuck()) throw EQsError(seTimeoutSession);
+    }
     if (parameters_.RekeyLimit > 0 && !exchanger_ && transport_->BytesSent() >= rekeyAt_) {
         exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
         exchanger_->Start();
@@ -126,6 +137,10 @@ void TSsh2Connection::ProcessMessage(std::span<const std::byte> message) {
 void TSsh2Connection::ProcessKeyExchange(std::span<const std::byte> message) {
     if (!exchanger_) exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
     if (!exchanger_->ProcessMessage(message)) return;
+    {
+        const std::lock_guard lock(infoLock_);
+        info_ = exchanger_->Info();
+    }
     exchanger_.reset();
     rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
     const std::lock_guard lock(transport_->Turns.Lock);

@@ -25,7 +25,8 @@ public:
     void Shutdown() { transport_->Close(); }                 // ends the stream: whoever waits for the server wakes up
     void CloseInherited() { transport_->CloseInherited(); }  // in a forked child, which then leaves this object alone
     bool IsClosed() const;
-    const TQsSSHConnectionInfo& Info() const { return info_; }
+    std::stop_token Ended() const { return end_.get_token(); }  // asks whoever needs the open connection to stop
+    TQsSSHConnectionInfo Info() const;
 
     // Their opening goes on meanwhile: see WaitForOpen.
     std::shared_ptr<TSsh2Channel> OpenDirectTcpipChannel(const std::string& host, int port, const std::string& originatorHost,
@@ -43,6 +44,7 @@ public:
 
 private:
     struct Forwarding {
+        std::string Address;  // where the server listens, as Port
         int Port;
         std::string LocalHost;
         int LocalPort;
@@ -52,6 +54,7 @@ private:
         std::optional<Forwarding> Wanted;
         Event Answered;
         bool Succeeded = false;
+        bool IsAbandoned = false;  // nobody waits for the answer any more
     };
 
     void End();
@@ -70,20 +73,23 @@ private:
     void ProcessGlobalReply(bool succeeded, TSSHDataReader reader);
     void CloseAll(const std::string& reason);
 
-    template <class Subject> std::shared_ptr<TSsh2Channel> AddChannel(const Subject& subject);
-    std::shared_ptr<TSsh2Channel> OpenChannel(TQsChannelType type, std::string_view name, std::span<const std::byte> fields = {});
+    template <class... Accepted> std::shared_ptr<TSsh2Channel> AddChannel(const Accepted&... accepted);
+    std::shared_ptr<TSsh2Channel> OpenChannel(std::string_view name, std::span<const std::byte> fields = {});
     void SendGlobalRequest(std::shared_ptr<GlobalRequest> request, std::string_view name, std::span<const std::byte> fields = {});
 
     TSshConnectionParameters parameters_;
-    TQsSSHConnectionInfo info_;
     std::shared_ptr<SshTransport> transport_;  // shared with the channels
     Bytes sessionId_;
     std::atomic<bool> closed_ = true;
+    std::stop_source end_;
 
     std::unique_ptr<TKeyExchanger> exchanger_;  // of the thread that receives, as rekeyAt_
     std::uint64_t rekeyAt_ = 0;
 
-    std::mutex channelLock_;  // the members below; never held while sending
+    mutable std::mutex infoLock_;  // the next member, which only the thread that receives changes
+    TQsSSHConnectionInfo info_;
+
+    std::mutex channelLock_;  // the members below
     std::uint32_t lastChannelId_ = 0;
     std::map<std::uint32_t, std::weak_ptr<TSsh2Channel>> channels_;
     std::vector<Forwarding> forwardings_;

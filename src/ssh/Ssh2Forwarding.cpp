@@ -19,17 +19,16 @@ TSSHDataStream AddressAndPort(const std::string& address, int port) {
 
 }  // namespace
 
-template <class Subject> std::shared_ptr<TSsh2Channel> TSsh2Connection::AddChannel(const Subject& subject) {
+template <class... Accepted> std::shared_ptr<TSsh2Channel> TSsh2Connection::AddChannel(const Accepted&... accepted) {
     const std::lock_guard lock(channelLock_);
     if (IsClosed()) throw EQsError(seConnectionClosed);  // later, CloseAll finds the channel
-    auto channel = std::make_shared<TSsh2Channel>(transport_, subject, ++lastChannelId_, parameters_.WindowSize);
+    auto channel = std::make_shared<TSsh2Channel>(transport_, accepted..., ++lastChannelId_, parameters_.WindowSize);
     channels_[lastChannelId_] = channel;
     return channel;
 }
 
-std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenChannel(TQsChannelType type, std::string_view name,
-                                                           std::span<const std::byte> fields) {
-    auto channel = AddChannel(type);
+std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenChannel(std::string_view name, std::span<const std::byte> fields) {
+    auto channel = AddChannel();
     TSSHDataStream message(SSH_MSG_CHANNEL_OPEN);
     message.WriteString(name).WriteUInt32(channel->GetLocalId());
     message.WriteUInt32(parameters_.WindowSize).WriteUInt32(parameters_.MaxPacketSize).WriteBytes(fields);
@@ -42,10 +41,10 @@ std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenDirectTcpipChannel(const std:
     if (host.empty()) throw EQsError(seWrongHostname);
     TSSHDataStream fields = AddressAndPort(host, port);
     fields.WriteBytes(AddressAndPort(originatorHost, originatorPort).Data());
-    return OpenChannel(TQsChannelType::ctForwardedLocalToRemote, "direct-tcpip", fields.Data());
+    return OpenChannel("direct-tcpip", fields.Data());
 }
 
-std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenSession() { return OpenChannel(TQsChannelType::ctSession, "session"); }
+std::shared_ptr<TSsh2Channel> TSsh2Connection::OpenSession() { return OpenChannel("session"); }
 
 std::shared_ptr<TSsh2Channel> TSsh2Connection::AcceptForwardedChannel(const TChannelRequest& request) {
     auto channel = AddChannel(request);
@@ -101,10 +100,12 @@ std::optional<int> TSsh2Connection::RequestRemoteForwarding(const std::string& a
     if (address.empty() || localHost.empty()) throw EQsError(seWrongHostname);
     if (IsClosed()) throw EQsError(seConnectionClosed);
     const auto request = std::make_shared<GlobalRequest>();
-    request->Wanted = Forwarding{port, localHost, localPort};
+    request->Wanted = Forwarding{address, port, localHost, localPort};
     SendGlobalRequest(request, "tcpip-forward", AddressAndPort(address, port).Data());
-    if (!request->Answered.Wait(milliseconds) || !request->Succeeded) return std::nullopt;
-    return request->Wanted->Port;
+    request->Answered.Wait(milliseconds);
+    const std::lock_guard lock(requestLock_);
+    request->IsAbandoned = !request->Succeeded;
+    return request->Succeeded ? std::optional(request->Wanted->Port) : std::nullopt;
 }
 
 void TSsh2Connection::CancelRemoteForwarding(const std::string& address, int port) {
@@ -118,19 +119,21 @@ void TSsh2Connection::CancelRemoteForwarding(const std::string& address, int por
 }
 
 void TSsh2Connection::ProcessGlobalReply(bool succeeded, TSSHDataReader reader) {
-    std::shared_ptr<GlobalRequest> request;
-    {
-        const std::lock_guard lock(requestLock_);
-        keepAliveMisses_ = 0;
-        if (globalRequests_.empty()) return;
-        request = std::move(globalRequests_.front());
-        globalRequests_.pop_front();
-    }
+    std::unique_lock lock(requestLock_);
+    keepAliveMisses_ = 0;
+    if (globalRequests_.empty()) return;
+    const auto request = std::move(globalRequests_.front());
+    globalRequests_.pop_front();
     if (succeeded && request->Wanted) {
-        if (request->Wanted->Port == 0) request->Wanted->Port = static_cast<int>(reader.ReadUInt32());
+        Forwarding& forwarding = *request->Wanted;
+        if (forwarding.Port == 0) forwarding.Port = static_cast<int>(reader.ReadUInt32());
+        if (request->IsAbandoned) {  // the server has begun to listen when nobody waited for it any more
+            lock.unlock();
+            return CancelRemoteForwarding(forwarding.Address, forwarding.Port);
+        }
         // Known before anybody can connect to it.
-        const std::lock_guard lock(channelLock_);
-        forwardings_.push_back(*request->Wanted);
+        const std::lock_guard channelLock(channelLock_);
+        forwardings_.push_back(forwarding);
     }
     request->Succeeded = succeeded;
     request->Answered.Set();

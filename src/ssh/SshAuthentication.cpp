@@ -26,6 +26,7 @@ private:
     bool TryNothing() { return Try(Request("none")); }  // also asks for the methods
     bool TryPassword() { return Try(Request("password").WriteBoolean(false).WriteString(parameters_.Password)); }
     bool TryKeyboard();
+    bool TryMore();
     bool TryKey();
     bool TryKey(const std::string& algorithm, std::span<const std::byte> blob);
 
@@ -34,12 +35,14 @@ private:
     TSSHDataReader ReadReply();
     void AnswerPrompts(TSSHDataReader reader);
     bool IsSuccess(TSSHDataReader reader);
+    bool GoesOnWith(std::string_view method) const;
 
     const TSshConnectionParameters& parameters_;
     SshTransport& transport_;
     const std::span<const std::byte> sessionId_;
-    std::string signatures_;  // which the server takes; empty when it has not said so
-    std::string methods_;     // that may go on
+    std::string signatures_;   // which the server takes; empty when it has not said so
+    std::string methods_;      // that may go on
+    bool isAccepted_ = false;  // what was tried last; but it is not enough
 };
 
 // The next message that decides something.
@@ -91,6 +94,7 @@ bool Login::IsSuccess(TSSHDataReader reply) {
             return true;
         case SSH_MSG_USERAUTH_FAILURE:
             methods_ = reply.ReadText();
+            isAccepted_ = reply.ReadBoolean();
             return false;
         default:  // such as a request to change the password
             throw EQsError(seUnexpectedPacketType);
@@ -102,7 +106,7 @@ bool Login::TryConfigured() {
         case TQsSSHAuthentication::atPublicKey:
             return TryKey();
         case TQsSSHAuthentication::atPassword:
-            return TryPassword();
+            return TryPassword() || (isAccepted_ && parameters_.OnAuthenticationPrompt && TryMore());
         case TQsSSHAuthentication::atKeyboardInteractive:
             return TryKeyboard();
     }
@@ -111,12 +115,28 @@ bool Login::TryConfigured() {
 
 bool Login::TryKeyboard() {
     transport_.Send(Request("keyboard-interactive").WriteString("").WriteString("").Data());
-    for (;;) {
+    constexpr int maxRounds = 100;
+    for (int round = 0; round < maxRounds; ++round) {
         TSSHDataReader reply = ReadReply();
         if (reply.PeekByte() != SSH_MSG_USERAUTH_INFO_REQUEST) return IsSuccess(reply);
         reply.ReadByte();
         AnswerPrompts(reply);
     }
+    throw EQsError(seUnexpectedPacketType);
+}
+
+bool Login::GoesOnWith(std::string_view method) const {
+    return std::ranges::any_of(SplitText(methods_, ","), [&](auto name) { return EqualsNoCase(name, method); });
+}
+
+// For a server that wants more than what was tried first, such as a code that is good once, or does not take that. It gets the
+// password once.
+bool Login::TryMore() {
+    const bool hasPassword = !parameters_.Password.empty();
+    const bool triesPassword = hasPassword && GoesOnWith("password");
+    if (triesPassword && TryPassword()) return true;
+    const bool hasAnswers = parameters_.OnAuthenticationPrompt || (hasPassword && !triesPassword);
+    return hasAnswers && GoesOnWith("keyboard-interactive") && TryKeyboard();
 }
 
 void Login::AnswerPrompts(TSSHDataReader reader) {
@@ -177,10 +197,7 @@ bool Login::TryKey(const std::string& algorithm, std::span<const std::byte> blob
     scheme.Form = TQsSignatureForm::Ssh;
     TSSHDataStream signature;
     signature.WriteString(algorithm).WriteString(parameters_.PrivateKey.Sign(signedData.Data(), scheme));
-    if (Try(request.WriteString(signature.Data()))) return true;
-    // The key was not enough, or not good.
-    if (parameters_.Password.empty()) return false;
-    return EqualsNoCase(methods_, "keyboard-interactive") ? TryKeyboard() : TryPassword();
+    return Try(request.WriteString(signature.Data())) || TryMore();
 }
 
 }  // namespace

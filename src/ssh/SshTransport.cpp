@@ -19,11 +19,13 @@ void RaiseDisconnected(TSSHDataReader message) {
 SshTransport::SshTransport(std::unique_ptr<TVkVio> vio, int msgIgnoreRate)
     : vio_(std::move(vio)), msgIgnoreRate_(msgIgnoreRate) {}
 
-SshTransport::~SshTransport() = default;
+SshTransport::~SshTransport() { Close(); }
 
 void SshTransport::Close() {
     closed_ = true;
     vio_->Shutdown();
+    const std::lock_guard lock(sendLock_);
+    hasRest_.notify_one();
 }
 
 bool SshTransport::ReadMore(const Deadline& deadline) {
@@ -44,7 +46,8 @@ bool SshTransport::ReadMore(const Deadline& deadline) {
 }
 
 void SshTransport::MustReadMore() {
-    if (!ReadMore(deadline_)) RaiseSocketError("Error on data reading from the connection", EAGAIN);
+    // A server that never falls silent does not get more time.
+    if (deadline_.Left() == 0 || !ReadMore(deadline_)) RaiseSocketError("Error on data reading from the connection", EAGAIN);
 }
 
 std::span<const std::byte> SshTransport::Receive() {
@@ -70,8 +73,8 @@ std::span<const std::byte> SshTransport::Receive() {
 
 // Sending.
 
-void SshTransport::WritePacket(std::span<const std::byte> head, std::span<const std::byte> body) {
-    wire_.Clear();
+void SshTransport::Encode(std::span<const std::byte> head, std::span<const std::byte> body) {
+    const std::size_t before = wire_.Size();
     outgoing_.Encode(head, body, DefaultRandom(), wire_);
     if (msgIgnoreRate_ > 0 && encrypted_ && !exchanging_) {
         std::byte dice[1];
@@ -82,23 +85,51 @@ void SshTransport::WritePacket(std::span<const std::byte> head, std::span<const 
             outgoing_.Encode(ignore.Data(), {}, DefaultRandom(), wire_);
         }
     }
-    bytesSent_ += head.size() + body.size();
-    const auto fail = [this] {
-        // The other side has got half a packet: nothing can follow.
-        closed_ = true;
-        vio_->Shutdown();
-    };
-    std::size_t written = 0;
-    try {
-        written = vio_->Write(wire_.Data());
-    } catch (...) {
-        fail();
-        throw;
-    }
-    if (written != wire_.Size()) {
-        const SocketException error(vio_->LastError(), vio_->LastErrorCode());
-        fail();
-        throw error;
+    bytesSent_ += wire_.Size() - before;
+}
+
+void SshTransport::Write() {
+    if (writing_) return;
+    const std::size_t count = vio_->WriteBesideReader(wire_.Data(), false);
+    const auto rest = wire_.Data().subspan(count);
+    std::ranges::copy(rest, wire_.Data().begin());
+    wire_.Truncate(rest.size());
+    bytesWritten_ += count;
+    if (wire_.IsEmpty()) return;
+    if (!writer_) writer_ = std::make_unique<WorkerThread>([this](std::stop_token) { WriteRest(); });
+    writing_ = true;
+    hasRest_.notify_one();
+}
+
+void SshTransport::WriteRest() {
+    ByteBuffer taken;
+    std::unique_lock lock(sendLock_);
+    while (!closed_) {
+        if (wire_.IsEmpty()) {
+            writing_ = false;
+            hasRest_.wait(lock);
+            continue;
+        }
+        std::swap(taken, wire_);
+        backlog_ = 0;
+        lock.unlock();
+        std::size_t count = 0;
+        try {
+            for (auto rest = taken.Data(); !rest.empty(); rest = rest.subspan(count)) {
+                count = vio_->WriteBesideReader(rest, true);
+                if (count == 0) break;
+                bytesWritten_ += count;
+            }
+        } catch (const std::exception&) {
+            count = 0;
+        }
+        if (count == 0) Close();  // the other side has got half a packet: nothing can follow
+        taken.Clear();
+        {
+            const std::lock_guard turn(Turns.Lock);
+            Turns.Notify();
+        }
+        lock.lock();
     }
 }
 
@@ -108,38 +139,47 @@ void SshTransport::Send(std::span<const std::byte> message) {
     if (exchanging_) {
         held_.emplace_back(message.begin(), message.end());
     } else {
-        WritePacket(message, {});
+        Encode(message);
+        Write();
     }
+    constexpr std::size_t packetSize = 64;  // without a message in it
+    if (exchanging_ || writing_) backlog_ += packetSize + message.size();
 }
 
 void SshTransport::SendAtOnce(std::span<const std::byte> message) {
     const std::lock_guard lock(sendLock_);
-    if (!closed_) WritePacket(message, {});
+    if (closed_) return;
+    Encode(message);
+    Write();
 }
 
-bool SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data) {
+std::optional<std::uint64_t> SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data) {
     const std::lock_guard lock(sendLock_);
-    if (closed_ || exchanging_) return false;
-    WritePacket(head, data);
-    return true;
+    if (closed_ || exchanging_) return std::nullopt;
+    Encode(head, data);
+    Write();
+    return bytesSent_;
 }
 
 void SshTransport::StartKeyExchange(std::span<const std::byte> kexInit) {
     const std::lock_guard lock(sendLock_);
     if (closed_) return;
     exchanging_ = true;
-    WritePacket(kexInit, {});
+    Encode(kexInit);
+    Write();
 }
 
 void SshTransport::SendNewKeys(std::unique_ptr<PacketProtection> outgoing) {
     const std::lock_guard lock(sendLock_);
     if (closed_) return;
     constexpr std::byte newKeys[]{std::byte{SSH_MSG_NEWKEYS}};
-    WritePacket(newKeys, {});
+    Encode(newKeys);
     outgoing_.SetProtection(std::move(outgoing));
     exchanging_ = false;
     encrypted_ = true;
-    for (const Bytes& message : std::exchange(held_, {})) WritePacket(message, {});
+    for (const Bytes& message : std::exchange(held_, {})) Encode(message);
+    Write();
+    if (!writing_) backlog_ = 0;
 }
 
 // Identification.

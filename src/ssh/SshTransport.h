@@ -16,6 +16,8 @@ class TSSHDataReader;
 //
 // Between our KEXINIT and our NEWKEYS nothing but the key exchange may be sent: data wait for the new keys, and other messages
 // are kept until then, so that the receiving thread never waits for itself. A failure to send or receive closes the transport.
+//
+// A peer that stops reading holds nobody: what the stream does not take at once is written by a thread that is there for it.
 class SshTransport {
 public:
     // msgIgnoreRate: percent of the messages that are followed by one without meaning.
@@ -25,13 +27,17 @@ public:
     // Tells who we are and returns the line by which the server does the same.
     std::string ExchangeIdentification(const std::string& ownLine);
 
-    // These do nothing on a closed transport.
+    // These never wait, and do nothing on a closed transport.
     void Send(std::span<const std::byte> message);
     void SendAtOnce(std::span<const std::byte> message);  // also during a key exchange
-    // False when it was not sent: the transport is closed, or a key exchange has begun.
-    bool SendData(std::span<const std::byte> head, std::span<const std::byte> data);
+    // Returns what BytesSent was behind it. Nothing when it was not sent: the transport is closed, or a key exchange has begun.
+    std::optional<std::uint64_t> SendData(std::span<const std::byte> head, std::span<const std::byte> data);
     bool IsExchangingKeys() const { return exchanging_; }
     std::uint64_t BytesSent() const { return bytesSent_; }
+    // Whether the stream has taken everything up to there. Turns tells when it has changed.
+    bool IsWritten(std::uint64_t end) const { return bytesWritten_ >= end; }
+    // Whether the peer does not read what we have to say, although it makes us say more and more.
+    bool IsStuck() const { return backlog_ > maxBacklog; }
 
     void StartKeyExchange(std::span<const std::byte> kexInit);
     void SendNewKeys(std::unique_ptr<PacketProtection> outgoing);
@@ -52,22 +58,32 @@ public:
     void CloseInherited() { vio_.reset(); }  // the only thing to do in a forked child
 
 private:
+    static constexpr std::size_t maxBacklog = 1 << 20;
+
     void MustReadMore();
-    void WritePacket(std::span<const std::byte> head, std::span<const std::byte> body);
+    void Encode(std::span<const std::byte> head, std::span<const std::byte> body = {});
+    void Write();
+    void WriteRest();
 
     std::unique_ptr<TVkVio> vio_;
     const int msgIgnoreRate_;
     std::atomic<bool> closed_ = false;
-    std::atomic<std::uint64_t> bytesSent_ = 0;
+    std::atomic<std::uint64_t> bytesSent_ = 0;     // encoded
+    std::atomic<std::uint64_t> bytesWritten_ = 0;  // of them
+    std::atomic<std::size_t> backlog_ = 0;         // bytes of messages, data apart, that wait for the peer
 
-    std::mutex sendLock_;  // the members below
+    std::mutex sendLock_;  // the members below; never held while waiting
     TSsh2Packet outgoing_;
-    ByteBuffer wire_;
+    ByteBuffer wire_;  // encoded, and not written yet
     std::atomic<bool> exchanging_ = false;
     bool encrypted_ = false;
-    std::vector<Bytes> held_;
+    std::vector<Bytes> held_;  // until there are new keys
+    bool writing_ = false;     // the writer is busy, and takes what is added
+    std::condition_variable hasRest_;
 
     TSsh2Packet incoming_;  // of the receiving thread, as received_
     TDataPacket received_;
     Deadline deadline_{-1};
+
+    std::unique_ptr<WorkerThread> writer_;  // when it has been needed
 };

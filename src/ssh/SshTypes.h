@@ -15,12 +15,6 @@
 
 // What connections, channels and the client of SSH have in common.
 
-enum class TQsChannelType : std::uint8_t {
-    ctForwardedLocalToRemote,  // "direct-tcpip": opened here, leads to an address that the server reaches
-    ctForwardedRemoteToLocal,  // "forwarded-tcpip": opened by the server, for a port that it listens on for us
-    ctSession
-};
-
 enum class TQsSSHAuthentication : std::uint8_t { atPublicKey, atPassword, atKeyboardInteractive };
 
 // Algorithms in the order of preference, with their names in SSH, separated by commas.

@@ -8,11 +8,12 @@
 #include "pki/File.h"
 #include "pki/KeyFile.h"
 #include "pki/Storage.h"
+#include "runtime/TimeLimit.h"
 #include "ssh/Ssh2Connection.h"
 
 namespace {
 
-class Tunnel final : public TVkIOHandler::Handle {
+class Tunnel final : public TVkIOHandle {
 public:
     Tunnel(std::unique_ptr<TSsh2Connection> connection, std::shared_ptr<TSsh2Channel> channel)
         : connection_(std::move(connection)), channel_(std::move(channel)) {}
@@ -37,6 +38,7 @@ public:
     }
 
     std::size_t Write(std::span<const std::byte> from) override {
+        const TimeLimit limit(AfterSeconds(sendTimeout_));
         try {
             return channel_->SendData(from);
         } catch (const EQsError& error) {
@@ -49,9 +51,11 @@ public:
 
     int GetTimeout() const override { return std::max(channel_->GetTimeout(), 0) / 1000; }
     void SetTimeout(int seconds) override { channel_->SetTimeout(ToMilliseconds(seconds)); }
+    void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }
 
 private:
     const ForkMark forkMark_;
+    std::atomic<int> sendTimeout_ = 0;
     std::unique_ptr<TSsh2Connection> connection_;
     std::shared_ptr<TSsh2Channel> channel_;
 };
@@ -136,8 +140,8 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
     return parameters;
 }
 
-std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
-                                                 std::stop_token stop) {
+std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
+                                        std::stop_token stop) {
     const Deadline deadline = AfterSeconds(plan.Timeout);
     auto connection = std::make_unique<TSsh2Connection>(parameters);
     auto vio = plan.ToGateway().Open(false, stop);
@@ -150,7 +154,7 @@ std::unique_ptr<TVkIOHandler::Handle> OpenTunnel(const TransportPlan& plan, cons
 
 }  // namespace
 
-std::unique_ptr<TVkIOHandler::Handle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions);
     try {
         return OpenTunnel(plan, parameters, stop);

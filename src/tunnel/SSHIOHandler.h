@@ -6,8 +6,8 @@
 //
 // The server is known by SSHOptions.ServerKey, or else by the key it showed on the first connection. That one is kept in the
 // folder SSHOptions.Path; only public keys are ever written.
-class TSSHIOHandler final : public TVkIOHandler {
-public:
-    std::string_view HandlerType() const override { return "ssh"; }
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override;
-};
+namespace TSSHIOHandler {
+
+std::unique_ptr<TVkIOHandle> Connect(const TransportPlan& plan, std::stop_token stop);
+
+}  // namespace TSSHIOHandler

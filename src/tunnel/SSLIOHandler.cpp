@@ -167,7 +167,7 @@ struct Settings {
     std::optional<CertificateSet> authorities;
 };
 
-class SSLHandle final : public TVkIOHandler::Handle {
+class SSLHandle final : public TVkIOHandle {
 public:
     SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options)
         : stream_(std::move(stream)), secure_(*stream_, std::move(options)) {}
@@ -224,7 +224,7 @@ private:
 
 }  // namespace
 
-std::unique_ptr<TVkIOHandler::Handle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     const auto settings = std::make_shared<const Settings>(plan);
     return std::make_unique<SSLHandle>(plan.Open(false, stop),
                                        std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security));

@@ -6,8 +6,8 @@
 
 TransportHandlers AllTransports() {
     return {
-        .Ssh = [] { return std::make_unique<TSSHIOHandler>(); },
-        .Tls = [] { return std::make_unique<TSSLIOHandler>(); },
+        .Ssh = TSSHIOHandler::Connect,
+        .Tls = TSSLIOHandler::Connect,
         .HttpTunnel = MakeHttpTunnel,
     };
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <ostream>
 
 #include "crypto/Base64.h"
@@ -57,11 +58,14 @@ Bytes ClosePayload(std::uint16_t code, std::string_view description) {
 
 TQsWebSocketClient::~TQsWebSocketClient() {
     Connection connection;
+    std::stop_source connecting;
     {
         const Lock lock(mutex_);
         isLeaving_ = true;
         isLost_ = false;
+        connecting = connecting_;
     }
+    connecting.request_stop();
     keeper_.reset();
     {
         const Lock lock(mutex_);
@@ -70,6 +74,19 @@ TQsWebSocketClient::~TQsWebSocketClient() {
         changed_.notify_all();
     }
     if (connection) connection->SetOnAsyncReceive({});
+    Lock lock(mutex_);
+    changed_.wait(lock, [&] { return inside_ == 0; });
+}
+
+TQsWebSocketClient::Inside::Inside(TQsWebSocketClient& client) : client_(client) {
+    const Lock lock(client_.mutex_);
+    ++client_.inside_;
+}
+
+TQsWebSocketClient::Inside::~Inside() {
+    const Lock lock(client_.mutex_);
+    --client_.inside_;
+    if (client_.isLeaving_) client_.changed_.notify_all();
 }
 
 int TQsWebSocketClient::Timeout() const { return ToMilliseconds(options_.ReadWriteTimeout); }
@@ -78,7 +95,7 @@ int TQsWebSocketClient::Timeout() const { return ToMilliseconds(options_.ReadWri
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
     if (!event) return;
     if (options_.EventsCallMode == TQsEventCallMode::ecAsynchronous) {
-        events_.Post(std::move(event));
+        events_.Post([event = std::move(event), options = sharedOptions_] { event(); });
     } else {
         event();
     }
@@ -89,6 +106,7 @@ void TQsWebSocketClient::Report(std::exception_ptr error) {
 }
 
 void TQsWebSocketClient::Connect(std::stop_token stop) {
+    const Inside inside(*this);
     if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
     Connection old;
     bool wasConnected;  // its end is known, but nobody has dealt with it yet
@@ -208,21 +226,28 @@ void TQsWebSocketClient::Disconnect(const Connection& connection, bool isLost) {
 }
 
 void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view description) {
+    const Inside inside(*this);
     Connection connection;
     {
         const Lock lock(mutex_);
         isLost_ = false;
-        if (state_ != sOpen && state_ != sCloseReceived) throw WebSocketException(ClientClosed);
+        if (!connection_) throw WebSocketException(ClientClosed);
         connection = connection_;
-        closeCode_ = static_cast<std::uint16_t>(status);
-        closeDescription_ = description;
+        if (state_ == sOpen || state_ == sCloseReceived) {
+            closeCode_ = static_cast<std::uint16_t>(status);
+            closeDescription_ = description;
+        }
     }
     const auto end = [&] { Disconnect(connection, false); };
     try {
         SendFrame(ftClose, ClosePayload(static_cast<std::uint16_t>(status), description));
-    } catch (...) {
-        end();
-        throw;
+    } catch (const WebSocketException&) {  // somebody was faster
+    } catch (const SocketException& failure) {
+        // So was the server, unless it does not read.
+        if (failure.ErrorCode == EAGAIN) {
+            end();
+            throw;
+        }
     }
     {
         // On the thread that would read the answer there is no use in waiting for it.
@@ -235,6 +260,7 @@ void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view 
 }
 
 void TQsWebSocketClient::Abort() {
+    const Inside inside(*this);
     Connection connection;
     std::stop_source connecting;
     {
@@ -256,6 +282,7 @@ void TQsWebSocketClient::SendPing(std::span<const std::byte> data) { SendFrame(f
 void TQsWebSocketClient::SendPong(std::span<const std::byte> data) { SendFrame(ftPong, data); }
 
 void TQsWebSocketClient::Ping(std::span<const std::byte> data) {
+    const Inside inside(*this);
     Lock lock(mutex_);
     const std::uint64_t before = pongs_;
     lock.unlock();
@@ -266,6 +293,7 @@ void TQsWebSocketClient::Ping(std::span<const std::byte> data) {
 }
 
 void TQsWebSocketClient::SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {
+    const Inside inside(*this);
     const std::lock_guard sending(sendMutex_);
     WriteFrames(type, data, endOfMessage);
 }
@@ -455,6 +483,7 @@ void TQsWebSocketClient::DropFirstPart() {
 }
 
 TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to) {
+    const Inside inside(*this);
     Lock lock = BeginReceive();
     WaitUntil(changed_, lock, Deadline(Timeout()), [&] { return !parts_.empty() || !isConnected_; });
     if (parts_.empty()) {
@@ -477,6 +506,7 @@ TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to
 }
 
 TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
+    const Inside inside(*this);
     Lock lock = BeginReceive();
     wantsMessage_ = true;
     changed_.notify_all();

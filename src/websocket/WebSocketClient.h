@@ -86,13 +86,14 @@ struct TQsWebSocketClientOptions {
 // server as for HTTP requests. Events that are not asynchronous must not destroy the client.
 class TQsWebSocketClient {
 public:
-    explicit TQsWebSocketClient(TQsWebSocketClientOptions options) : options_(std::move(options)) {}
+    explicit TQsWebSocketClient(TQsWebSocketClientOptions options)
+        : sharedOptions_(std::make_shared<const TQsWebSocketClientOptions>(std::move(options))) {}
     ~TQsWebSocketClient();
     TQsWebSocketClient(const TQsWebSocketClient&) = delete;
     TQsWebSocketClient& operator=(const TQsWebSocketClient&) = delete;
 
     void Connect(std::stop_token stop = {});
-    // Tells the server, waits for its answer and ends the connection.
+    // Tells the server, waits for its answer and ends the connection. One that has ended already is no error.
     void Close(TQsWebSocketCloseStatus status = TQsWebSocketCloseStatus::csNormalClosure, std::string_view description = {});
     void Abort();  // ends it without a word
 
@@ -144,6 +145,16 @@ private:
     void Deliver(std::function<void()> event);
     void Report(std::exception_ptr error);
 
+    // A thread in an operation. What it does may lead to an event that destroys the client, which then waits for it.
+    class Inside {
+    public:
+        explicit Inside(TQsWebSocketClient& client);
+        ~Inside();
+
+    private:
+        TQsWebSocketClient& client_;
+    };
+
     void Open(std::stop_token stop);
     void Disconnect(const Connection& connection, bool isLost);
 
@@ -165,7 +176,8 @@ private:
     void Beat(Lock& lock, const std::stop_token& stop);
     void Reconnect(Lock& lock, const std::stop_token& stop);
 
-    const TQsWebSocketClientOptions options_;
+    const std::shared_ptr<const TQsWebSocketClientOptions> sharedOptions_;  // with events, which may destroy the client
+    const TQsWebSocketClientOptions& options_ = *sharedOptions_;
 
     std::mutex sendMutex_;  // held while a frame goes out; taken before the other one
     ByteBuffer sendBuffer_;
@@ -179,6 +191,7 @@ private:
     bool isConnected_ = false;  // it has not
     bool isLost_ = false;       // the watch-dog is to connect again
     bool isLeaving_ = false;    // the client is being destroyed
+    int inside_ = 0;
     std::thread::id receiver_;
     std::uint16_t closeCode_ = 0;
     std::string closeDescription_;

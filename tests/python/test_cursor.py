@@ -75,17 +75,22 @@ class ParameterTest(DatabaseTest):
 
     def test_wrong_parameters(self):
         statement = "SELECT CAST(:a AS int), CAST(:b AS int)"
-        for parameters, message in (((), "incorrect number of parameter values"),
-                                    (((1, 2, 3),), "incorrect number of parameter values"),
+        count = r"incorrect number of parameter values: the markers are :a :b\. A colon that is no marker needs a blank.*"
+        for parameters, message in (((), count),
+                                    (((1, 2, 3),), count),
                                     (({"a": 1, "x": 2},), "parameter `x` not found")):
             with self.subTest(parameters), self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % message):
                 self.cursor.execute(statement, *parameters)
+
+    def test_a_statement_that_takes_no_parameters(self):
+        with self.assertRaisesRegex(postgresql.Error, "takes none"):
+            self.cursor.execute("CREATE VIEW never AS SELECT :n::int", (1,))
 
     def test_a_body_without_values(self):
         body = "CREATE FUNCTION pg_temp.part(a int[], n int) RETURNS int[] LANGUAGE sql AS $$ SELECT a[n :n] WHERE '{\"k\": 1}' ? 'k' $$"
         self.cursor.execute(body)
         self.assertEqual(self.fetch("SELECT pg_temp.part('{5,6}', 2)::text"), "{6}")
-        with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of parameter values$"):
+        with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of parameter values"):
             self.cursor.execute(body, (1,))
 
     def test_a_value_is_never_read_as_sql(self):

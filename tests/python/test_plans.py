@@ -188,7 +188,7 @@ class PlanTest(DatabaseTest):
 
     def test_what_functions_make_and_drop_in_a_transaction(self):
         psql("DROP TABLE IF EXISTS report; CREATE TABLE report AS SELECT 1 AS n;"
-             "DROP TYPE IF EXISTS mood; CREATE TYPE mood AS ENUM ('fine');"
+             "DROP TYPE IF EXISTS feeling; CREATE TYPE feeling AS ENUM ('fine');"
              "CREATE OR REPLACE FUNCTION do_it(command text) RETURNS int LANGUAGE plpgsql AS "
              "$$ BEGIN EXECUTE command; RETURN 1; END $$")
         self.cursor.execute("CREATE TEMP TABLE report AS SELECT 'hides the other' AS a, 2 AS b")
@@ -196,9 +196,9 @@ class PlanTest(DatabaseTest):
         self.assertEqual(self.repeat("SELECT * FROM report"), [("hides the other", 2)])
         self.cursor.execute("SELECT do_it('DROP TABLE pg_temp.report')")
         self.assertEqual(self.repeat("SELECT * FROM report"), [(1,)])
-        schema = "SELECT typnamespace = 'public'::regnamespace FROM pg_type WHERE oid = pg_typeof('fine'::mood)"
+        schema = "SELECT typnamespace = 'public'::regnamespace FROM pg_type WHERE oid = pg_typeof('fine'::feeling)"
         self.assertEqual(self.repeat(schema), [(True,)])
-        self.cursor.execute("SELECT do_it('CREATE TYPE pg_temp.mood AS ENUM (''fine'')')")
+        self.cursor.execute("SELECT do_it('CREATE TYPE pg_temp.feeling AS ENUM (''fine'')')")
         self.assertEqual(self.repeat(schema), [(False,)])
 
     def test_a_trigger_that_changes_a_table(self):

@@ -229,7 +229,7 @@ class LoginTest(SshTest):
                     self.connect(SSHClientKey=key, SSHClientKeyPassword=phrase)
 
     def test_passwords(self):
-        for login in ("password", "keyboard"):
+        for login in ("password", "keyboard-interactive"):
             with self.subTest(login):
                 self.connect_to_peer("login=" + login)
                 with self.assertRaisesRegex(postgresql.OperationalError, "Authentication failed") as refused:

@@ -10,6 +10,7 @@
   /silent        never answers
   /status/N/K    status N to the first K requests of this kind, with the headers of the query, then /echo
   /digest/ALGORITHM[/userhash]   asks me:secret for a digest of each request, then /echo
+  CONNECT N.K    as a proxy: refuses the first K requests for this host with status N, then opens the way to itself
   /upgrade       switches to a protocol that sends back what it gets, after a greeting of three bytes
 """
 import collections
@@ -123,6 +124,16 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.answer(401, b"no", [("WWW-Authenticate", 'Basic realm="x"'), ("WWW-Authenticate",
             'Digest realm="%s", qop="auth, auth-int", algorithm=%s, nonce="n%d=", opaque="o"%s'
             % (REALM, arguments[0], next(nonces), ", userhash=true" if arguments[1:] else ""))])
+
+    def do_CONNECT(self):
+        status, count = map(int, self.path.split(":")[0].split("."))
+        log.append(self.requestline)
+        seen[self.path] += 1
+        if seen[self.path] > count:
+            self.send_response(200)
+            self.end_headers()
+        else:
+            self.answer(status, b"a page", [("Location", "/echo")])
 
     def do_upgrade(self, *_):
         self.wfile.write(b"HTTP/1.1 101 Switching Protocols\r\nUpgrade: echo\r\nConnection: Upgrade\r\n\r\nabc")

@@ -4,11 +4,14 @@
     ssh_liar.py greeting HEX             sends these bytes to whoever connects, and listens
     ssh_liar.py exchange METHOD HEX...   begins a key exchange by that method, and answers each message of it by the next of these
     ssh_liar.py flip N PORT              relays to the server on that port, with one bit of its Nth byte changed
+    ssh_liar.py stall N PORT             relays to the server on that port, and takes no more than N bytes for it
 
 prints its port and runs until its input ends.
 """
 import asyncio
+import math
 import signal
+import socket
 import struct
 import sys
 
@@ -38,17 +41,20 @@ async def exchange(method, answers, reader, writer):
     writer.close()
 
 
-async def relay(position, port, client_reader, client_writer):
+async def relay(port, client_reader, client_writer, flip=-1, stall=math.inf):
     server_reader, server_writer = await asyncio.open_connection("127.0.0.1", port)
 
-    async def copy(reader, writer, left):
+    async def copy(reader, writer, flip=-1, stall=math.inf):
         while data := bytearray(await reader.read(65536)):
-            if 0 <= left < len(data):
-                data[left] ^= 1
-            left -= len(data)
+            if 0 <= flip < len(data):
+                data[flip] ^= 1
+            flip -= len(data)
             writer.write(data)
+            stall -= len(data)
+            if stall < 0:
+                await asyncio.Event().wait()
         writer.close()
-    await asyncio.gather(copy(client_reader, server_writer, -1), copy(server_reader, client_writer, position),
+    await asyncio.gather(copy(client_reader, server_writer, stall=stall), copy(server_reader, client_writer, flip),
                          return_exceptions=True)
 
 
@@ -58,12 +64,16 @@ def behaviour(kind, *arguments):
     if kind == "exchange":
         answers = [bytes.fromhex(answer) for answer in arguments[1:]]
         return lambda *streams: exchange(arguments[0], answers, *streams)
-    return lambda *streams: relay(int(arguments[0]), int(arguments[1]), *streams)
+    return lambda *streams: relay(int(arguments[1]), *streams, **{kind: int(arguments[0])})
 
 
 async def main(arguments):
-    listener = await asyncio.start_server(behaviour(*arguments), "127.0.0.1", 0)
-    print(listener.sockets[0].getsockname()[1], flush=True)
+    listener = socket.socket()
+    if arguments[0] == "stall":
+        listener.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)  # Nor does the system take much.
+    listener.bind(("127.0.0.1", 0))
+    server = await asyncio.start_server(behaviour(*arguments), sock=listener)
+    print(server.sockets[0].getsockname()[1], flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
 
 

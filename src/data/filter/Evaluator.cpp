@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <optional>
 
 #include "data/Data.h"
+#include "data/SqlTimeStamp.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
@@ -17,13 +20,49 @@ bool IsMoment(const Variant& value) {
     return value.Get<DateTime>() || value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>();
 }
 
+bool IsInfinite(const Variant& value) {
+    const auto* moment = value.Get<DateTime>();
+    return moment && std::isinf(moment->Days);
+}
+
 std::string TextOf(const Variant& value) {
+    if (IsInfinite(value)) return value.Get<DateTime>()->Days > 0 ? "infinity" : "-infinity";
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
 }
 
+// A text that is none stays a text. A time without a date is one of 1899-12-30, as those of fields are.
+Variant ReadMoment(std::string_view text) {
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    if (EqualsNoCase(text, "infinity")) return DateTime{infinity};
+    if (EqualsNoCase(text, "-infinity")) return DateTime{-infinity};
+    const auto parsed = TryStrToSQLTimeStamp(text, {});
+    return parsed ? Variant(ToSQLTimeStamp(parsed->Fields)) : Variant(text);
+}
+
+// Day counts are less exact than time stamps.
+std::partial_ordering CompareMoments(const Variant& a, const Variant& b) {
+    const auto *left = a.Get<TSQLTimeStamp>(), *right = b.Get<TSQLTimeStamp>();
+    return left && right ? *left <=> *right : CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
+}
+
+bool IsFloat(const Variant& value) { return value.Get<double>() || value.Get<float>(); }
+
+// A decimal number meets a float as a float, so that 0.1 equals 0.1.
 std::partial_ordering CompareNumbers(const Variant& a, const Variant& b) {
-    return a.IsNumber() && b.IsNumber() ? Compare(a, b) : a.ToExtended() <=> b.ToExtended();
+    if (a.IsNumber() && b.IsNumber()) return Compare(a, b);
+    return IsFloat(a) || IsFloat(b) ? a.ToDouble() <=> b.ToDouble() : a.ToExtended() <=> b.ToExtended();
+}
+
+// The text is read in the precision of the number. Nothing when it is none.
+std::optional<std::partial_ordering> CompareWithText(const Variant& number, const std::string& text) {
+    const auto compare = [&text]<class T>(T value) -> std::optional<std::partial_ordering> {
+        const auto other = TryParseFloat<T>(text);
+        if (!other) return std::nullopt;
+        return value <=> *other;
+    };
+    if (const auto* single = number.Get<float>()) return compare(*single);
+    return number.Get<double>() ? compare(number.ToDouble()) : compare(number.ToExtended());
 }
 
 bool IsNumeric(const Variant& value) {
@@ -35,12 +74,12 @@ std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
     if (a.IsNull() || b.IsNull()) {
         return a.IsNull() && b.IsNull() ? std::partial_ordering::equivalent : std::partial_ordering::unordered;
     }
-    if (IsMoment(a) || IsMoment(b)) return CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
+    if (IsMoment(a) || IsMoment(b)) return CompareMoments(a, b);
     if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
     if (a.IsText() && IsNumeric(b)) {
-        if (const auto number = TryParseFloat<long double>(a.ToText())) return *number <=> b.ToExtended();
+        if (const auto order = CompareWithText(b, a.ToText())) return 0 <=> *order;
     } else if (IsNumeric(a) && b.IsText()) {
-        if (const auto number = TryParseFloat<long double>(b.ToText())) return a.ToExtended() <=> *number;
+        if (const auto order = CompareWithText(a, b.ToText())) return *order;
     }
     if (a.IsText() || b.IsText()) return CompareText(TextOf(a), TextOf(b)) <=> 0;
     return Compare(a, b);
@@ -63,6 +102,7 @@ Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
     if (a.IsNull() || b.IsNull()) return Variant::NullValue();
     if (type == ntPlus && a.IsText() && b.IsText()) return a.ToText() + b.ToText();
     if (type == ntPlus || type == ntMinus) {
+        if (IsInfinite(a)) return a;
         if (IsMoment(a) && !IsMoment(b)) return AddToDateTime(a.ToDateTime(), type == ntPlus ? b.ToDouble() : -b.ToDouble());
         if (IsMoment(b) && !IsMoment(a) && type == ntPlus) return AddToDateTime(b.ToDateTime(), a.ToDouble());
     }
@@ -96,13 +136,15 @@ Variant TrimSide(const std::string& text, bool isLeft) {
 }
 
 Variant ApplyFunction(TExpressionType type, const Variant& value, const TExpressionNode* arguments) {
+    const bool asksForPart = (type >= ntYear && type <= ntSecond) || type == ntTime;
+    if (asksForPart && IsInfinite(value)) return Variant::NullValue();
     const auto fields = [&value] { return DecodeDateTime(value.ToDateTime()); };
     const auto number = [](int part) { return static_cast<std::uint16_t>(part); };
     switch (type) {
         case ntLower:
-            return LowerText(value.ToText());
+            return LowerText(TextOf(value));
         case ntUpper:
-            return UpperText(value.ToText());
+            return UpperText(TextOf(value));
         case ntYear:
             return number(fields().Year);
         case ntMonth:
@@ -122,12 +164,12 @@ Variant ApplyFunction(TExpressionType type, const Variant& value, const TExpress
             return DateTime{days - std::trunc(days)};
         }
         case ntTrim:
-            return Trim(value.ToText());
+            return Trim(TextOf(value));
         case ntTrimLeft:
         case ntTrimRight:
-            return TrimSide(value.ToText(), type == ntTrimLeft);
+            return TrimSide(TextOf(value), type == ntTrimLeft);
         default:
-            return Substring(value.ToText(), *arguments);
+            return Substring(TextOf(value), *arguments);
     }
 }
 
@@ -139,7 +181,7 @@ Variant WithFunction(const TExpressionNode& operand, Variant value) {
 }
 
 // Of a value, or of each in a list.
-void ChangeText(Variant& value, std::string (*change)(std::string_view)) {
+void ChangeText(Variant& value, Variant (*change)(std::string_view)) {
     if (value.IsText()) {
         value = change(value.ToText());
     } else if (const auto* items = value.Get<Variant::Array>()) {
@@ -149,8 +191,10 @@ void ChangeText(Variant& value, std::string (*change)(std::string_view)) {
     }
 }
 
+Variant ToUpper(std::string_view text) { return UpperText(text); }
+
 // Braces and letter case do not tell GUIDs apart.
-std::string BareGuid(std::string_view text) {
+Variant BareGuid(std::string_view text) {
     if (text.starts_with('{')) text.remove_prefix(1);
     if (text.ends_with('}')) text.remove_suffix(1);
     return LowerAscii(text);
@@ -158,8 +202,11 @@ std::string BareGuid(std::string_view text) {
 
 bool IsGuidField(const TExpressionNode& operand) { return operand.NodeType == ntField && operand.FieldDesc->DataType == dtGuid; }
 
-bool IsDateField(const TExpressionNode& operand) {
-    return operand.NodeType == ntField && operand.FieldDesc->DataType >= dtDate && operand.FieldDesc->DataType <= dtDateTime;
+bool IsMomentField(const TExpressionNode& operand) {
+    if (operand.NodeType != ntField) return false;
+    const auto type = operand.FieldDesc->DataType;
+    const bool isTimeStamp = type == dtSQLTimeStamp || type == dtSQLTimeStampOffset;
+    return isTimeStamp ? !operand.LeftOperand : type >= dtDate && type <= dtDateTime;
 }
 
 }  // namespace
@@ -271,15 +318,15 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
     operands.Right = ReadOperand(right, keepsNull);
 
-    if (IsDateField(left) && operands.Right.IsText()) operands.Right = operands.Right.ToDateTime();
-    if (IsDateField(right) && operands.Left.IsText()) operands.Left = operands.Left.ToDateTime();
+    if (IsMomentField(left)) ChangeText(operands.Right, ReadMoment);
+    if (IsMomentField(right)) ChangeText(operands.Left, ReadMoment);
     if (IsGuidField(left) || IsGuidField(right)) {
         ChangeText(operands.Left, BareGuid);
         ChangeText(operands.Right, BareGuid);
     }
     if (options_.IgnoreCase) {
-        ChangeText(operands.Left, UpperText);
-        ChangeText(operands.Right, UpperText);
+        ChangeText(operands.Left, ToUpper);
+        ChangeText(operands.Right, ToUpper);
     }
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
@@ -305,7 +352,7 @@ Variant Evaluator::ReadOperand(const TExpressionNode& operand, bool& keepsNull) 
 }
 
 Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
-    Variant value = &field == field_ ? *value_ : data_.GetFieldAsVariant(field, record_);
+    Variant value = &field == field_ ? *value_ : data_.GetFilterValue(field, record_);
     if (field.Kind == TFieldDescKind::fdkCalculated || field.Kind == TFieldDescKind::fdkInternalCalc) {
         readsCalcFields_ = true;
         keepsNull |= value.IsNull();

@@ -10,7 +10,6 @@ namespace {
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
 constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
-constexpr std::size_t MaxTextSize = MaxSize / 16;
 
 // Plans take the server's memory.
 constexpr std::size_t MaxPlans = 100;
@@ -37,6 +36,7 @@ bool KnownStatement::HasSameTypes(const KnownStatement& other) const {
 KnownStatements::KnownStatements(SessionState& session) : session_(&session) {}
 
 KnownStatement* KnownStatements::Find(std::string_view key) {
+    if (key.size() > MaxTextSize) return nullptr;
     const auto found = statements_.find(key);
     if (found == statements_.end()) return nullptr;
     if (KnownStatement::Clock::now() < found->second.learnedAt_ + MaxAge) return &found->second;
@@ -45,8 +45,8 @@ KnownStatement* KnownStatements::Find(std::string_view key) {
 }
 
 KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
-    Forget(key);
     if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
+    Forget(key);
     if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) Clear();
     size_ += key.size();
     statement.learnedAt_ = KnownStatement::Clock::now();

@@ -59,6 +59,8 @@ class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session);
 
+    static constexpr std::size_t MaxTextSize = 256 * 1024;  // longer ones are not remembered
+
     // Valid until the next call of any other function.
     KnownStatement* Find(std::string_view key);
     KnownStatement& Learn(std::string_view key, KnownStatement statement);

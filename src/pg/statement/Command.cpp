@@ -48,9 +48,20 @@ bool MayStore(TParsedSQLType type, std::string_view sql) {
     return !(type == qtSelect || type == qtSelectProc) || !EqualsNoCase(sql.substr(0, 6), "select");
 }
 
+// The server takes a kilobyte for each binary value. When a row has more of them than its heap keeps, it gives the memory back
+// and fetches it again for each row, which may take ten times as long as the row itself.
+constexpr std::size_t MaxBinaryColumns = 100;
+
+// Numbers cost no more as texts. Since version 12 those of floats are exact.
+bool IsShortText(std::uint32_t typeOid) {
+    constexpr std::array types = {oidInt2, oidInt4, oidInt8, oidFloat4, oidFloat8, oidNumeric, oidBool};
+    return std::ranges::find(types, typeOid) != types.end();
+}
+
 // Under which a statement is remembered whose parameters are declared with these types.
-std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
-    return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
+std::string_view KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes, std::string& memory) {
+    if (declaredTypes.empty()) return sql;
+    return memory = sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
@@ -201,7 +212,11 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     }
 
     auto& statement = description.Statement;
-    if (statement.ParamTypes.size() != parsed_->Bound.size()) throw Exception("Invalid parameters specified");
+    if (statement.ParamTypes.size() != parsed_->Bound.size()) {
+        const bool takesNone = statement.ParamTypes.empty();
+        throw Exception(std::string("Invalid parameters specified") +
+                        (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
+    }
     statement.UnnamedStatement = protocol.GetUnnamedStatement();
     auto oids = statement.ParamTypes;
     for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
@@ -210,7 +225,7 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
     statement.MayWrite = IsDML();
     statement.MaySetPath = CallsSetConfig(sql);
-    statement.CanKeepPlan = IsQuery() && !NamesTheMoment(sql);
+    statement.CanKeepPlan = IsQuery() && sql.size() <= KnownStatements::MaxTextSize && !NamesTheMoment(sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
@@ -219,17 +234,21 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     }
     statement.DeclaredTypes = std::move(declaredTypes);
     ChooseFormats(statement);
-    const auto key = KeyOf(sql, statement.DeclaredTypes);
+    std::string memory;
+    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
     return statements.Learn(key, std::move(statement));
 }
 
 void TPgSQLCommand::ChooseFormats(KnownStatement& statement) const {
     if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
+        const bool isWide = statement.Columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
         for (const auto& column : statement.Columns) {
             const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
-            statement.ResultFormats.push_back(isBinary);
-            statement.FitsAnyColumns &= isBinary;
+            statement.ResultFormats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
         }
+        const auto& formats = statement.ResultFormats;
+        statement.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
+        if (statement.FitsAnyColumns && !formats.empty()) statement.ResultFormats.resize(1);
         return;
     }
     // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
@@ -368,6 +387,7 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     if (status == 'I') statements.TransactionEnded();
     if (IsSimple()) return Send(sql, nullptr, false, result, options);
 
+    std::string memory;
     const auto describe = [&]() -> KnownStatement& {
         auto& statement = Describe(sql, GetDeclaredTypes(), options.Items >= ListRows && HasListQuery());
         if (DescribeParamTypes || options.Items > 1) return statement;
@@ -378,11 +398,11 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     if (!known) return Send(sql, &describe(), true, result, options);
     if (const auto types = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
         !types.empty()) {
-        known = statements.Find(KeyOf(sql, types));
+        known = statements.Find(KeyOf(sql, types, memory));
         if (!known) return Send(sql, &Describe(sql, types), true, result, options);
     }
 
-    const auto key = KeyOf(sql, known->DeclaredTypes);
+    const auto key = KeyOf(sql, known->DeclaredTypes, memory);
     const bool hasPlan = known->HasPlan();
     std::exception_ptr failure;
     try {

@@ -192,9 +192,3 @@ bool TPgSQLRecordSet::Fetch() {
     if (OnAfterFetch) OnAfterFetch();
     return storage_->Items.size() > before;
 }
-
-void TPgSQLRecordSet::SetToEnd() {
-    while (FetchMore()) {
-    }
-    TVkRecordSet::SetToEnd();
-}

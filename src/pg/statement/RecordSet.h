@@ -53,12 +53,12 @@ public:
     void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
 
-    void SetToEnd() override;
     // Fields are shown, and written, as these rules or those of the connection say.
     TVkMapRules MapRules{PgDBTypeInfos};
 
     // Values with a class of their own (format/ValueObject.h) as their text.
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
+    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
     Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
 

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Encoders.h"
@@ -29,7 +31,21 @@ MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
     auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
-    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : GetOwnValue(field, record);
+    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
+}
+
+// What has no other form is a day count, and a time of day with a zone has the date of those without.
+Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (cell.IsNull || field.DataType != dtSQLTimeStamp || FindMapping(field)) return GetFieldAsVariant(field, record);
+    if (cell.Integer < 0) {
+        const auto ticks = UnpackFarTicks(cell.Integer);
+        if (IsInfiniteTicks(ticks)) return DateTime{ticks > 0 ? HUGE_VAL : -HUGE_VAL};
+        return AddToDateTime({DayOf2000 - DayOf1899}, static_cast<double>(ticks) / static_cast<double>(PgDayTicks));
+    }
+    const auto stamp = UnpackTimeStamp(cell.Integer);
+    if (field.SubDataType != dtPgTimeTZ) return stamp;
+    return TSQLTimeStamp{1899, 12, 30, stamp.Hour, stamp.Minute, stamp.Second, stamp.Fractions};
 }
 
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
@@ -37,8 +53,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
-    const auto value = PlainCellToVariant(cell, field);
-    return NeedConvertEOL() ? ConvertEOL(value) : value;
+    return PlainCellToVariant(cell, field);
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {

@@ -7,6 +7,7 @@
 #include "runtime/Error.h"
 
 using enum TCompareOption;
+using namespace std::string_literals;
 
 namespace {
 
@@ -81,6 +82,21 @@ TEST(DataTest, StoresValues) {
     for (const auto& [value, type, length, scale, expected] : cases) {
         EXPECT_EQ(Store(value, type, length, scale), expected) << type;
     }
+}
+
+TEST(DataTest, TrimsStrings) {
+    Fields data;
+    std::string read;
+    for (const auto type : {dtString, dtHeapWideString, dtMemo}) {
+        const auto& field = data.Add(type);
+        RecBuf record = data.Record();
+        data.PutFieldAsVariant(field, record, " é \0 "s);
+        for (const bool trims : {true, false}) {
+            data.TrimVarChar = trims;
+            read += std::to_string(data.GetFieldAsVariant(field, record).ToText().size()) + " ";
+        }
+    }
+    EXPECT_EQ(read, "3 6 3 6 6 6 ");
 }
 
 TEST(DataTest, KeepsLargeValues) {

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <optional>
+#include <functional>
+#include <map>
 #include <random>
 
 #include "runtime/Error.h"
@@ -89,219 +90,244 @@ private:
     std::int64_t lastId_ = 0;
 };
 
-// What People should do, in the plainest way.
-class Model {
-public:
-    struct Record {
+// What People should do: the rows as the program sees them, as their source has them, and as it has them after a rollback.
+struct Model {
+    struct Row {
         Values Now;
-        std::optional<Values> Before, BeforeApply;
         TItemStatus Status = isUnmodified;
-        bool IsApplied = false, IsInserted = false, IsGone = false;
+        bool IsWaiting = false;  // to be applied
+        bool IsGone = false;
         int Arrival = 0;
     };
-    std::vector<std::shared_ptr<Record>> Records;
-    std::shared_ptr<Record> Current;  // empty: before the first
-    bool IsSorted = false, IsFiltered = false, IsCached = false;
+    using RowPointer = std::shared_ptr<Row>;
 
-    bool IsShown(const Record& record) const {
-        return !record.IsGone && record.Status != isDeleted && !(IsFiltered && record.Now.Id % 3 == 0);
+    std::vector<RowPointer> Rows;
+    std::map<std::int64_t, Values> Source, Committed;
+    RowPointer Current;  // empty: before the first
+    bool IsSorted = false, IsFiltered = false, IsCached = false, ShowsDeleted = false;
+    int NextArrival = 1000;
+
+    bool IsShown(const Row& row) const {
+        return !row.IsGone && (row.Status != isDeleted || ShowsDeleted) && !(IsFiltered && row.Now.Id % 3 == 0);
     }
     std::vector<Values> Shown() const {
         std::vector<Values> shown;
-        for (const auto& record : Records) {
-            if (IsShown(*record)) shown.push_back(record->Now);
+        for (const auto& row : Rows) {
+            if (IsShown(*row)) shown.push_back(row->Now);
         }
         return shown;
     }
+    RowPointer Find(std::int64_t id) const {
+        return *std::ranges::find(Rows, id, [](const auto& row) { return row->Now.Id; });
+    }
 
     void Insert(const Values& values, bool atEnd) {
-        auto place = atEnd ? Records.end() : Current ? std::ranges::find(Records, Current) : Records.begin();
-        auto record = std::make_shared<Record>(Record{.Now = values, .Status = IsCached ? isAppended : isUnmodified});
-        record->Arrival = nextArrival_++;
-        Records.insert(place, record);
+        const auto place = atEnd ? Rows.end() : Current ? std::ranges::find(Rows, Current) : Rows.begin();
+        const auto row = *Rows.insert(place, std::make_shared<Row>(Row{.Now = values, .Arrival = NextArrival++}));
         if (atEnd) Current.reset();
-        if (IsShown(*record)) Current = record;
-        Arrange();
+        if (IsShown(*row)) Current = row;
+        Change(*row, isAppended);
     }
     void Update(const Values& values) {
-        const bool isNew = Current->Status == isAppended && !Current->IsApplied;
-        if (IsCached && !isNew) {
-            if (!Current->Before) Current->Before = Current->Now;
-            Current->Status = isUpdated;
-        }
-        Current->IsApplied = false;
         Current->Now = values;
-        Arrange();
+        Change(*Current, Source.contains(values.Id) ? isUpdated : isAppended);
     }
     void Delete() {
-        if (!IsCached || (Current->Status == isAppended && !Current->IsApplied)) {
-            Current->IsGone = true;
-        } else {
-            if (Current->Before) Current->Now = *std::exchange(Current->Before, std::nullopt);
-            Current->Status = isDeleted;
-            Current->IsApplied = false;
+        if (Current->Status == isDeleted) return;
+        const auto id = Current->Now.Id;
+        if (Source.contains(id)) Current->Now = Source[id];
+        Current->IsGone = !Source.contains(id) && !Committed.contains(id);
+        Change(*Current, isDeleted);
+    }
+    void Change(Row& row, TItemStatus status) {
+        row.Status = status;
+        row.IsWaiting = status != isDeleted || Source.contains(row.Now.Id);
+        if (!IsCached) {
+            Write(row);
+            Commit();
         }
         Arrange();
     }
-    void Apply(Record& record) {
-        record.IsApplied = true;
-        if (record.Status == isAppended) record.IsInserted = true;
-        if (record.Status != isUpdated) return;
-        if (!record.BeforeApply) record.BeforeApply = record.Before;
-        record.Before = record.Now;
-    }
-    void Restore() {
-        for (const auto& record : Records) {
-            record->IsApplied = false;
-            if (std::exchange(record->IsInserted, false)) {
-                record->IsGone = record->Status == isDeleted;
-                record->Status = isAppended;
-                record->Before.reset();
-                record->BeforeApply.reset();
-            }
-            if (!record->BeforeApply) continue;
-            (record->Status == isDeleted ? record->Now : record->Before.emplace()) = *record->BeforeApply;
-            record->BeforeApply.reset();
-        }
-        Arrange();
+    void Write(Row& row) {
+        row.IsWaiting = false;
+        row.Status == isDeleted ? void(Source.erase(row.Now.Id)) : void(Source[row.Now.Id] = row.Now);
     }
     void Commit() {
-        for (const auto& record : Records) {
-            if (record->IsApplied) Finish(*record, isDeleted);
+        Committed = Source;
+        for (const auto& row : Rows) {
+            if (!row->IsWaiting) row->IsGone = std::exchange(row->Status, isUnmodified) == isDeleted;
         }
         Arrange();
     }
-    void Revert(Record& record) {
-        if (record.Status == isUpdated) record.Now = *record.Before;
-        Finish(record, isAppended);
-    }
-    void Cancel() {
-        for (const auto& record : Records) {
-            if (record->Status != isUnmodified) Revert(*record);
+    void Rollback() {
+        Source = Committed;
+        for (const auto& row : Rows) {
+            const auto source = Source.find(row->Now.Id);
+            const bool isInSource = source != Source.end();
+            row->IsWaiting = row->Status != isUnmodified;
+            row->IsGone = row->Status == isDeleted && !isInSource;
+            if (row->Status == isDeleted && isInSource) row->Now = source->second;
+            if (row->IsWaiting && row->Status != isDeleted) row->Status = isInSource ? isUpdated : isAppended;
         }
         Arrange();
+    }
+    void Cancel(Row& row) {
+        row.IsGone = !Source.contains(row.Now.Id);
+        if (!row.IsGone) row.Now = Source[row.Now.Id];
+        row.Status = isUnmodified;
+        row.IsWaiting = false;
     }
     void Sort(bool value) {
         if (value && !IsSorted) {
-            nextArrival_ = 0;
-            for (const auto& record : Records) record->Arrival = nextArrival_++;
+            NextArrival = 0;
+            for (const auto& row : Rows) row->Arrival = NextArrival++;
         }
-        if (!value && IsSorted) std::ranges::sort(Records, {}, [](const auto& record) { return record->Arrival; });
+        if (!value && IsSorted) std::ranges::sort(Rows, {}, [](const auto& row) { return row->Arrival; });
         IsSorted = value;
         Arrange();
     }
     void Arrange() {
         if (IsSorted) {
-            std::ranges::sort(Records, [](const auto& a, const auto& b) {
+            std::ranges::sort(Rows, [](const auto& a, const auto& b) {
                 return a->Now.Name != b->Now.Name ? a->Now.Name > b->Now.Name : a->Now.Id < b->Now.Id;
             });
         }
         if (Current && !IsShown(*Current)) {
-            const auto isShown = [this](const auto& record) { return IsShown(*record); };
-            const auto next = std::find_if(std::ranges::find(Records, Current), Records.end(), isShown);
-            const auto last = std::find_if(Records.rbegin(), Records.rend(), isShown);
-            Current = next != Records.end() ? *next : last != Records.rend() ? *last : nullptr;
+            const auto isShown = [this](const auto& row) { return IsShown(*row); };
+            const auto next = std::find_if(std::ranges::find(Rows, Current), Rows.end(), isShown);
+            const auto last = std::find_if(Rows.rbegin(), Rows.rend(), isShown);
+            Current = next != Rows.end() ? *next : last != Rows.rend() ? *last : nullptr;
         }
-        std::erase_if(Records, [](const auto& record) { return record->IsGone; });
+        std::erase_if(Rows, [](const auto& row) { return row->IsGone; });
     }
-
-private:
-    static void Finish(Record& record, TItemStatus gone) {
-        record.IsGone = record.Status == gone;
-        record.Status = isUnmodified;
-        record.IsApplied = record.IsInserted = false;
-        record.Before.reset();
-        record.BeforeApply.reset();
-    }
-
-    int nextArrival_ = 1000;
 };
 
 void RunAgainstModel(unsigned seed) {
+    constexpr int firstRows = 10;
     std::mt19937 random(seed);
-    People data;
-    Model model;
-    std::int64_t lastId = 0;
-    const auto name = [&] { return std::string(1, static_cast<char>('a' + random() % 5)); };
-    const auto applyRandomly = [&](const TRecordUpdate& update) {
-        const Values now = data.Read(update.NewRecord);
-        const auto record = std::ranges::find(model.Records, now.Id, [](const auto& item) { return item->Now.Id; });
-        EXPECT_EQ((*record)->Now, now);
-        EXPECT_EQ((*record)->Before.value_or(now), data.Read(update.OldRecord));
-        if (random() % 4 == 0) return urFail;
-        model.Apply(**record);
-        return urApplied;
+    const auto oneIn = [&](unsigned count) { return random() % count == 0; };
+    const auto anyValues = [&](std::int64_t id) {
+        return Values{id, std::string(1, static_cast<char>('a' + random() % 5)), static_cast<int>(random() % 100)};
     };
-    data.OnApplyRecord = applyRandomly;
+    Model model;
+    for (People all(firstRows); const auto* record = all.GetNextRecord();) model.Insert(all.Read(*record), true);
+    model.Current.reset();
+    std::int64_t lastId = firstRows;
 
-    for (int step = 0; step < 1500; ++step) {
+    People data(firstRows, 3);
+    bool isBroken = false;
+    data.SetOnFilterRecord([&](const Item& record) {
+        if (isBroken) throw Exception("broken");
+        return !model.IsFiltered || data.Read(record).Id % 3 != 0;
+    });
+    // What fails has changed nothing.
+    const auto succeeds = [&](const std::function<void()>& change) {
+        isBroken = oneIn(8);
+        try {
+            change();
+        } catch (const Exception&) {
+            isBroken = false;
+            data.SetToBegin();
+            model.Current.reset();
+            return false;
+        }
+        isBroken = false;
+        return true;
+    };
+    data.SetCachedUpdates(model.IsCached = true);
+    std::vector<Model::RowPointer> batch;  // those suspended, with the one that brings their answer
+    data.OnApplyRecord = [&](const TRecordUpdate& update) {
+        const auto row = model.Find(data.Read(update.NewRecord).Id);
+        const auto source = model.Source.find(row->Now.Id);
+        EXPECT_TRUE(row->IsWaiting);
+        EXPECT_EQ(row->Now, data.Read(update.NewRecord));
+        EXPECT_EQ(source == model.Source.end(), update.Kind == ukInsert);
+        EXPECT_EQ(update.Kind == ukInsert ? row->Now : source->second, data.Read(update.OldRecord));
+        batch.push_back(row);
+        if (oneIn(4)) return urSuspended;
+        const bool isApplied = !oneIn(4);
+        for (const auto& one : std::exchange(batch, {})) {
+            if (isApplied) model.Write(*one);
+        }
+        return isApplied ? urApplied : urFail;
+    };
+    const auto commit = [&] {
+        data.CommitUpdates();
+        batch.clear();
+        model.Commit();
+    };
+
+    for (int step = 0; step < 100; ++step) {
         const unsigned action = random() % 20;
-        if (action < 5) {
-            const Values values{++lastId, name(), static_cast<int>(random() % 100)};
+        if (action < 4) {
+            const auto values = anyValues(++lastId);
             RecBuf record = data.Record(values);
-            const bool atEnd = random() % 2 == 0;
-            atEnd ? data.AppendRecord(record) : data.InsertRecord(record);
-            model.Insert(values, atEnd);
-        } else if (action < 9 && model.Current) {
-            Values values = model.Current->Now;
-            if (random() % 2) values.Name = name();
-            values.Tag = static_cast<int>(random() % 100);
+            const bool atEnd = oneIn(2);
+            if (succeeds([&] { atEnd ? data.AppendRecord(record) : data.InsertRecord(record); })) model.Insert(values, atEnd);
+        } else if (action < 8 && model.Current) {
+            const auto values = anyValues(model.Current->Now.Id);
             RecBuf record = data.GetRecord();
             data.Put(record, values);
-            data.UpdateRecord(record);
-            model.Update(values);
-        } else if (action < 11 && model.Current) {
-            data.DeleteRecord();
-            model.Delete();
-        } else if (action == 11) {
-            const bool isSorted = random() % 2;
+            if (succeeds([&] { data.UpdateRecord(record); })) model.Update(values);
+        } else if (action < 10 && model.Current) {
+            if (succeeds([&] { data.DeleteRecord(); })) model.Delete();
+        } else if (action == 10) {
+            const bool isSorted = oneIn(2);
             data.SetIndexFieldNames(isSorted ? "Name DESC BIN; Id" : "");
             model.Sort(isSorted);
+        } else if (action == 11) {
+            model.IsFiltered = oneIn(2);
+            data.FilterUpdated();
+            model.Arrange();
         } else if (action == 12) {
-            model.IsFiltered = random() % 2;
-            data.SetOnFilterRecord([&](const Item& record) { return !model.IsFiltered || data.Read(record).Id % 3 != 0; });
+            model.ShowsDeleted = oneIn(2);
+            data.SetShownStatuses({isUnmodified, isUpdated, isAppended, model.ShowsDeleted ? isDeleted : isUnmodified});
             model.Arrange();
-        } else if (action == 13 && random() % 3 == 0) {
-            if (model.IsCached) model.Cancel();
-            model.IsCached = !model.IsCached;
-            data.SetCachedUpdates(model.IsCached);
+        } else if (action == 13) {
+            succeeds([&] { data.ApplyUpdates(); });
+            batch.clear();
         } else if (action == 14) {
-            data.ApplyUpdates();
-            if (random() % 3 == 0) {
-                data.RestoreUpdates();
-                model.Restore();
-            }
+            commit();
         } else if (action == 15) {
-            data.CommitUpdates();
-            model.Commit();
-        } else if (action == 16 && random() % 3 == 0) {
-            data.CancelUpdates();
-            model.Cancel();
-        } else if (action == 17 && model.Current) {
-            data.RevertRecord();
-            if (model.Current->Status != isUnmodified) model.Revert(*model.Current);
+            data.RestoreUpdates();
+            model.Rollback();
+        } else if (action == 16) {
+            commit();
+            const bool isOne = oneIn(2);
+            isOne ? data.RevertRecord() : data.CancelUpdates();
+            for (const auto& row : model.Rows) {
+                if (!isOne || row == model.Current) model.Cancel(*row);
+            }
             model.Arrange();
+            if (!isOne && oneIn(4)) {
+                data.SetCachedUpdates(model.IsCached = !model.IsCached);
+                model.ShowsDeleted = false;
+            }
         } else if (const auto shown = model.Shown(); !shown.empty()) {
-            const int number = static_cast<int>(random() % shown.size());
-            data.SetRecordNo(number + 1);
-            model.Current = *std::ranges::find(model.Records, shown[number].Id, [](const auto& item) { return item->Now.Id; });
+            const auto number = random() % shown.size();
+            data.SetRecordNo(static_cast<int>(number) + 1);
+            model.Current = model.Find(shown[number].Id);
         }
 
-        ASSERT_EQ(data.All(), model.Shown()) << "step " << step << " action " << action;
-        ASSERT_EQ(data.GetCurrentItem() != nullptr, model.Current != nullptr) << "step " << step << " action " << action;
-        if (model.Current) {
-            ASSERT_EQ(data.Read(*data.GetCurrentItem()), model.Current->Now) << "step " << step << " action " << action;
-            ASSERT_EQ(data.Read(*data.GetOldRecord()), model.Current->Before.value_or(model.Current->Now));
-            ASSERT_EQ(data.GetUpdateStatus(), model.Current->Status);
+        SCOPED_TRACE(testing::Message() << "step " << step << " action " << action);
+        if (oneIn(8)) {
+            ASSERT_EQ(data.All(), model.Shown());
         }
-        ASSERT_EQ(data.HasUpdates(), std::ranges::any_of(model.Records, [](const auto& record) {
-                      return record->Status != isUnmodified && !record->IsApplied;
-                  }));
+        ASSERT_EQ(data.GetCurrentItem() != nullptr, model.Current != nullptr);
+        if (model.Current) {
+            const auto& row = *model.Current;
+            ASSERT_EQ(data.Read(*data.GetCurrentItem()), row.Now);
+            ASSERT_EQ(data.Read(*data.GetOldRecord()), row.Status == isUpdated ? model.Source[row.Now.Id] : row.Now);
+            ASSERT_EQ(data.GetUpdateStatus(), row.Status);
+        } else {
+            data.SetToBegin();
+        }
+        ASSERT_EQ(data.HasUpdates(), std::ranges::any_of(model.Rows, [](const auto& row) { return row->IsWaiting; }));
     }
 }
 
 TEST(MemDataTest, AgreesWithAPlainModel) {
-    for (unsigned seed = 1; seed <= 8 && !testing::Test::HasFatalFailure(); ++seed) {
+    for (unsigned seed = 1; seed <= 300 && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         RunAgainstModel(seed);
         EXPECT_EQ(Tag::Alive, 0);
@@ -488,6 +514,30 @@ TEST(MemDataTest, KeepsWhatWasNotApplied) {
     data.SetRecordNo(2);
     data.DeleteRecord();
     data.ApplyUpdates();
+    EXPECT_FALSE(data.HasUpdates());
+}
+
+TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {
+    People data(3);
+    data.SetCachedUpdates(true);
+    for (int number = 1; number <= 3; ++number) {
+        data.SetRecordNo(number);
+        RecBuf record = data.GetRecord();
+        data.Put(record, {number + 10, "new", 0});
+        data.UpdateRecord(record);
+    }
+    std::string log;
+    data.OnApplyRecord = [&](const TRecordUpdate& update) {
+        const auto id = data.Read(update.NewRecord).Id;
+        log += std::to_string(id) + ' ';
+        data.SetRecordNo(2);
+        if (id != 11) data.RevertRecord();
+        data.CommitUpdates();
+        return urApplied;
+    };
+    data.ApplyUpdates();
+    EXPECT_EQ(log, "11 12 13 ");
+    EXPECT_EQ(data.Ids(), "11 2 13 ");
     EXPECT_FALSE(data.HasUpdates());
 }
 

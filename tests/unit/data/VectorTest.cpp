@@ -73,6 +73,20 @@ TEST(Vector, Elements) {
     EXPECT_EQ(ErrorOf([] { TVkVector{TDataType{42}}; }), "Unsupported vector type");
 }
 
+TEST(Vector, Grows) {
+    TVkVector dense(dtVectorFloat32), sparse(dtSparseVectorFloat32);
+    EXPECT_EQ(dense.GetElement(9), 0);
+    EXPECT_TRUE(dense.GetIsNull());
+    for (auto* vector : {&dense, &sparse}) {
+        vector->SetElement(3, 1.5);
+        vector->SetElement(2, 1);
+        EXPECT_FALSE(vector->GetIsNull());
+        EXPECT_EQ(ErrorOf([&] { vector->SetElement(65536, 1); }), "Index out of range. The value must be in range 1 - 65535.");
+    }
+    EXPECT_EQ(dense.GetServerText(), "[0,1,1.5]");
+    EXPECT_EQ(sparse.GetServerText(), "{2:1,3:1.5}/3");
+}
+
 TEST(Vector, Errors) {
     struct Case {
         TDataType Type;

@@ -65,6 +65,17 @@ TEST_F(HttpRequest, SendsWhatIsAsked) {
               "Content-Length: 100000\nX-One: 1\n\n");
     EXPECT_EQ(post.substr(head.size()), AsText(body));
 
+    std::vector<std::int64_t> blocks;
+    Ask({.RequestUri = Url("/echo"),
+         .Method = rmPOST,
+         .Body = body,
+         .SendBlockSize = 0,
+         .BeforeSendData = [&](std::int64_t sent) {
+             blocks.push_back(sent);
+             return true;
+         }});
+    EXPECT_EQ(blocks, std::vector<std::int64_t>{0});
+
     std::istringstream source(std::string(50000, 'y'));
     const std::string chunked = Ask({.RequestUri = Url("/echo"), .Method = rmPUT, .ReadBody = [&](std::span<std::byte> to) {
                                          source.read(reinterpret_cast<char*>(to.data()), static_cast<std::streamsize>(to.size()));
@@ -213,6 +224,28 @@ TEST_F(HttpRequest, RepeatsOnlyWhatIsSafe) {
         EXPECT_LE(CountRequests(line) - before, count);
         EXPECT_GT(CountRequests(line) - before, count - 2);
     }
+}
+
+// It speaks for itself, and the server has not seen the request.
+TEST_F(HttpRequest, AProxyThatRefusesIsNoServer) {
+    const HttpUrl proxy = TQsHttpParser::ParseURL(Url("/"));
+    HttpRequestOptions options{.Proxy = {.Address = proxy.Host, .Port = proxy.Port()}};
+    const auto statusOf = [&](const std::string& url) {
+        options.RequestUri = url;
+        try {
+            return Ask(options);
+        } catch (const HttpException& refusal) {
+            return std::to_string(refusal.RawStatusCode) + ' ' + refusal.ServerMessage;
+        }
+    };
+    EXPECT_NE(statusOf("http://302.1/x").find("GET /echo"), std::string::npos);
+    options.Method = rmPOST;
+    EXPECT_NE(statusOf("http://502.1/echo").find("POST /echo"), std::string::npos);
+    EXPECT_EQ(statusOf("http://302.2/x"), "302 a page");
+    EXPECT_EQ(statusOf("http://201.1/x"), "201 ");
+    EXPECT_EQ(statusOf("http://403.2/x"), "403 a page");
+    options.AllowedStatusCodes = {TQsHttpStatusCode::scForbidden};
+    EXPECT_EQ(statusOf("http://403.2/x"), "a page");
 }
 
 // A source can be read only once: whatever asks for the body again must not get an empty one.

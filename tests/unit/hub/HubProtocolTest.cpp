@@ -69,12 +69,19 @@ TEST(HubProtocol, MessagesComeBackAsTheyWere) {
             R"({"type":3,"invocationId":"123","error":"It didn't work!"})",
             R"({"type":4,"invocationId":"123","target":"Move","arguments":[{"x":5,"y":6}]})",
             R"({"type":5,"headers":{"a":"\u0001"},"invocationId":"123"})",
+            R"({"type":5,"headers":{"a/\"b\"\u001e":"x"},"invocationId":"123"})",
             R"({"type":6})",
             R"({"type":7})",
             R"({"type":7,"error":"Connection closed because of an error!"})",
         }) {
         EXPECT_EQ(Read(text), text);
     }
+}
+
+// Servers write names as they write texts.
+TEST(HubProtocol, UnderstandsEscapedNames) {
+    EXPECT_EQ(Read(R"({"t\u0079pe":2,"invocationId":"1","it\u0065m":{"\u0078":1,"y":2}})"),
+              R"({"type":2,"invocationId":"1","item":{"x":1,"y":2}})");
 }
 
 TEST(HubProtocol, SaysWhatIsWrongWithAMessage) {

@@ -128,7 +128,8 @@ TEST(JsonDocument, RefusesWhatIsMalformed) {
         {"0e000000056100ffffff7f0000", badLength},  // beyond the end
         {"0e0000000e6100020000007800"
          "00",
-         "Invalid Object"},  // a symbol
+         "Invalid Object"},                                                                  // a symbol
+        {"10000000096100ff27d3ed7cc7ffff00", "A date in JSON lies in the years 1 to 9999"},  // the last millisecond of 1 BC
         {"0900000008610002"
          "00",
          R"({"a":false})"},

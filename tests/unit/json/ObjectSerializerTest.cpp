@@ -65,6 +65,15 @@ TEST(ObjectSerializer, ObjectsComeBackEqual) {
     EXPECT_EQ(TObjectDeserializer::TextToList<TCustomer>("[" + std::string(full) + "]").at(0)->Marks.at(2), 3);
 }
 
+TEST(ObjectSerializer, RefusesDatesThatWouldBecomeOthers) {
+    constexpr double firstDay = 1 - DayOf1899;
+    EXPECT_EQ(DateTimeToJSONText({firstDay}), "0001-01-01T00:00:00.000");
+    EXPECT_THROW(DateTimeToJSONText({firstDay - 1}), JSONException);
+    const DateTime lastDay = EncodeDateTime({9999, 12, 31});
+    EXPECT_EQ(DateTimeToJSONText(lastDay), "9999-12-31T00:00:00.000");
+    EXPECT_THROW(DateTimeToJSONText({lastDay.Days + 1}), JSONException);
+}
+
 TEST(ObjectSerializer, TellsWhichValueDoesNotFit) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"({"unknown":{"Id":1},"ID":2,"since":"2020-01-02 03:04","Age":null})", ""},
@@ -96,6 +105,10 @@ TEST(ObjectSerializer, ConvertsVariants) {
         {"5.5", {VarType::Int32}, "Unexpected JSON token type 'TVkJSONNumber'. Expected a TVkJSONInt32 type"},
         {"4294967295", {VarType::UInt32}, "4294967295"},
         {R"({"$numberLong":"5"})", {VarType::Int64}, R"({"$numberLong":"5"})"},
+        {R"({"$numberLong":"18446744073709551615"})", {VarType::UInt64}, R"({"$numberLong":"18446744073709551615"})"},
+        {R"({"$numberLong":"18446744073709551615"})",
+         {VarType::Int64},
+         "Unexpected JSON token type 'TVkJSONNumber'. Expected a TVkJSONInt64 type"},
         {"1e3", {VarType::Double}, "1000"},
         {"true", {VarType::Bool}, "true"},
         {"\"2020-01-02T03:04:05\"", {VarType::DateTime}, "\"2020-01-02T03:04:05.000\""},

@@ -15,60 +15,45 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A handler over TCP whose "secure" mode turns every bit around, so that a mix-up of the two modes shows.
-class InvertingHandler : public TVkIOHandler {
+// A transport over TCP whose "secure" mode turns every bit around, so that a mix-up of the two modes shows.
+class Inverting : public TVkIOHandle {
 public:
-    explicit InvertingHandler(TransportPlan (*below)(const TransportPlan&)) : below_(below) {}
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override {
-        return std::make_unique<Inverting>(below_(plan).Open(false, stop));
+    explicit Inverting(std::unique_ptr<TVkVio> vio) : vio_(std::move(vio)) {}
+    void Shutdown() override { vio_->Shutdown(); }
+    std::size_t ReadNoWait(std::span<std::byte> to) override {
+        std::size_t count = vio_->ReadNoWait(to);
+        if (count == 0 && vio_->LastErrorCode() != 0) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
+        if (secure_)
+            for (auto& byte : to.first(count)) byte = ~byte;
+        return count;
     }
+    std::size_t Write(std::span<const std::byte> from) override { return vio_->Write(from); }
+    bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
+    int GetTimeout() const override { return vio_->GetTimeout(); }
+    void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
+    void SetIsSecure(bool secure) override { secure_ = secure; }
+    bool GetIsSecure() const override { return secure_; }
 
 private:
-    class Inverting : public Handle {
-    public:
-        explicit Inverting(std::unique_ptr<TVkVio> vio) : vio_(std::move(vio)) {}
-        void Shutdown() override { vio_->Shutdown(); }
-        std::size_t ReadNoWait(std::span<std::byte> to) override {
-            std::size_t count = vio_->ReadNoWait(to);
-            if (count == 0 && vio_->LastErrorCode() != 0) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
-            if (secure_)
-                for (auto& byte : to.first(count)) byte = ~byte;
-            return count;
-        }
-        std::size_t Write(std::span<const std::byte> from) override { return vio_->Write(from); }
-        bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
-        int GetTimeout() const override { return vio_->GetTimeout(); }
-        void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
-        void SetIsSecure(bool secure) override { secure_ = secure; }
-        bool GetIsSecure() const override { return secure_; }
-
-    private:
-        const std::unique_ptr<TVkVio> vio_;
-        bool secure_ = false;
-    };
-
-    TransportPlan (*const below_)(const TransportPlan&);
+    const std::unique_ptr<TVkVio> vio_;
+    bool secure_ = false;
 };
 
-std::unique_ptr<TVkIOHandler> MakeTls() {
-    return std::make_unique<InvertingHandler>([](const TransportPlan& plan) { return plan; });
+std::unique_ptr<TVkIOHandle> OpenTls(const TransportPlan& plan, std::stop_token stop) {
+    return std::make_unique<Inverting>(plan.Open(false, stop));
 }
-std::unique_ptr<TVkIOHandler> MakeSsh() {
-    return std::make_unique<InvertingHandler>([](const TransportPlan& plan) { return plan.ToGateway(); });
+std::unique_ptr<TVkIOHandle> OpenSsh(const TransportPlan& plan, std::stop_token stop) {
+    return std::make_unique<Inverting>(plan.ToGateway().Open(false, stop));
 }
 
 // A tunnel that always has something to read.
-class EndlessHandler : public TVkIOHandler {
-    std::unique_ptr<Handle> Connect(const TransportPlan&, std::stop_token) override { return std::make_unique<Endless>(); }
-
-    struct Endless : Handle {
-        void Shutdown() override {}
-        std::size_t ReadNoWait(std::span<std::byte> to) override { return to.size(); }
-        std::size_t Write(std::span<const std::byte> from) override { return from.size(); }
-        bool WaitForData(int) override { return true; }
-        int GetTimeout() const override { return 0; }
-        void SetTimeout(int) override {}
-    };
+struct Endless : TVkIOHandle {
+    void Shutdown() override {}
+    std::size_t ReadNoWait(std::span<std::byte> to) override { return to.size(); }
+    std::size_t Write(std::span<const std::byte> from) override { return from.size(); }
+    bool WaitForData(int) override { return true; }
+    int GetTimeout() const override { return 0; }
+    void SetTimeout(int) override {}
 };
 
 TransportPlan PlanTo(int port) {
@@ -82,7 +67,7 @@ TransportPlan PlanTo(int port) {
 }  // namespace
 
 TEST(Transport, NobodyTalksOnBeyondTheTimeLimit) {
-    TVkVioHandler vio({}, std::make_unique<EndlessHandler>());
+    TVkVioHandler vio({}, [](auto&&...) { return std::make_unique<Endless>(); });
     vio.Connect();
     std::byte block[10];
     const TimeLimit limit(Deadline(100));
@@ -106,7 +91,7 @@ TEST(Transport, StartsTlsOnTheOpenStream) {
     TransportPlan plan = PlanTo(1);
     plan.HttpOptions.Enabled = true;
     plan.SSHOptions = {.Enabled = true, .Hostname = "127.0.0.1", .Port = peer.Port};
-    plan.Handlers = {MakeSsh, MakeTls, [](const TransportPlan& lowest) {
+    plan.Handlers = {OpenSsh, OpenTls, [](const TransportPlan& lowest) {
                          return std::make_unique<TVkVioTcp>(lowest.Host, lowest.Port, lowest.IPVersion);
                      }};
     auto vio = plan.Open(true);
@@ -128,7 +113,7 @@ TEST(Transport, StartsTlsOnTheOpenStream) {
 TEST(Transport, RefusesBytesThatCameBeforeTls) {
     Peer peer({"send:5341", "sleep:3"});
     TransportPlan plan = PlanTo(peer.Port);
-    plan.Handlers.Tls = MakeTls;
+    plan.Handlers.Tls = OpenTls;
     auto vio = plan.Open(true);
     std::byte one[1];
     ASSERT_TRUE(vio->WaitForData(1000));
@@ -142,7 +127,7 @@ TEST(Transport, ClosingEndsAConnectInsideAHandler) {
     TransportPlan plan = PlanTo(1);
     plan.Timeout = 0;
     plan.ProxyOptions = {.Hostname = "127.0.0.1", .Port = proxy.Port};
-    TVkVioHandler vio(plan, MakeTls());
+    TVkVioHandler vio(plan, OpenTls);
     auto failure = StartWaiting([&] { EXPECT_THROW(vio.Connect(), SocketException); });
     vio.Close();
     EXPECT_EQ(failure.wait_for(4s), std::future_status::ready);

@@ -69,26 +69,24 @@ private:
 };
 
 // Stands in for TLS, up to the moment when it begins.
-class ClearHandler final : public TVkIOHandler {
-    class Stream final : public Handle {
-    public:
-        explicit Stream(std::unique_ptr<TVkVio> vio) : vio_(std::move(vio)) {}
-        void Shutdown() override { vio_->Shutdown(); }
-        std::size_t ReadNoWait(std::span<std::byte> to) override { return vio_->ReadNoWait(to); }
-        std::size_t Write(std::span<const std::byte> from) override { return vio_->Write(from); }
-        bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
-        int GetTimeout() const override { return vio_->GetTimeout(); }
-        void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
-        void SetIsSecure(bool) override { throw Exception("The certificate is not trusted"); }
+class ClearHandle final : public TVkIOHandle {
+public:
+    explicit ClearHandle(std::unique_ptr<TVkVio> vio) : vio_(std::move(vio)) {}
+    void Shutdown() override { vio_->Shutdown(); }
+    std::size_t ReadNoWait(std::span<std::byte> to) override { return vio_->ReadNoWait(to); }
+    std::size_t Write(std::span<const std::byte> from) override { return vio_->Write(from); }
+    bool WaitForData(int milliseconds) override { return vio_->WaitForData(milliseconds); }
+    int GetTimeout() const override { return vio_->GetTimeout(); }
+    void SetTimeout(int seconds) override { vio_->SetTimeout(seconds); }
+    void SetIsSecure(bool) override { throw Exception("The certificate is not trusted"); }
 
-    private:
-        std::unique_ptr<TVkVio> vio_;
-    };
-
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token stop) override {
-        return std::make_unique<Stream>(plan.Open(false, stop));
-    }
+private:
+    std::unique_ptr<TVkVio> vio_;
 };
+
+std::unique_ptr<TVkIOHandle> OpenClear(const TransportPlan& plan, std::stop_token stop) {
+    return std::make_unique<ClearHandle>(plan.Open(false, stop));
+}
 
 std::string TryConnect(const std::vector<std::vector<std::string>>& connections, TSSLMode mode = TSSLMode::smDisable,
                        const std::string& database = "db") {
@@ -97,7 +95,7 @@ std::string TryConnect(const std::vector<std::vector<std::string>>& connections,
     plan->Host = "127.0.0.1";
     plan->Port = server.Port;
     plan->Timeout = 5;
-    plan->Handlers.Tls = [] { return std::make_unique<ClearHandler>(); };
+    plan->Handlers.Tls = OpenClear;
     PgSettings login;
     login.Username = "somebody";
     login.Database = database;
@@ -174,7 +172,7 @@ TEST(ConnectLoop, TlsThatFailsIsAFailedConnect) {
     connection.Settings.Host = "127.0.0.1";
     connection.Settings.Port = server.Port;
     connection.Settings.SSLMode = TSSLMode::smRequire;
-    connection.Handlers.Tls = [] { return std::make_unique<ClearHandler>(); };
+    connection.Handlers.Tls = OpenClear;
     std::string told;
     connection.OnError = [&](const std::exception& failure, ErrorReaction&) { told = failure.what(); };
     EXPECT_THROW(connection.Connect(), EPgError);

@@ -534,6 +534,17 @@ TEST_F(RecordSetTest, TellsWhatHappens) {
     }
 }
 
+// A statement that looks for the value must find it.
+TEST_F(RecordSetTest, TidiesTextsForTheProgramAlone) {
+    connection.Settings.LineBreakConversion = true;
+    TPgSQLRecordSet rows(connection);
+    rows.TrimVarChar = true;
+    rows.GetCommand().SetSQL("SELECT E'a\\nb  '::varchar(9)");
+    rows.Execute();
+    EXPECT_EQ(Show(rows), "a\r\nb;");
+    EXPECT_EQ(rows.GetFieldAsParam(rows.Fields()[0], *rows.GetNextRecord()).ToText(), "a\nb  ");
+}
+
 TEST_F(RecordSetTest, TrimsAndDeclares) {
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().SetSQL("SELECT 'ab'::char(4)");

@@ -169,6 +169,63 @@ TEST_F(SmartFetchTest, FollowsTheServer) {
     }
 }
 
+// Copies and changed records keep all their values, wherever one has looked meanwhile.
+TEST_F(SmartFetchTest, EditsWholeRecords) {
+    const auto price = Run("SELECT price FROM books WHERE id = 1 AND part <> ''");
+    for (const bool isCached : {false, true}) {
+        auto rows = Read("SELECT * FROM books ORDER BY id, part");
+        rows.FetchRows = 5;
+        rows.Open();
+        rows.SetCachedUpdates(isCached);
+        const auto show = [&](const Item& record) {
+            const auto value = [&](const char* field) {
+                return rows.GetFieldAsVariant(rows.Fields().FieldByName(field), record);
+            };
+            return value("id").ToText() + value("title").ToText() + "," + value("price").ToText() + ";";
+        };
+        const auto lookElsewhere = [&] {
+            for (const int number : {20, 60, 100}) {
+                rows.SetRecordNo(number);
+                show(*rows.GetCurrentItem());
+            }
+        };
+        rows.OnChangeRecord = [&](TUpdateRecKind kind, const Item& record) {
+            if (kind == TUpdateRecKind::ukDelete) return;
+            EXPECT_EQ(show(record), (kind == TUpdateRecKind::ukInsert ? "1000tt," : "1mine,") + price);
+            if (kind == TUpdateRecKind::ukUpdate) Run("UPDATE books SET title = 'mine' WHERE id = 1 AND part <> ''");
+        };
+        const auto copy = [&](const char* field, const Variant& value) {
+            rows.SetRecordNo(3);
+            auto record = rows.GetRecord();
+            rows.PutFieldAsVariant(rows.Fields().FieldByName(field), record, value);
+            return record;
+        };
+        {
+            auto added = copy("id", std::int32_t{1000});
+            rows.AppendRecord(added);
+        }
+        lookElsewhere();
+        {
+            auto changed = copy("title", "mine");
+            rows.UpdateRecord(changed);
+        }
+        lookElsewhere();
+        rows.SetRecordNo(3);
+        EXPECT_EQ(show(*rows.GetCurrentItem()), "1mine," + price);
+        rows.SetRecordNo(204);
+        EXPECT_EQ(show(*rows.GetCurrentItem()), "1000tt," + price);
+
+        rows.SetRecordNo(50);
+        rows.DeleteRecord();
+        rows.OnApplyRecord = [&](const TRecordUpdate& update) {
+            EXPECT_EQ(show(update.NewRecord).find(",;"), std::string::npos);
+            return TUpdateRecAction::urApplied;
+        };
+        rows.ApplyUpdates();
+        Run("UPDATE books SET title = 'tt' WHERE id = 1 AND part <> ''");
+    }
+}
+
 TEST_F(SmartFetchTest, NeedsAKey) {
     EXPECT_EQ(Failure([&] { Read("SELECT id, title FROM books").Open(); }), "Key fields not found");
     auto rows = Read("SELECT price, title FROM books");

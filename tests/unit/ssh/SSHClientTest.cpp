@@ -9,6 +9,7 @@
 #include "crypto/QsError.h"
 #include "crypto/hash/Hash.h"
 #include "ssh/SSHShell.h"
+#include "unit/crypto/CodeOf.h"
 
 namespace {
 
@@ -33,6 +34,27 @@ Bytes Echo(TQsSSHClient& client, std::span<const std::byte> data) {
     }
     echo.resize(count);
     return echo;
+}
+
+// tests/support/ssh_peer.py, and how to log in there.
+class SshPeer : public SupportProgram {
+public:
+    explicit SshPeer(std::vector<std::string> settings) : SupportProgram("ssh_peer.py", std::move(settings)) {
+        Options.HostName = "127.0.0.1";
+        Options.Port = std::stoi(ReadLine());
+        Options.Parameters.User = "me";
+        std::ranges::copy(AsBytes("secret"), std::back_inserter(Options.Parameters.Password));
+        Options.Parameters.OnServerKeyValidate = [](const TQsKey&) { return true; };
+    }
+
+    TQsSSHClientOptions Options;
+};
+
+std::unique_ptr<TVkVioTcp> ConnectTo(int port) {
+    auto socket = std::make_unique<TVkVioTcp>("127.0.0.1", port, TIPVersion::ivIPv4);
+    socket->SetTimeout(10);
+    socket->Connect();
+    return socket;
 }
 
 }  // namespace
@@ -94,16 +116,10 @@ TEST(SSHClient, SpeaksOldCiphers) {
     const SshServer target;
     for (const std::string cipher : {"blowfish-cbc", "cast128-cbc"}) {
         SCOPED_TRACE(cipher);
-        SupportProgram peer("ssh_peer.py", {"ciphers=" + cipher});
-        auto options = target.Options();
-        options.Port = std::stoi(peer.ReadLine());
-        options.Parameters.User = "me";
-        options.Parameters.Authentication = TQsSSHAuthentication::atPassword;
-        options.Parameters.Password = {std::byte{'s'}, std::byte{'e'}, std::byte{'c'},
-                                       std::byte{'r'}, std::byte{'e'}, std::byte{'t'}};
-        options.Parameters.CiphersClient.SetAsString(cipher);
-        options.Parameters.CiphersServer.SetAsString(cipher);
-        TQsSSHClient client(options);
+        SshPeer peer({"ciphers=" + cipher});
+        peer.Options.Parameters.CiphersClient.SetAsString(cipher);
+        peer.Options.Parameters.CiphersServer.SetAsString(cipher);
+        TQsSSHClient client(peer.Options);
         TQsSSHChannel channel(client, "127.0.0.1", target.Port);
         channel.Connect();
         std::array<std::byte, 7> greeting;
@@ -112,9 +128,55 @@ TEST(SSHClient, SpeaksOldCiphers) {
     }
 }
 
+TEST(SSHClient, LogsInStepByStep) {
+    struct Case {
+        const char* Steps;
+        TQsSSHAuthentication Method;
+        const char* Password;
+        const char* Code;  // the answer to questions; nullptr: nobody is asked
+        bool Succeeds;
+    };
+    using enum TQsSSHAuthentication;
+    const Case cases[] = {
+        {"publickey,keyboard-interactive", atPublicKey, "", "secret", true},
+        {"publickey,keyboard-interactive", atPublicKey, "another", "secret", true},
+        {"publickey,keyboard-interactive", atPublicKey, "secret", nullptr, true},
+        {"publickey,keyboard-interactive", atPublicKey, "", "wrong", false},
+        {"publickey,keyboard-interactive", atPublicKey, "", nullptr, false},
+        {"publickey,password", atPublicKey, "secret", nullptr, true},
+        {"publickey,password,keyboard-interactive", atPublicKey, "secret", "secret", true},
+        {"password,keyboard-interactive", atPassword, "secret", "secret", true},
+        {"password,keyboard-interactive", atPassword, "wrong", "secret", false},
+    };
+    const SshPeer peer({});
+    for (const auto& [steps, method, password, code, succeeds] : cases) {
+        SCOPED_TRACE(std::string(steps) + " " + password + " " + (code ? code : "-"));
+        auto options = peer.Options;
+        auto& parameters = options.Parameters;
+        parameters.User = steps;
+        parameters.Authentication = method;
+        parameters.PrivateKey = TQsKey::GenerateEC(TQsECName::secp256r1);
+        const auto bytes = AsBytes(password);
+        parameters.Password.assign(bytes.begin(), bytes.end());
+        if (code) {
+            parameters.OnAuthenticationPrompt = [code](const auto&, const auto&, const auto& prompts) {
+                return std::vector<SecretText>(prompts.size(), SecretText(code));
+            };
+        }
+        TQsSSHClient client(options);
+        if (succeeds) {
+            EXPECT_NO_THROW(client.Connect());
+        } else {
+            EXPECT_EQ(CodeOf([&] { client.Connect(); }), TQsErrorCode::seAuthenticationFailed);
+        }
+    }
+}
+
 TEST(SSHClient, RunsCommands) {
     const SshServer server;
-    TQsSSHClient client(server.Options());
+    auto options = server.Options();
+    options.Timeout = 1;
+    TQsSSHClient client(options);
     TQsSSHShell shell(client);
     shell.TerminalInfo.TerminalType.clear();
     EXPECT_EQ(shell.ExecuteCommand("echo hello; exit 3"), "hello\n");
@@ -122,6 +184,17 @@ TEST(SSHClient, RunsCommands) {
     // More errors than the window holds.
     EXPECT_EQ(shell.ExecuteCommand("head -c 3000000 /dev/zero >&2; echo done"), "done\n");
     EXPECT_EQ(shell.GetExitStatus(), 0u);
+    // Its output ends long before the command.
+    EXPECT_EQ(shell.ExecuteCommand("echo begun; exec >/dev/null 2>&1; sleep 2; exit 7"), "begun\n");
+    EXPECT_EQ(shell.GetExitStatus(), 7u);
+    EXPECT_EQ(shell.ExecuteCommand("echo half; kill -KILL $$"), "half\n");
+    EXPECT_EQ(shell.GetExitStatus(), 255u);
+
+    const SshPeer other({});
+    TQsSSHClient otherClient(other.Options);
+    TQsSSHShell refused(otherClient);
+    EXPECT_THROW(refused.ExecuteCommand("anything"), SocketException);
+    EXPECT_TRUE(otherClient.GetConnected());
 }
 
 TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
@@ -134,6 +207,12 @@ TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
     std::vector<std::jthread> others;
     for (int i = 0; i < 3; ++i)
         others.emplace_back([&] { EXPECT_EQ(Echo(client, std::span(data).first(3'000'000)).size(), 3'000'000u); });
+    const std::jthread reader([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            EXPECT_EQ(client.Connection()->Info().HostKeyAlgorithm, "rsa-sha2-256");
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    });
     EXPECT_TRUE(Echo(client, data) == data);
 }
 
@@ -166,11 +245,8 @@ TEST(SSHClient, ForwardsPorts) {
     const SshServer server;
     TQsSSHClient client(server.Options());
     const auto talk = [](int port, std::string_view greeting) {
-        TVkVioTcp socket("127.0.0.1", port, TIPVersion::ivIPv4);
-        socket.SetTimeout(10);
-        socket.Connect();
         std::string line(greeting.size(), '\0');
-        EXPECT_EQ(socket.Read(std::as_writable_bytes(std::span(line))), line.size());
+        EXPECT_EQ(ConnectTo(port)->Read(std::as_writable_bytes(std::span(line))), line.size());
         EXPECT_EQ(line, greeting);
     };
     // The server's own greeting tells that its port was reached.
@@ -214,12 +290,124 @@ TEST(SSHClient, ForwardsPorts) {
     std::promise<std::string> failure;
     settings.OnError = [&](const std::exception& error) { failure.set_value(error.what()); };
     const TQsSSHPortForwarding wrong(client, settings);
-    TVkVioTcp socket("127.0.0.1", wrong.GetPort(), TIPVersion::ivIPv4);
-    socket.SetTimeout(10);
-    socket.Connect();
     std::array<std::byte, 1> nothing;
-    EXPECT_EQ(socket.ReadNoWait(nothing), 0u);
+    EXPECT_EQ(ConnectTo(wrong.GetPort())->ReadNoWait(nothing), 0u);
     EXPECT_EQ(failure.get_future().get(), "Connection refused");
+}
+
+// Either side may have said everything long before the other one.
+TEST(SSHClient, ForwardsWhatComesAfterTheEndOfTheOtherDirection) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    const auto data = RandomBytes(300000);
+    for (const auto kind : {TQsSSHForwarding::Direction::Local, TQsSSHForwarding::Direction::Remote}) {
+        for (const bool targetEndsFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(kind) << targetEndsFirst);
+            // One byte more never comes: it waits for the end.
+            Peer target(targetEndsFirst ? std::vector<std::string>{"send:616263", "end", "recv:300001"}
+                                        : std::vector<std::string>{"recv:300001", "send:616263"});
+            TQsSSHForwarding settings;
+            settings.Kind = kind;
+            settings.DestHost = "127.0.0.1";
+            settings.DestPort = target.Port;
+            const TQsSSHPortForwarding forwarding(client, settings);
+            const auto socket = ConnectTo(forwarding.GetPort());
+            const auto expectAnswer = [&] {
+                std::string answer(4, '\0');
+                answer.resize(socket->Read(std::as_writable_bytes(std::span(answer))));
+                EXPECT_EQ(answer, "abc");
+            };
+            if (targetEndsFirst) expectAnswer();
+            EXPECT_EQ(socket->Write(data), data.size());
+            socket->Shutdown(SHUT_WR);
+            EXPECT_TRUE(target.ReadLine() == BytesToHex(data));
+            if (!targetEndsFirst) expectAnswer();
+        }
+    }
+}
+
+TEST(SSHClient, ClosesForwardedPortsWithTheConnection) {
+    SshPeer server({"late=2"});
+    server.Options.Timeout = 1;
+    TQsSSHClient client(server.Options);
+    TQsSSHForwarding settings;
+    settings.DestHost = "127.0.0.1";
+    settings.DestPort = server.Options.Port;
+    const auto refuses = [](int port) {
+        for (int tries = 0; tries < 100; ++tries) {
+            try {
+                ConnectTo(port);
+            } catch (const SocketException&) {
+                return true;
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        return false;
+    };
+    // The server begins to listen when we have given up.
+    settings.Kind = TQsSSHForwarding::Direction::Remote;
+    settings.SourcePort = FreePort();
+    EXPECT_EQ(CodeOf([&] { TQsSSHPortForwarding(client, settings); }), TQsErrorCode::seCannotListenPF);
+    EXPECT_TRUE(client.Connection()->RequestRemoteForwarding("0.0.0.0", 0, "127.0.0.1", 1, 20000));  // answers come in order
+    EXPECT_TRUE(refuses(settings.SourcePort));
+
+    settings.Kind = TQsSSHForwarding::Direction::Local;
+    settings.SourcePort = 0;
+    settings.OnError = [](const std::exception& error) { ADD_FAILURE() << error.what(); };
+    const TQsSSHPortForwarding local(client, settings);
+    client.Disconnect();
+    EXPECT_TRUE(refuses(local.GetPort()));
+}
+
+// Nothing of ours may wait for it, whoever is in the middle of sending.
+TEST(SSHClient, IsNotHeldByServersThatStopReading) {
+    const SshServer server;
+    SupportProgram gateway("ssh_liar.py", {"stall", "600000", std::to_string(server.Port)});
+    auto options = server.Options();
+    options.Port = std::stoi(gateway.ReadLine());
+    options.SocketSendBufferSize = 8192;
+    const Bytes data(1'500'000);
+    const auto start = [&](TQsSSHShell& shell) {
+        shell.TerminalInfo.TerminalType.clear();
+        shell.SetTimeout(0);
+        shell.StartCommand("cat >/dev/null");
+        return std::async(std::launch::async, [&] { return shell.Write(data); });
+    };
+    const auto begun = std::chrono::steady_clock::now();
+    {
+        TQsSSHClient client(options);
+        TQsSSHShell shell(client), other(client);
+        const Peer sink({"recv:10000000"});
+        TQsSSHForwarding settings;
+        settings.DestHost = "127.0.0.1";
+        settings.DestPort = sink.Port;
+        std::optional<TQsSSHPortForwarding> forwarding(std::in_place, client, settings);
+        const auto socket = ConnectTo(forwarding->GetPort());
+        auto written = start(shell), otherWritten = start(other);
+        socket->SetSendTimeout(1);
+        EXPECT_LT(socket->Write(Bytes(20'000'000)), 20'000'000u);
+        forwarding.reset();
+        shell.Disconnect();
+        EXPECT_LT(written.get(), data.size());
+        client.Disconnect();
+        EXPECT_LT(otherWritten.get(), data.size());
+    }
+    options.Parameters.ServerAliveInterval = 1;
+    options.Parameters.ServerAliveCountMax = 1;
+    TQsSSHClient client(options);
+    TQsSSHShell shell(client);
+    EXPECT_LT(start(shell).get(), data.size());
+    EXPECT_FALSE(client.GetConnected());
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(15));
+}
+
+TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
+    SshPeer server({});
+    server.Options.SocketSendBufferSize = 8192;
+    TQsSSHClient client(server.Options);
+    TQsSSHShell shell(client);
+    EXPECT_THROW(shell.ExecuteCommand("flood"), Exception);
+    EXPECT_FALSE(client.GetConnected());
 }
 
 TEST(SSHClient, TellsWhenDataArrive) {
@@ -236,6 +424,18 @@ TEST(SSHClient, TellsWhenDataArrive) {
     auto answered = answer.get_future();
     ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     EXPECT_EQ(BytesToHex(answered.get()).substr(8), "0200000003");
+
+    // A handler may have heard enough.
+    for (int i = 0; i < 20; ++i) {
+        TQsSSHShell shell(client);
+        std::promise<void> closed;
+        shell.OnAsyncReceive = [&] {
+            shell.Disconnect();
+            closed.set_value();
+        };
+        shell.StartCommand("echo hello; sleep 5");
+        closed.get_future().wait();
+    }
 
     TQsSSHSubSystem unknown(client, "no such thing");
     unknown.Connect();

@@ -53,7 +53,7 @@ TEST_F(PasswordMemory, NothingIsLeftAfterTheConnection) {
                 }
                 TPgSQLConnection connection;
                 connection.Settings = TConnectionStringBuilder({PgConnectionKeys}).Read<PgSettings>(text, pairs);
-                connection.Handlers.Tls = [] { return std::make_unique<TSSLIOHandler>(); };
+                connection.Handlers.Tls = TSSLIOHandler::Connect;
                 connection.Connect();
                 EXPECT_EQ(QueryValue(connection.GetProtocol(), "SELECT current_user"), user);
                 EXPECT_GE(CountCopies(masked), 1u) << "the search does not work";
@@ -75,7 +75,7 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
     // The first call of a function in a library leaves registers on the stack, with whatever is in them. So another password
     // goes first.
     for (const std::string_view password : {std::string_view("another"), Password}) {
-        for (const std::string login : {"password", "keyboard"}) {
+        for (const std::string login : {"password", "keyboard-interactive"}) {
             SupportProgram gateway("ssh_peer.py", {"login=" + login, "password=" + BytesToHex(AsBytes(password))});
             {
                 TransportPlan plan;
@@ -86,7 +86,7 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
                 plan.SSHOptions.Password = password;
                 plan.SSHOptions.Path = folder + "/" + std::to_string(plan.Port);
                 std::filesystem::create_directory(plan.SSHOptions.Path);
-                const auto tunnel = TSSHIOHandler().Connect(plan, {});
+                const auto tunnel = TSSHIOHandler::Connect(plan, {});
                 EXPECT_EQ(CountCopies(masked) > 0, password == Password) << "the search does not work";
             }
             EXPECT_EQ(CountCopies(masked), 0u) << login;

@@ -20,38 +20,21 @@ public:
 };
 
 // Puts the stream under a PostgreSQL session.
-class OpenSSLHandler : public TVkIOHandler {
+class OpenSSLHandle : public TVkIOHandle {
 public:
-    OpenSSLHandler(TVkVioTcpSSL::Settings settings, bool isBindingWrong)
-        : settings_(std::move(settings)), isBindingWrong_(isBindingWrong) {}
-
-    std::unique_ptr<Handle> Connect(const TransportPlan& plan, std::stop_token) override {
-        auto stream = std::make_unique<OpenSSLStream>(plan.Host, plan.Port, settings_, plan.IPVersion);
-        stream->IsBindingWrong = isBindingWrong_;
-        stream->Connect();
-        return std::make_unique<Connection>(std::move(stream));
-    }
+    explicit OpenSSLHandle(std::unique_ptr<TVkVio> stream) : stream_(std::move(stream)) {}
+    void Shutdown() override { stream_->Shutdown(); }
+    std::size_t ReadNoWait(std::span<std::byte> to) override { return stream_->ReadNoWait(to); }
+    std::size_t Write(std::span<const std::byte> from) override { return stream_->Write(from); }
+    bool WaitForData(int milliseconds) override { return stream_->WaitForData(milliseconds); }
+    int GetTimeout() const override { return stream_->GetTimeout(); }
+    void SetTimeout(int seconds) override { stream_->SetTimeout(seconds); }
+    void SetIsSecure(bool secure) override { stream_->SetIsSecure(secure); }
+    bool GetIsSecure() const override { return stream_->GetIsSecure(); }
+    Bytes EndpointBinding() const override { return stream_->EndpointBinding(); }
 
 private:
-    class Connection : public Handle {
-    public:
-        explicit Connection(std::unique_ptr<TVkVio> stream) : stream_(std::move(stream)) {}
-        void Shutdown() override { stream_->Shutdown(); }
-        std::size_t ReadNoWait(std::span<std::byte> to) override { return stream_->ReadNoWait(to); }
-        std::size_t Write(std::span<const std::byte> from) override { return stream_->Write(from); }
-        bool WaitForData(int milliseconds) override { return stream_->WaitForData(milliseconds); }
-        int GetTimeout() const override { return stream_->GetTimeout(); }
-        void SetTimeout(int seconds) override { stream_->SetTimeout(seconds); }
-        void SetIsSecure(bool secure) override { stream_->SetIsSecure(secure); }
-        bool GetIsSecure() const override { return stream_->GetIsSecure(); }
-        Bytes EndpointBinding() const override { return stream_->EndpointBinding(); }
-
-    private:
-        std::unique_ptr<TVkVio> stream_;
-    };
-
-    const TVkVioTcpSSL::Settings settings_;
-    const bool isBindingWrong_;
+    std::unique_ptr<TVkVio> stream_;
 };
 
 class VioTcpSSLTest : public ServerTest {
@@ -60,7 +43,12 @@ protected:
                                                  int port = 0) {
         auto plan = Plan();
         if (port != 0) plan->Port = port;
-        plan->Handlers.Tls = [=] { return std::make_unique<OpenSSLHandler>(settings, isBindingWrong); };
+        plan->Handlers.Tls = [=](const TransportPlan& way, std::stop_token) {
+            auto stream = std::make_unique<OpenSSLStream>(way.Host, way.Port, settings, way.IPVersion);
+            stream->IsBindingWrong = isBindingWrong;
+            stream->Connect();
+            return std::make_unique<OpenSSLHandle>(std::move(stream));
+        };
         auto login = Login();
         login.SSLMode = TSSLMode::smRequire;
         auto protocol = std::make_unique<TPgSQLProtocol>();

@@ -224,6 +224,42 @@ TEST_F(WebSocketClient, ClosesInOrderWhileTheServerStillSpeaks) {
     EXPECT_FALSE(failed);
 }
 
+// Whoever is faster: in the end the connection is closed, as asked.
+TEST_F(WebSocketClient, ClosesWhatTheServerHasClosed) {
+    for (int round = 0; round < 100; ++round) {
+        TQsWebSocketClient client({.RequestUri = server_->Bad("then=880203e8")});
+        client.Connect();
+        if (round % 3 == 0) std::this_thread::sleep_for(std::chrono::microseconds(round * 20));
+        EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
+        EXPECT_EQ(client.GetState(), sClosed);
+        EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
+    }
+}
+
+TEST_F(WebSocketClient, EndsInItsOwnEvents) {
+    for (int event = 0; event < 5; ++event) {
+        std::unique_ptr<TQsWebSocketClient> client;
+        std::promise<void> ended;
+        // The function has to live until it returns, though it belongs to the client.
+        const auto end = [&client, &ended, kept = std::string(100, 'x')](auto&&...) {
+            client.reset();
+            if (kept == std::string(100, 'x')) ended.set_value();
+        };
+        TQsWebSocketClientOptions options{.RequestUri = event == 1 ? server_->Bad("then=8300") : server_->Good("/echo")};
+        if (event == 0) options.OnMessage = end;
+        if (event == 1) options.OnAsyncError = end;
+        if (event == 2) options.OnControlMessage = end;
+        if (event >= 3) options.AfterDisconnect = end;
+        client = std::make_unique<TQsWebSocketClient>(options);
+        client->Connect();
+        if (event == 0) client->SendText("x");
+        if (event == 2) client->SendPing();
+        if (event == 3) client->Abort();
+        if (event == 4) client->Close();
+        ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready) << event;
+    }
+}
+
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
     TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
