@@ -6,6 +6,7 @@ import subprocess
 import tempfile
 import time
 import unittest
+from datetime import date
 
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql
@@ -25,12 +26,14 @@ class PlanTest(DatabaseTest):
 
     def test_what_is_kept(self):
         self.cursor.execute("CREATE TEMP TABLE kept (n int, x numeric)")
+        self.cursor.execute("CREATE FUNCTION pg_temp.idle() RETURNS int LANGUAGE sql AS 'SELECT 1'")
         # Beside functions, which may change tables too, plans wait until the server no longer counts that one.
         self.cursor.execute("SELECT pg_stat_force_next_flush()")
         cases = [
             ("SELECT 1", (), 1),
             ("SELECT x FROM kept WHERE n = :n AND x < :x", (1, 2.5), 1),
             ("UPDATE kept SET n = n + 1 WHERE n = :n", (1,), 1),
+            ("SELECT x FROM kept FOR UPDATE", (), 1),
             ("UPDATE kept SET x = :x", (2.5,), 0),  # The column may become an integer one, which would cut the value.
             ("SELECT timestamp 'now'", (), 0),
             ("SELECT now(), 'known'", (), 1),
@@ -93,6 +96,24 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(psql("SELECT count(*) FROM planned_log"), "1" if first else "2")
         psql("DROP VIEW planned")
 
+    def test_a_value_compared_with_a_column_of_another_type(self):
+        select = "SELECT count(*) FROM typed WHERE a = :a"
+        cases = [("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
+                 ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0)]
+        for old, first, new, second, expected in cases:
+            for autocommit in True, False:
+                with self.subTest(old, new=new, autocommit=autocommit):
+                    create_table("typed", "a " + old)
+                    self.connection.autocommit = autocommit
+                    self.repeat(select, (first,))
+                    self.connection.commit()
+                    psql("ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
+                    if expected:
+                        psql("INSERT INTO typed VALUES (3.5)")
+                    self.cursor.execute("SELECT 1")
+                    self.assertEqual(self.repeat(select, (second,)), [(expected,)])
+                    self.connection.commit()
+
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "
              "EXECUTE 'DROP TABLE IF EXISTS pg_temp.report'; "
@@ -131,6 +152,54 @@ class PlanTest(DatabaseTest):
                         self.assertEqual([row[0] for row in rows], expected)
                     connection.close()
         psql("DROP TABLE signal, staged CASCADE")
+
+    def test_a_trigger_that_waits_for_the_commit(self):
+        create_table("signal", "n int")
+        create_table("staged", "n int")
+        psql("CREATE OR REPLACE FUNCTION hide_late() RETURNS trigger LANGUAGE plpgsql AS "
+             "$$ BEGIN CREATE TEMP TABLE staged (n int); RETURN NULL; END $$;"
+             "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
+             "FOR EACH ROW EXECUTE FUNCTION hide_late()")
+        self.cursor.execute("CREATE TEMP TABLE other ()")
+        self.cursor.execute("SELECT pg_stat_force_next_flush()")
+        for number in range(8):
+            if number == 4:
+                self.cursor.execute("INSERT INTO signal VALUES (1)")
+            self.cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
+        self.assertEqual(psql("SELECT string_agg(n::text, '' ORDER BY n) FROM staged"), "0123")
+        psql("DROP TABLE signal")
+
+    def test_other_schemas_in_a_transaction(self):
+        psql("DROP SCHEMA IF EXISTS north, south CASCADE; CREATE SCHEMA north; CREATE SCHEMA south;"
+             "CREATE TABLE north.shops AS SELECT 1 AS n; CREATE TABLE south.shops AS SELECT 'two' AS n")
+        rows = {"north": [(1,)], "south": [("two",)]}
+        go = "SELECT set_config('search_path', :name, true)"
+        self.connection.autocommit = False
+        for statement in go, "SELECT visit(:name)":
+            for schema in ["north", "south"] * 3:
+                self.cursor.execute(statement, (schema,))
+                self.assertEqual(self.repeat("SELECT * FROM shops"), rows[schema])
+            self.connection.rollback()
+            psql("CREATE OR REPLACE FUNCTION public.visit(name text) RETURNS int LANGUAGE plpgsql AS "
+                 "$$ BEGIN PERFORM set_config('search_path', name || ', public', true); RETURN 1; END $$")
+            self.cursor.execute("SET lock_timeout = 0")  # What is known is asked again.
+        self.connection.rollback()
+        psql("DROP FUNCTION visit")
+
+    def test_what_functions_make_and_drop_in_a_transaction(self):
+        psql("DROP TABLE IF EXISTS report; CREATE TABLE report AS SELECT 1 AS n;"
+             "DROP TYPE IF EXISTS feeling; CREATE TYPE feeling AS ENUM ('fine');"
+             "CREATE OR REPLACE FUNCTION do_it(command text) RETURNS int LANGUAGE plpgsql AS "
+             "$$ BEGIN EXECUTE command; RETURN 1; END $$")
+        self.cursor.execute("CREATE TEMP TABLE report AS SELECT 'hides the other' AS a, 2 AS b")
+        self.connection.autocommit = False
+        self.assertEqual(self.repeat("SELECT * FROM report"), [("hides the other", 2)])
+        self.cursor.execute("SELECT do_it('DROP TABLE pg_temp.report')")
+        self.assertEqual(self.repeat("SELECT * FROM report"), [(1,)])
+        schema = "SELECT typnamespace = 'public'::regnamespace FROM pg_type WHERE oid = pg_typeof('fine'::feeling)"
+        self.assertEqual(self.repeat(schema), [(True,)])
+        self.cursor.execute("SELECT do_it('CREATE TYPE pg_temp.feeling AS ENUM (''fine'')')")
+        self.assertEqual(self.repeat(schema), [(False,)])
 
     def test_a_trigger_that_changes_a_table(self):
         create_table("changed", "a int")

@@ -147,6 +147,24 @@ class TransactionTest(DatabaseTest):
                         self.cursor.executemany("INSERT INTO %s VALUES (:id)" % table, rows)
         psql("DROP VIEW door")
 
+    def test_functions_of_a_table_see_the_rows_of_a_batch_one_by_one(self):
+        """A function that only reads sees what was there before the statement."""
+        psql("CREATE OR REPLACE FUNCTION stored_sum() RETURNS bigint STABLE SECURITY DEFINER LANGUAGE sql AS "
+             "'SELECT coalesce(sum(id), 0) FROM entries'; GRANT ALL ON entries TO login_trust")
+        cursor = self.connect(UserId="login_trust").cursor()
+        ways = [("ADD CHECK (stored_sum() + id <= 100)", "violates check constraint"),
+                ("ENABLE ROW LEVEL SECURITY; CREATE POLICY limited ON entries WITH CHECK (stored_sum() + id <= 100)",
+                 "violates row-level security")]
+        for way, message in ways:
+            with self.subTest(message):
+                psql("ALTER TABLE entries " + way)
+                with self.assertRaisesRegex(postgresql.OperationalError, message):
+                    cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(100)])
+                psql("ALTER TABLE entries DROP CONSTRAINT IF EXISTS entries_id_check")
+        psql("DROP POLICY limited ON entries; ALTER TABLE entries DISABLE ROW LEVEL SECURITY, ADD next bigint DEFAULT stored_sum()")
+        self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(1, 101)])
+        self.assertEqual(psql("SELECT count(DISTINCT next) FROM entries"), "100")
+
     def test_the_server_chooses_the_isolation_level(self):
         self.cursor.execute("SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE")
         self.connection.autocommit = False

@@ -294,6 +294,13 @@ class TimeTest(DatabaseTest):
             value = datetime(2024, 11, 3, 1, 30, fold=fold)
             row = self.cursor.execute("SELECT CAST(:a AS timestamptz)::text, CAST(:b AS timestamp)", (value, value)).fetchone()
             self.assertEqual(row, ("2024-11-03 %02d:30:00+00" % hour, value))
+        # Also in a column that had no zone a moment ago.
+        create_table("instants", "value timestamp")
+        for kind in "timestamp", "timestamptz":
+            psql("TRUNCATE instants; ALTER TABLE instants ALTER value TYPE " + kind)
+            for _ in range(3):
+                self.cursor.execute("INSERT INTO instants VALUES (:value)", (datetime(2024, 1, 1, 12),))
+        self.assertEqual(psql("SELECT DISTINCT value FROM instants"), "2024-01-01 17:00:00+00")
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

@@ -351,6 +351,21 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
     WriteText(out, text, settings);
 }
 
+bool IsNumberType(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidFloat4:
+        case oidFloat8:
+        case oidNumeric:
+            return true;
+        default:
+            return false;
+    }
+}
+
 // The same as text and as the bytes of a bytea.
 bool IsPlainText(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~' && c != '\\'; });
@@ -427,7 +442,14 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
     }
 }
 
+bool IsNumber(const Variant& value) {
+    if (value.Get<bool>()) return false;
+    return IsWholeKind(value) || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
+}
+
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
+    // A column of numbers would be compared with the text as one of its own.
+    if (!isStored && IsNumber(value)) return IsNumberType(typeOid);
     if (const Bytes* bytes = value.Get<Bytes>())
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     if (typeOid == oidBytea && value.IsText()) return IsPlainText(value.ToText());
@@ -517,8 +539,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     if (auto moment = FindMoment(value)) {
         if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) {
             // These types pass over a zone. It counts when the column has another type by now.
-            const bool isKnown = !moment->Zone || std::abs(*moment->Zone) < MaxServerZone;
-            return MomentToText(*moment, isKnown ? moment->Zone : std::nullopt);
+            const auto zone = moment->IsInfinite() ? 0 : moment->ZoneOrLocal();
+            return MomentToText(*moment, std::abs(zone) < MaxServerZone ? std::optional(zone) : std::nullopt);
         }
         if (typeOid == oidTimeStampTZ && !moment->IsInfinite()) {
             // A date is the start of its day here, not in the session's zone.

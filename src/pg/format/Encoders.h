@@ -25,6 +25,8 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 // with a time of day. Returns the type such a value is declared with, else 0. One that is stored in a column must fit there.
 std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
+bool IsNumber(const Variant& value);
+
 // The next two are about parameters whose type was that one a while ago, and may be another by now.
 
 // Whether the value's text is right for any type.

@@ -65,11 +65,14 @@ KnownStatement KnownStatements::Forget(std::string_view key) {
 
 // Plans
 
-// Only functions that may change data may also change the catalog, and those written in C do not.
+// Only functions that may change data may also change the catalog, and those written in C do not. Some things no question behind
+// a statement can tell: triggers that wait for the end of the transaction, and functions that change the search path.
 const std::string_view KnownStatements::FactsQuery =
     "SELECT pg_catalog.pg_backend_pid(), CASE WHEN NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc "
     "WHERE oid >= 16384 AND provolatile = 'v' AND prolang NOT IN (12, 13)) THEN 0 "
-    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool THEN 1 ELSE 2 END";
+    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool "
+    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgdeferrable AND NOT tgisinternal) "
+    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc WHERE oid >= 16384 AND prosrc ILIKE '%search_path%') THEN 1 ELSE 2 END";
 
 bool KnownStatements::NeedsFacts() const { return KnownStatement::Clock::now() >= factsUntil_; }
 
@@ -121,21 +124,22 @@ void KnownStatements::DropPlans() {
 
 // What changes the meaning
 
-std::string_view KnownStatements::GetChangesQuery(bool isSelect) const {
+std::string_view KnownStatements::GetChangesQuery(const KnownStatement& statement) const {
     if (!isOwnProcess_ || functions_ != Functions::Watched) return {};
     // A transaction without a number has written nothing at all. That is the cheapest question.
-    if (isSelect && changes_.empty()) return "SELECT coalesce(pg_catalog.txid_current_if_assigned(), 0)";
-    // How often this session has made or changed columns, tables and functions. The server starts anew from time to time, but
-    // never within a transaction.
-    return "SELECT pg_catalog.pg_stat_get_xact_tuples_inserted(1249) + pg_catalog.pg_stat_get_xact_tuples_updated(1249) + "
-           "pg_catalog.pg_stat_get_xact_tuples_updated(1259) + pg_catalog.pg_stat_get_xact_tuples_inserted(1255)";
+    if (!statement.MayWrite && changes_.empty()) return "SELECT coalesce(pg_catalog.txid_current_if_assigned(), 0)";
+    // How often this session has made or dropped something, which pg_depend (2608) always notes, or has changed a table or
+    // column. The server starts anew from time to time, but never within a transaction.
+    return "SELECT pg_catalog.pg_stat_get_xact_tuples_inserted(2608) + pg_catalog.pg_stat_get_xact_tuples_deleted(2608) + "
+           "pg_catalog.pg_stat_get_xact_tuples_updated(1259) + pg_catalog.pg_stat_get_xact_tuples_updated(1249)";
 }
 
-void KnownStatements::TellChanges(bool isSelect, std::string_view answer) {
+void KnownStatements::TellChanges(KnownStatement& statement, std::string_view answer) {
     if (answer == (changes_.empty() ? "0" : changes_)) {
-        if (!isSelect) changes_ = answer;
+        if (statement.MayWrite) changes_ = answer;
         return;
     }
+    statement.MayWrite = true;
     changes_ = answer;
     FunctionsRan();
 }

@@ -20,6 +20,8 @@ struct KnownStatement {
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
     bool CanKeepPlan = false;                  // the text means the same whenever it is parsed
+    bool MayWrite = false;                     // a SELECT is seen to do so by its first run, such as one that locks rows
+    bool MaySetPath = false;                   // to look for tables elsewhere
     bool TakesLists = false;                   // an INSERT of several rows at once does what one of each row does
     std::uint64_t UnnamedStatement = 0;        // the session's at the time of the description
 
@@ -83,10 +85,13 @@ public:
     void Ran(KnownStatement& statement) { statement.ranIn_ = period_; }  // without one
 
     // To ask behind each statement, in its transaction; empty when there is no need.
-    std::string_view GetChangesQuery(bool isSelect) const;
-    void TellChanges(bool isSelect, std::string_view answer);
+    std::string_view GetChangesQuery(const KnownStatement& statement) const;
+    void TellChanges(KnownStatement& statement, std::string_view answer);
     // Something ran without that question.
     void FunctionsRan();
+
+    // The server finds the tables of a plan anew, but refuses to return columns of other types.
+    void PathChanged() { ++period_; }
 
     // A command ran that can change what a text means, such as CREATE or SET.
     void MeaningChanged();

@@ -223,6 +223,8 @@ KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std:
     LookUpTypes(connection_, oids);
     const auto isMoney = [&](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
     if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
+    statement.MayWrite = IsDML();
+    statement.MaySetPath = CallsSetConfig(sql);
     statement.CanKeepPlan = IsQuery() && sql.size() <= KnownStatements::MaxTextSize && !NamesTheMoment(sql);
     for (const auto type : statement.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
@@ -345,6 +347,20 @@ std::vector<std::uint32_t> TPgSQLCommand::GetOwnTypes(const KnownStatement& know
     return types;
 }
 
+// In which the parameters are declared when the columns may have changed. Numbers keep their types: beside a column of other
+// numbers the server would take them for one of those, and refuse 2.5 or 100000.
+std::vector<std::uint32_t> TPgSQLCommand::GetLastingTypes(const KnownStatement& known, const std::string& sql, int item) const {
+    auto types = known.DeclaredTypes;
+    if (MayStore(parsed_->Type, sql)) return types;
+    for (std::size_t i = 0; i < known.WireTypes.size(); ++i) {
+        // A real would lose digits beside a double.
+        if (known.WireTypes[i] == oidFloat4 || !IsNumber(Params[parsed_->Bound[i]].GetItemValue(item))) continue;
+        types.resize(known.WireTypes.size());
+        types[i] = known.ParamTypes[i];
+    }
+    return types;
+}
+
 // What is known of the statement, unless its next run needs to know how things are now.
 KnownStatement* TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options) const {
     if (DescribeParamTypes || !options.Portal.empty() || options.Items >= ListRows) return nullptr;
@@ -370,17 +386,19 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     if (IsSimple()) return Send(sql, nullptr, false, result, options);
 
     std::string memory;
+    const auto describe = [&]() -> KnownStatement& {
+        auto& statement = Describe(sql, GetDeclaredTypes(), options.Items >= ListRows && HasListQuery());
+        if (DescribeParamTypes || options.Items > 1) return statement;
+        auto types = GetOwnTypes(statement, sql, options.Item);
+        return types.empty() ? statement : Describe(sql, std::move(types));
+    };
     auto* known = FindKnown(sql, options);
-    bool isSure = !known;
-    if (isSure) known = &Describe(sql, GetDeclaredTypes(), options.Items >= ListRows && HasListQuery());
-    if (!DescribeParamTypes && options.Items == 1) {
-        if (const auto types = GetOwnTypes(*known, sql, options.Item); !types.empty()) {
-            known = isSure ? nullptr : statements.Find(KeyOf(sql, types, memory));
-            isSure = !known;
-            if (isSure) known = &Describe(sql, types);
-        }
+    if (!known) return Send(sql, &describe(), true, result, options);
+    if (const auto types = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
+        !types.empty()) {
+        known = statements.Find(KeyOf(sql, types, memory));
+        if (!known) return Send(sql, &Describe(sql, types), true, result, options);
     }
-    if (isSure) return Send(sql, known, true, result, options);
 
     const auto key = KeyOf(sql, known->DeclaredTypes, memory);
     const bool hasPlan = known->HasPlan();
@@ -400,7 +418,7 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
     if (!canRunAgain || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
     // Nothing has run but the BEGIN that travelled along. It goes once more.
     if (hasBegun) QueryText(protocol, "ROLLBACK");
-    auto& fresh = Describe(sql, old.DeclaredTypes);
+    auto& fresh = describe();
     if (!hasPlan && fresh.HasSameTypes(old)) std::rethrow_exception(failure);
     result.Restart();
     Send(sql, &fresh, true, result, options);
@@ -409,11 +427,14 @@ void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, c
 void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, bool isSure, CommandResult& result,
                          const RunOptions& options) {
     auto& statements = connection_.GetKnownStatements();
-    const auto question = known && options.RowLimit == 0 && IsQuery() ? statements.GetChangesQuery(!IsDML()) : std::string_view();
+    // The rows of a portal or cursor are made later.
+    const bool runsAtOnce = options.RowLimit == 0 && options.Cursor.empty();
+    const auto question = known && runsAtOnce && IsQuery() ? statements.GetChangesQuery(*known) : std::string_view();
     {
         PgRequest request(connection_.GetProtocol(), result);
         const auto tellChanges = [&] {
-            request.Answer().empty() ? statements.FunctionsRan() : statements.TellChanges(!IsDML(), request.Answer());
+            request.Answer().empty() ? statements.FunctionsRan() : statements.TellChanges(*known, request.Answer());
+            if (known && known->MaySetPath) statements.PathChanged();
         };
         try {
             connection_.GetInternalTransaction().AddBegin(request);
@@ -445,7 +466,7 @@ void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, Kno
     KnownStatements::Plan plan;
     if (!isSure) {
         plan = statements.UsePlan(known, protocol.TransactionStatus());
-        if (!plan.IsParsed) request.Parse(plan.Name, sql, known.DeclaredTypes);
+        if (!plan.IsParsed) request.Parse(plan.Name, sql, GetLastingTypes(known, sql, options.Item));
         if (!plan.IsParsed && !plan.Name.empty() && !known.ParamTypes.empty()) request.DescribeStatement(plan.Name);
     } else {
         statements.Ran(known);

@@ -107,6 +107,7 @@ private:
     void ChooseFormats(KnownStatement& statement) const;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const;
+    std::vector<std::uint32_t> GetLastingTypes(const KnownStatement& known, const std::string& sql, int item) const;
     void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 

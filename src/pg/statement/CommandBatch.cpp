@@ -26,12 +26,18 @@ void TPgSQLCommand::CheckBatch(int items) const {
     }
 }
 
-bool TPgSQLCommand::HasListQuery() const { return parsed_->CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 0); }
+bool TPgSQLCommand::HasListQuery() const { return parsed_->CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5); }
 
 // A trigger or rule of the user's own sees the table between two rows, and may refuse the second one for what the first has done.
+// So may a row policy and the functions of a default or a check, when they read the table as it was before the statement.
+// Volatile functions see all that has happened.
 std::string TPgSQLCommand::GetListQuery() const {
-    return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger "
-           "WHERE tgrelid = c.oid AND NOT tgisinternal))::pg_catalog.int4 FROM pg_catalog.pg_class c WHERE oid = " +
+    return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
+           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
+           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
+           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = 1259 AND part.refobjid = c.oid "
+           "AND part.classid <> 1259 AND used.refclassid = 1255 AND f.provolatile <> 'v' AND f.prolang NOT IN (12, 13)))"
+           "::pg_catalog.int4 FROM pg_catalog.pg_class c WHERE oid = " +
            PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass";
 }
 

@@ -6,6 +6,8 @@ namespace {
 
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
+bool IsSameLetter(char a, char b) { return (a | 0x20) == b; }
+
 }  // namespace
 
 bool NamesTheMoment(std::string_view sql) {
@@ -13,11 +15,16 @@ bool NamesTheMoment(std::string_view sql) {
     if (sql.find('\\') != sql.npos) return true;  // an escape may spell anything
     const auto isLetter = [&](std::size_t at) { return at < sql.size() && IsLetter(sql[at]); };
     for (const std::string_view word : {"now", "today", "tomorrow", "yesterday"}) {
-        const auto isSame = [](char a, char b) { return (a | 0x20) == b; };
-        for (auto at = sql.begin(); (at = std::search(at, sql.end(), word.begin(), word.end(), isSame)) != sql.end(); ++at) {
+        for (auto at = sql.begin(); (at = std::search(at, sql.end(), word.begin(), word.end(), IsSameLetter)) != sql.end();
+             ++at) {
             const auto start = static_cast<std::size_t>(at - sql.begin()), end = start + word.size();
             if (!isLetter(start - 1) && !isLetter(end) && sql.substr(end, 1) != "(") return true;
         }
     }
     return false;
+}
+
+bool CallsSetConfig(std::string_view sql) {
+    constexpr std::string_view name = "config";
+    return std::search(sql.begin(), sql.end(), name.begin(), name.end(), IsSameLetter) != sql.end();
 }
