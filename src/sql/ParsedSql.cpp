@@ -174,9 +174,10 @@ private:
     // INSERT INTO schema.table, then the columns or VALUES. Other forms are rare.
     void ReadName(int code, std::string_view lexem) {
         if (isNamed_ || code == kwInto) return;
-        if (code == syOpen || code == kwValues) {
-            isNamed_ = !Table.empty();
-        } else if (IsWord(code) == (previous_ == kwInto || previous_ == syDot) && (IsWord(code) || code == syDot)) {
+        const bool isPart = previous_ == kwInto || previous_ == syDot;
+        if ((code == syOpen || code == kwValues) && !isPart) {
+            isNamed_ = true;
+        } else if (isPart ? IsWord(code) : code == syDot) {
             Table += lexem;
         } else {
             state_ = State::No;
