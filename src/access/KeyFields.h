@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "sql/TablesInfo.h"
 #include "data/FieldDesc.h"
+#include "sql/TablesInfo.h"
 
 class TVkRecordSet;
 

@@ -1,7 +1,7 @@
 #include "sql/TablesInfo.h"
 
-#include "sql/SqlClauses.h"
 #include "runtime/Text.h"
+#include "sql/SqlClauses.h"
 
 namespace {
 

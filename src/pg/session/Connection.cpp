@@ -12,7 +12,9 @@ TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
     session_->Protocol.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
         if (OnNotification) OnNotification(channel, processId, payload);
     };
-    session_->Protocol.OnParameterStatus = [this](const std::string& name, const std::string& value) { ReadServerParameter(name, value); };
+    session_->Protocol.OnParameterStatus = [this](const std::string& name, const std::string& value) {
+        ReadServerParameter(name, value);
+    };
 }
 
 // The session may outlive its owner in connections that share it. It is over for them as well.

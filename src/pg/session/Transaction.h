@@ -30,7 +30,7 @@ public:
     void AddBegin(PgRequest& request);
     void SendBegin();  // for other requests: by itself
 
-    void Commit() override;  // raises when the server undid the transaction instead
+    void Commit() override;                      // raises when the server undid the transaction instead
     [[noreturn]] static void RaiseRolledBack();  // to whoever wanted to commit
     void Rollback() override;
     void Savepoint(std::string_view name) override;
@@ -50,5 +50,5 @@ private:
 
     TPgSQLConnection& connection_;
     const std::shared_ptr<PgSession>& session_;  // of the connection
-    std::string waitingBegin_;  // stays set after it was sent, until the server is seen in a transaction
+    std::string waitingBegin_;                   // stays set after it was sent, until the server is seen in a transaction
 };

@@ -103,8 +103,9 @@ INSTANTIATE_TEST_SUITE_P(
     NameOf);
 
 TEST_F(CommandTest, FollowsATypeThatWasReplaced) {
-    const auto create = "DROP TYPE IF EXISTS replaced CASCADE; CREATE TYPE replaced AS ENUM ('old', 'new'); "
-                        "DROP TABLE IF EXISTS changing; CREATE TABLE changing AS SELECT 'new'::replaced AS kind";
+    const auto create =
+        "DROP TYPE IF EXISTS replaced CASCADE; CREATE TYPE replaced AS ENUM ('old', 'new'); "
+        "DROP TABLE IF EXISTS changing; CREATE TABLE changing AS SELECT 'new'::replaced AS kind";
     const auto select = "SELECT count(*) FROM changing WHERE kind = :kind";
     Run(other, create);
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(select, {"new"}), "1;");
