@@ -371,7 +371,7 @@ void PgRequest::ReadRows(const ServerMessage& first) {
         std::span<const std::byte> row;
         rows.Next(row);
         WireReader reader(row), value;
-        if (reader.ReadWord() == 1 && reader.ReadValue(value)) answer_ = AsText(value.Rest());
+        if (reader.ReadWord() == 1) answer_ = reader.ReadValue(value) ? AsText(value.Rest()) : "0";
     } else {
         Tell([&] { handler_.OnRows(rows); });
     }

@@ -102,7 +102,7 @@ public:
 
     // A query of the driver's own, behind everything else and in the same transaction. The handler does not hear of it.
     void AskLast(std::string_view sql);
-    const std::string& Answer() const { return answer_; }  // its one value; empty without
+    const std::string& Answer() const { return answer_; }  // its one value, 0 for NULL; empty without
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
     void Query(std::string_view sql);

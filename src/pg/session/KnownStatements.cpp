@@ -127,7 +127,7 @@ void KnownStatements::DropPlans() {
 std::string_view KnownStatements::GetChangesQuery(const KnownStatement& statement) const {
     if (!isOwnProcess_ || functions_ != Functions::Watched) return {};
     // A transaction without a number has written nothing at all. That is the cheapest question.
-    if (!statement.MayWrite && changes_.empty()) return "SELECT coalesce(pg_catalog.txid_current_if_assigned(), 0)";
+    if (!statement.MayWrite && changes_.empty()) return "SELECT pg_catalog.txid_current_if_assigned()";
     // How often this session has made or dropped something, which pg_depend (2608) always notes, or has changed a table or
     // column. The server starts anew from time to time, but never within a transaction.
     return "SELECT pg_catalog.pg_stat_get_xact_tuples_inserted(2608) + pg_catalog.pg_stat_get_xact_tuples_deleted(2608) + "
