@@ -133,12 +133,13 @@ Variant ConvertTo(TPythonType type, Variant value) {
 
 // Names the markers: one of them may be meant as something else.
 [[noreturn]] void RaiseWrongCount(std::span<const std::string> names) {
+    constexpr std::size_t maxShown = 10;
     std::string message = "incorrect number of parameter values";
-    if (!names.empty()) message += ": the markers are";
-    for (const auto& name : names.first(std::min<std::size_t>(names.size(), 10))) message += " :" + name;
-    if (names.size() > 10) message += " ...";
-    if (!names.empty()) message += ". A colon that is no marker needs a blank behind it, a question mark is written \\?";
-    throw Exception(message);
+    if (names.empty()) throw Exception(message);
+    message += ": the markers are";
+    for (const auto& name : names.first(std::min(names.size(), maxShown))) message += " :" + name;
+    if (names.size() > maxShown) message += " ...";
+    throw Exception(message + ". A colon that is no marker needs a blank behind it, a question mark is written \\?");
 }
 
 class ParamBinding {

@@ -351,21 +351,6 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
     WriteText(out, text, settings);
 }
 
-bool IsNumberType(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidNumeric:
-            return true;
-        default:
-            return false;
-    }
-}
-
 // The same as text and as the bytes of a bytea.
 bool IsPlainText(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~' && c != '\\'; });
@@ -384,6 +369,21 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 }
 
 }  // namespace
+
+bool IsNumberType(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidFloat4:
+        case oidFloat8:
+        case oidNumeric:
+            return true;
+        default:
+            return false;
+    }
+}
 
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     // Bytes are right as they are for every type that the program knows better than the driver.
@@ -450,8 +450,9 @@ bool IsNumber(const Variant& value) {
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     // A column of numbers would be compared with the text as one of its own.
     if (!isStored && IsNumber(value)) return IsNumberType(typeOid);
-    if (const Bytes* bytes = value.Get<Bytes>())
+    if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
+    }
     if (typeOid == oidBytea && value.IsText()) return IsPlainText(value.ToText());
     if (typeOid == oidBool && isStored) return value.IsText() || value.Get<bool>();  // 7 would be just true
     // The time of day makes it a time stamp, and as such it would lose its zone.

@@ -26,6 +26,7 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
 bool IsNumber(const Variant& value);
+bool IsNumberType(std::uint32_t typeOid);
 
 // The next two are about parameters whose type was that one a while ago, and may be another by now.
 

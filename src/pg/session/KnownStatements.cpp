@@ -56,9 +56,9 @@ KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement stat
 KnownStatement KnownStatements::Forget(std::string_view key) {
     const auto found = statements_.find(key);
     if (found == statements_.end()) return {};
-    auto statement = found->second;
     DropPlan(found->second);
     size_ -= found->first.size();
+    auto statement = std::move(found->second);
     statements_.erase(found);
     return statement;
 }

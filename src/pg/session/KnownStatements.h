@@ -43,7 +43,7 @@ private:
 // The statements that ran before on a connection: their next run saves the round trip that asks for their types, and mostly the
 // server's parsing and planning as well.
 //
-// A table may change meanwhile. So what was learnt is a hint that does not get old: the server finds the types of the parameters
+// A table may change meanwhile. So what was learnt is only a hint, and soon forgotten: the server finds the types of the parameters
 // anew and takes the values as texts that are right for any of them, and the rows are read by the description that comes with
 // them. Where no such text exists, the server is asked again.
 //

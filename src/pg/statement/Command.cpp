@@ -53,10 +53,7 @@ bool MayStore(TParsedSQLType type, std::string_view sql) {
 constexpr std::size_t MaxBinaryColumns = 100;
 
 // Numbers cost no more as texts. Since version 12 those of floats are exact.
-bool IsShortText(std::uint32_t typeOid) {
-    constexpr std::array types = {oidInt2, oidInt4, oidInt8, oidFloat4, oidFloat8, oidNumeric, oidBool};
-    return std::ranges::find(types, typeOid) != types.end();
-}
+bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
 // Under which a statement is remembered whose parameters are declared with these types.
 std::string_view KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes, std::string& memory) {
