@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "crypto/Random.h"
 #include "crypto/cipher/Aes.h"
 #include "crypto/cipher/Blowfish.h"
 #include "crypto/cipher/Cast128.h"
 #include "crypto/cipher/Des.h"
-#include "crypto/hash/Hash.h"
-#include "crypto/Random.h"
 #include "crypto/cipher/RivestCiphers.h"
+#include "crypto/hash/Hash.h"
 #include "data/convert/ConvertCopy.h"
 #include "runtime/Text.h"
 

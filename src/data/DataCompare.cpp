@@ -1,9 +1,9 @@
 #include <cmath>
 
-#include "data/convert/ConvertCopy.h"
 #include "data/Data.h"
 #include "data/SqlTimeStamp.h"
 #include "data/Vector.h"
+#include "data/convert/ConvertCopy.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "access/ConnectionString.h"
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 
 // What connect() is told.
 struct PythonSettings : PgSettings {

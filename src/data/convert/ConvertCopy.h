@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "data/convert/ConvertInfo.h"
 #include "data/DataTypes.h"
+#include "data/convert/ConvertInfo.h"
 
 // Texts and bytes at the two ends of a conversion. By storage type, Source and Dest point at
 //

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "data/convert/ConvertNumber.h"
 #include "data/SqlTimeStamp.h"
+#include "data/convert/ConvertNumber.h"
 
 // The dates and times of DataConverters.cpp. Whatever the type, a value is first a moment: its fields, and what is wrong with it.
 // A time alone is one on 1899-12-30, day 0 of the day counts.

@@ -10,8 +10,8 @@
 #include <type_traits>
 #include <utility>
 
-#include "data/convert/ConvertInfo.h"
 #include "data/DataTypes.h"
+#include "data/convert/ConvertInfo.h"
 #include "runtime/DateTime.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"

@@ -4,9 +4,9 @@
 #include <unordered_map>
 #include <vector>
 
+#include "data/DataTypes.h"
 #include "data/convert/ConvertInfo.h"
 #include "data/convert/DBTypeInfos.h"
-#include "data/DataTypes.h"
 
 // How values of one storage type become those of another, and back.
 struct TOnDemandConverter {

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "data/convert/DBTypeInfos.h"
 #include "data/DataTypes.h"
+#include "data/convert/DBTypeInfos.h"
 
 // Asks for a column, chosen by its name or its type, to be read as another type.
 struct TVkMapRule {

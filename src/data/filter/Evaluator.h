@@ -1,7 +1,7 @@
 #pragma once
 
-#include "data/filter/Condition.h"
 #include "data/RecordStorage.h"
+#include "data/filter/Condition.h"
 
 struct TFilterOptions {
     bool IgnoreCase = false;

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
-#include "pg/session/Connection.h"
-#include "sql/PgDialect.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/values/TypeCodes.h"
+#include "pg/session/Connection.h"
 #include "pg/values/Array.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
+#include "sql/PgDialect.h"
 
 namespace {
 

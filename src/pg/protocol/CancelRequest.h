@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 #include "runtime/Bytes.h"
 
 struct TransportPlan;

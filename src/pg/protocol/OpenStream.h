@@ -1,7 +1,7 @@
 #pragma once
 
 #include "pg/protocol/MessageStream.h"
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 
 struct TransportPlan;
 

@@ -33,7 +33,7 @@ public:
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 
-    void SendClosesNow();          // before the session goes back to a pool
+    void SendClosesNow();  // before the session goes back to a pool
 
     // A stem for cursor, statement and portal names that no other live session of this process uses.
     std::string NewCursorName();

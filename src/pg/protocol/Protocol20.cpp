@@ -71,9 +71,7 @@ bool IsBinary(const std::vector<std::int16_t>& formats, std::size_t index) {
 TPgSQLProtocol20::TPgSQLProtocol20(std::unique_ptr<TVkVio> server)
     : server_(std::move(server)), questions_{{Asked::Login}}, encoding_(FindClientEncoding("UTF8")) {}
 
-std::string TPgSQLProtocol20::Decode(std::string_view text) const {
-    return encoding_->Decode(AsBytes(text));
-}
+std::string TPgSQLProtocol20::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
 
 // To the server
 

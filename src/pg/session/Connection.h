@@ -6,8 +6,8 @@
 
 #include "access/Connection.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/Settings.h"
 #include "pg/session/Session.h"
-#include "pg/session/Settings.h"
 #include "pg/session/Transaction.h"
 #include "pg/values/CodecSettings.h"
 

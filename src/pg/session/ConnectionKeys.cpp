@@ -1,6 +1,6 @@
 #include "pg/session/ConnectionKeys.h"
 
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 
 namespace {
 

@@ -43,9 +43,9 @@ private:
 // The statements that ran before on a connection: their next run saves the round trip that asks for their types, and mostly the
 // server's parsing and planning as well.
 //
-// A table may change meanwhile. So what was learnt is only a hint, and soon forgotten: the server finds the types of the parameters
-// anew and takes the values as texts that are right for any of them, and the rows are read by the description that comes with
-// them. Where no such text exists, the server is asked again.
+// A table may change meanwhile. So what was learnt is only a hint, and soon forgotten: the server finds the types of the
+// parameters anew and takes the values as texts that are right for any of them, and the rows are read by the description that
+// comes with them. Where no such text exists, the server is asked again.
 //
 // A plan that the server keeps has types of its own, but casts the values when a column has another type by now. So it is kept
 // only for types whose casts lose nothing. It notices changed tables and returns an error when its columns are others. Such an

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 
 namespace {
 

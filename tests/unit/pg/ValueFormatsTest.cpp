@@ -314,9 +314,11 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
 
 TEST_F(ValueFormats, FloatsPrintLikeTheServers) {
     // Of all sizes, and whole thousandths.
-    const auto row = Run("SELECT string_agg(float4send(f), ''), string_agg(f::text, ' ') FROM (SELECT setseed(0.7)) s, "
-                         "LATERAL (SELECT ((random() - 0.5) * 10 ^ (random() * 75 - 37))::float4 FROM generate_series(1, 300000) "
-                         "UNION ALL SELECT (i / 1000.0)::float4 FROM generate_series(-100000, 100000) i) floats(f)", 1);
+    const auto row =
+        Run("SELECT string_agg(float4send(f), ''), string_agg(f::text, ' ') FROM (SELECT setseed(0.7)) s, "
+            "LATERAL (SELECT ((random() - 0.5) * 10 ^ (random() * 75 - 37))::float4 FROM generate_series(1, 300000) "
+            "UNION ALL SELECT (i / 1000.0)::float4 FROM generate_series(-100000, 100000) i) floats(f)",
+            1);
     std::string_view wire = *row.Values.at(0), texts = *row.Values.at(1);
     const DecodeContext context{settings_, memory_};
     const Decoder decode = FindDecoder(dtFloat, oidFloat4, true);

@@ -1,4 +1,4 @@
-#include "pg/session/Settings.h"
+#include "pg/protocol/Settings.h"
 
 TransportOptions PgSettings::GetTransport() const {
     TransportOptions transport = *this;
