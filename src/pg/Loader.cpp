@@ -2,7 +2,6 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
-#include "pg/session/KnownStatements.h"
 #include "pg/statement/RecordSet.h"
 #include "pg/values/TypeCodes.h"
 #include "sql/PgDialect.h"
@@ -117,7 +116,6 @@ void TPgSQLLoader::InternalFinish() {
         if (binary_) message_.AppendBE<std::int16_t>(-1);
         copy_->Write(message_.Data());
         copy_->Finish();
-        connection_.GetKnownStatements().FunctionsRan();  // triggers
     });
     hasBegun_ = false;
     InternalReset();

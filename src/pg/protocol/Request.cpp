@@ -103,16 +103,7 @@ void PgRequest::AddNamed(char code, char kind, std::string_view name) {
     });
 }
 
-void PgRequest::Prelude(std::string_view sql) {
-    Parse("", sql);
-    Bind();
-    Execute("");
-    executes_ = 0;
-    ++preludes_;
-}
-
-void PgRequest::AskLast(std::string_view sql) {
-    asksAfter_ = commands_;
+void PgRequest::AddCommand(std::string_view sql) {
     constexpr std::int16_t text[] = {0};
     Parse("", sql);
     BeginBind("", "", {}, 0);
@@ -120,8 +111,28 @@ void PgRequest::AskLast(std::string_view sql) {
     Execute("");
 }
 
+void PgRequest::Prelude(std::string_view sql) {
+    AddCommand(sql);
+    executes_ = 0;
+    ++preludes_;
+}
+
+// In a transaction of its own, or in a part of the open one that is rolled back.
+void PgRequest::Ask(std::string_view sql, std::vector<std::string>& answer) {
+    answer_ = &answer;
+    const bool isInside = session_.TransactionStatus() != 'I';
+    if (isInside) AddCommand("SAVEPOINT question");
+    AddCommand(sql);
+    Sync();
+    if (isInside) {
+        AddCommand("ROLLBACK TO SAVEPOINT question");
+        AddCommand("RELEASE SAVEPOINT question");
+        Sync();
+    }
+    questions_ = groups_.size();
+}
+
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
-    if (statement.empty()) session_.UnnamedStatementReplaced();
     Add('P', [&] {
         auto& out = net_.Out();
         net_.WriteString(statement);
@@ -129,6 +140,22 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
         out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(parameterTypes.size()));
         for (const auto type : parameterTypes) out.AppendBE<std::uint32_t>(type);
     });
+}
+
+StatementDescription PgRequest::Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
+    StatementDescription description;
+    Parse("", sql, parameterTypes);
+    DescribeStatement("");
+    { auto message = net_.Message('H'); }
+    described_ = &description;
+    Send();
+    ReadAnswersWhile([this] { return described_ && !failure_; });
+    described_ = nullptr;
+    if (failure_) {
+        GiveUp();
+        Finish();
+    }
+    return description;
 }
 
 ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view statement,
@@ -175,7 +202,6 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 
 void PgRequest::Query(std::string_view sql) {
     Sync();
-    session_.UnnamedStatementReplaced();
     Add('Q', [&] { net_.WriteString(sql); });
     open_ = false;
     groups_.push_back({Ending::Query, 1});
@@ -204,6 +230,7 @@ void PgRequest::Sync() {
     open_ = false;
     groups_.push_back({last_ == 'E' && executes_ == 1 ? Ending::SyncAfterOne : Ending::Sync, commands_});
     executes_ = commands_ = 0;
+    runs_ = false;
 }
 
 void PgRequest::Run() {
@@ -235,6 +262,7 @@ void PgRequest::Settle() {
 
 void PgRequest::Send() {
     sent_ = true;
+    runs_ = executes_ > 0;
     try {
         net_.Flush();
     } catch (...) {
@@ -261,31 +289,35 @@ void PgRequest::SendPart() {
     Finish();
 }
 
-// Part of the request has been sent and must have no effect. An error makes the server undo it; the text goes to its log.
+// Part of the request has been sent and must have no effect. When some of it has run, an error makes the server undo it; the text
+// goes to its log.
 void PgRequest::GiveUp() {
     if (!failure_) failure_ = std::make_exception_ptr(OperationCanceledException("The request was given up"));
     if (session_.IsBroken()) return;
     net_.Out().Clear();
-    open_ = false;
-    Parse("", "request given up by the client");
+    if (runs_ || !open_) Parse("", "request given up by the client");
     Sync();
     Send();
     ReadAnswers(true);
 }
 
-void PgRequest::ReadAnswers(bool all) {
-    if (session_.IsBroken()) return;
+template <class Condition> void PgRequest::ReadAnswersWhile(Condition&& isWanted) {
     try {
-        while (!inCopy_ && !session_.IsBroken() && (all ? answered_ < groups_.size() : !net_.WouldWait())) ReadAnswer();
+        while (!inCopy_ && !session_.IsBroken() && isWanted()) ReadAnswer();
     } catch (...) {
         Fail(session_.WhyLost(std::current_exception()));
         session_.Break();
     }
 }
 
+void PgRequest::ReadAnswers(bool all) {
+    ReadAnswersWhile([=, this] { return all ? answered_ < groups_.size() : !net_.WouldWait(); });
+}
+
 // What this function raises ends the session.
 void PgRequest::ReadAnswer() {
     const auto message = net_.ReadMessage();
+    if (answered_ < questions_) return ReadOwnAnswer(message);
     const WireReader body(message.Body);
     switch (message.Code) {
         case 'D':
@@ -296,7 +328,8 @@ void PgRequest::ReadAnswer() {
             break;
         case 'C': {
             const auto tag = ParseCommandTag(WireReader(body).ReadCString());
-            if (!ReadsLastAnswer()) Tell([&] { handler_.OnComplete(tag); });
+            session_.CommandDone(tag, std::exchange(hasFields_, false));
+            Tell([&] { handler_.OnComplete(tag); });
             if (preludes_ > 0) --preludes_;
             ++completed_;
             break;
@@ -312,23 +345,36 @@ void PgRequest::ReadAnswer() {
             break;
         }
         case '2':
-            if (preludes_ > 0 || ReadsLastAnswer()) break;
+            if (preludes_ > 0) break;
             ++bound_;
-            if (columns_ && *columns_ && !(*columns_)->empty()) Tell([&] { handler_.OnFields(**columns_); });
+            if (columns_ && *columns_ && !(*columns_)->empty()) {
+                hasFields_ = true;
+                Tell([&] { handler_.OnFields(**columns_); });
+            }
             break;
         case 't': {
             auto types = ReadParameterDescription(body);
-            Tell([&] { handler_.OnParameters(std::move(types)); });
+            if (described_) {
+                described_->ParamTypes = std::move(types);
+            } else {
+                isOfStatement_ = true;
+                Tell([&] { handler_.OnParameters(std::move(types)); });
+            }
             break;
         }
         case 'T': {
-            const auto fields = ReadRowDescription(body, net_);
-            if (columns_ && !fields.empty()) *columns_ = fields;
+            auto fields = ReadRowDescription(body, net_);
+            if (described_) {
+                std::exchange(described_, nullptr)->Columns = std::move(fields);
+                break;
+            }
+            hasFields_ = true;
+            if (!std::exchange(isOfStatement_, false) && columns_ && !fields.empty()) *columns_ = fields;
             Tell([&] { handler_.OnFields(fields); });
             break;
         }
         case 'n':
-            if (columns_) columns_->emplace();
+            if (!std::exchange(described_, nullptr) && !std::exchange(isOfStatement_, false) && columns_) columns_->emplace();
             break;
         case 's':
             Tell([&] { handler_.OnSuspended(); });
@@ -367,18 +413,29 @@ void PgRequest::ReadAnswer() {
 
 void PgRequest::ReadRows(const ServerMessage& first) {
     auto rows = net_.RowsFrom(first);
-    if (ReadsLastAnswer()) {
-        std::span<const std::byte> row;
-        rows.Next(row);
-        WireReader reader(row), value;
-        if (reader.ReadWord() == 1) answer_ = reader.ReadValue(value) ? AsText(value.Rest()) : "0";
-    } else {
-        Tell([&] { handler_.OnRows(rows); });
-    }
+    Tell([&] { handler_.OnRows(rows); });
     for (std::span<const std::byte> row; rows.Next(row);) {
     }
     net_.Consume(rows);
     if (handler_.WantsWait && net_.WouldWait()) Tell([&] { handler_.OnWait(); });
+}
+
+void PgRequest::ReadOwnAnswer(const ServerMessage& message) {
+    constexpr std::string_view noNews = "123CE";
+    if (message.Code == 'Z') {
+        session_.SetTransactionStatus(static_cast<char>(WireReader(message.Body).ReadByte()));
+        ++answered_;
+    } else if (message.Code == 'D') {
+        WireReader reader(message.Body), value;
+        for (int i = reader.ReadWord(); i > 0; --i) {
+            answer_->emplace_back(reader.ReadValue(value) ? AsText(value.Rest()) : std::string_view());
+        }
+    } else if (message.Code == 'E') {
+        const auto error = ReadErrorResponse(message, session_.TextEncoding());
+        if (error.IsFatal()) throw error;
+    } else if (noNews.find(message.Code) == noNews.npos && !session_.HandleUnasked(message)) {
+        RaiseUnexpectedResponse();
+    }
 }
 
 void PgRequest::ReadReady(WireReader body) {

@@ -27,13 +27,11 @@ using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
 // What the server said once about the columns of a statement; nothing yet, or none when it returns no rows.
 using DescribedColumns = std::optional<TPgSQLItemDescs>;
 
-// What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
-struct CommandTag {
-    std::string CommandName;
-    std::int64_t LastInsertOID = 0;
-    std::optional<std::int64_t> RowsAffected;  // nothing for commands that count no rows
+// What the server makes of a text before it runs.
+struct StatementDescription {
+    std::vector<std::uint32_t> ParamTypes;
+    TPgSQLItemDescs Columns;  // empty when it returns no rows
 };
-CommandTag ParseCommandTag(std::string_view tag);
 
 // Receives the answers of a request, in the order of its messages. An exception of one of these functions ends the request:
 // the rest of the answer is dropped, then the exception continues out of PgRequest.
@@ -81,10 +79,17 @@ public:
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
 
+    // A question of the driver's own, in front of everything else. The handler does not hear of it, and a refusal harms nothing.
+    // Its answer is one row of texts, and arrives with those to the next Describe or Run.
+    void Ask(std::string_view sql, std::vector<std::string>& answer);
+
     // A statement without rows that runs first, such as BEGIN. The handler does not hear of it; when it fails, nothing runs.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
+    // Parses the text as the unnamed statement and waits for its description. What follows runs in the same transaction, whose
+    // locks keep the tables as they are.
+    StatementDescription Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
     void DescribeStatement(std::string_view statement);
     // The values of the parameters are written behind BeginBind, each with its length in front. Nothing else may come between;
     // when one of them cannot be written, give the request up. Format codes: one that holds for all, or one each. None means
@@ -99,10 +104,6 @@ public:
     // With `columns` it is the portal of the Bind before, whose statement always returns the same ones: the server is asked once.
     void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns = nullptr);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
-
-    // A query of the driver's own, behind everything else and in the same transaction. The handler does not hear of it.
-    void AskLast(std::string_view sql);
-    const std::string& Answer() const { return answer_; }  // its one value, 0 for NULL; empty without
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
     void Query(std::string_view sql);
@@ -138,16 +139,18 @@ private:
 
     template <class Write> void Add(char code, Write&& write);
     void AddNamed(char code, char kind, std::string_view name);
+    void AddCommand(std::string_view sql);
     void Sync();  // ends the messages that have no end yet
     void Send();
     void SendPart();
     void GiveUp();
     void FinishCopy();
 
+    template <class Condition> void ReadAnswersWhile(Condition&& isWanted);
     void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
     void ReadAnswer();
+    void ReadOwnAnswer(const ServerMessage& message);
     void ReadRows(const ServerMessage& first);
-    bool ReadsLastAnswer() const { return asksAfter_ && completed_ == asksAfter_; }
     void ReadReady(WireReader body);
     void RefuseCopy();
     void Fail(std::exception_ptr failure);
@@ -158,14 +161,15 @@ private:
     TPgSQLNet& net_;
     ResultHandler& handler_;
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
+    StatementDescription* described_ = nullptr;  // what Describe waits for
     std::exception_ptr failure_;                 // the first one; the handler hears nothing afterwards
     std::vector<Group> groups_;
     std::size_t answered_ = 0;   // of those
     std::size_t completed_ = 0;  // commands of the present one
     std::size_t preludes_ = 0;   // not done yet
     std::size_t bound_ = 0;
-    std::size_t asksAfter_ = 0;  // so many commands; 0 without a question
-    std::string answer_;
+    std::size_t questions_ = 0;  // of the driver's own: so many groups come first
+    std::vector<std::string>* answer_ = nullptr;
     std::size_t refusedCopies_ = 0;
     std::size_t closes_ = 0;    // taken from those that wait in the session
     std::size_t executes_ = 0;  // since the last Sync, behind the preludes
@@ -174,6 +178,9 @@ private:
     std::size_t bind_ = 0;      // where the length of the Bind being written goes
     bool open_ = false;         // messages have been added that wait for a Sync
     bool sent_ = false;
+    bool runs_ = false;           // commands were sent that wait for a Sync
+    bool hasFields_ = false;      // the command that is answered now
+    bool isOfStatement_ = false;  // the next description of columns, whose formats are not known yet
     bool done_ = false;
     bool refusesCopy_ = false;  // until the server has told that it is through with it
     bool takesCopy_ = false;    // there are data for COPY ... FROM STDIN

@@ -1,11 +1,25 @@
 #include "pg/protocol/SessionState.h"
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 #include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
+#include "runtime/Number.h"
 #include "runtime/TimeLimit.h"
+
+CommandTag ParseCommandTag(std::string_view tag) {
+    CommandTag result;
+    result.CommandName = FetchToken(tag, " ");
+    const auto is = [&](std::string_view name) { return result.CommandName == name; };
+    if (is("INSERT")) result.LastInsertOID = TryParseDecimal<std::int64_t>(FetchToken(tag, " ")).value_or(0);
+    if (is("INSERT") || is("UPDATE") || is("DELETE") || is("MERGE") || is("SELECT") || is("COPY")) {
+        result.RowsAffected = TryParseDecimal<std::int64_t>(tag).value_or(0);
+    }
+    return result;
+}
 
 void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
@@ -65,6 +79,31 @@ char SessionState::TransactionStatus() {
     return transactionStatus_;
 }
 
+void SessionState::SetTransactionStatus(char status) {
+    transactionStatus_ = status;
+    if (status == 'I') TransactionEnded();
+}
+
+// Rolled back or seen by others: what it changed counts once more.
+void SessionState::TransactionEnded() {
+    ++transaction_;
+    if (std::exchange(changesMeaning_, false)) ++meaning_;
+}
+
+void SessionState::MeaningChanged() {
+    ++meaning_;
+    changesMeaning_ = true;
+}
+
+void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
+    constexpr std::array harmless = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
+                                     "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
+                                     "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
+    if (tag.CommandName == "ROLLBACK") return TransactionEnded();
+    const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
+    if (createsTable || std::ranges::find(harmless, tag.CommandName) == harmless.end()) MeaningChanged();
+}
+
 void SessionState::CloseLater(std::string name) {
     if (!IsRedshift) closeLater_.push_back(std::move(name));
 }
@@ -116,6 +155,7 @@ void SessionState::ReadParameterStatus(WireReader body) {
     const std::string value(body.ReadCString());
     parameters_.insert_or_assign(name, value);
     net_.FollowEncoding(name, value);
+    if (!EqualsNoCase(name, "application_name")) MeaningChanged();
     if (OnParameterStatus) OnParameterStatus(name, value);
 }
 

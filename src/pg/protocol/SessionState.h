@@ -16,6 +16,14 @@
 
 class PgRequest;
 
+// What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
+struct CommandTag {
+    std::string CommandName;
+    std::int64_t LastInsertOID = 0;
+    std::optional<std::int64_t> RowsAffected;  // nothing for commands that count no rows
+};
+CommandTag ParseCommandTag(std::string_view tag);
+
 // Where a session stands: what the session object and the requests on it have in common.
 class SessionState {
 public:
@@ -43,6 +51,12 @@ public:
 
     bool IsRedshift = false;  // such a server knows no Close messages
 
+    // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended, and
+    // whenever a text may have got another meaning: something was created, a setting changed, or that was undone.
+    std::uint64_t GetTransaction() const { return transaction_; }
+    std::uint64_t GetMeaning() const { return meaning_; }
+    void MeaningChanged();
+
     // The rest is for requests. One of them at a time has the session.
 
     TPgSQLNet& Stream() { return net_; }
@@ -56,15 +70,12 @@ public:
     void SettleStarted();
     bool HasStarted(const PgRequest& request) const { return started_ == &request; }
 
-    void SetTransactionStatus(char status) { transactionStatus_ = status; }
+    void SetTransactionStatus(char status);
+    void CommandDone(const CommandTag& tag, bool hasFields);
     // 'S' or 'P', then the name, of what waits to be closed.
     std::span<const std::string> GetCloses() const { return closeLater_; }
     void ClosesSent(std::size_t count);
     void ForgetCloses() { closeLater_.clear(); }  // the server closes all there are
-
-    // The statement without a name is replaced by each request that parses another one.
-    std::uint64_t GetUnnamedStatement() const { return unnamedStatement_; }
-    void UnnamedStatementReplaced() { ++unnamedStatement_; }
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
     void DeliverNotices();
@@ -81,6 +92,7 @@ protected:
     void Close() noexcept;  // without a word to the server
 
 private:
+    void TransactionEnded();
     void CloseLater(std::string name);
     void ReadNotice(EPgError notice);
     void ReadParameterStatus(WireReader body);
@@ -92,7 +104,9 @@ private:
     const PgRequest* user_ = nullptr;
     PgRequest* started_ = nullptr;
     char transactionStatus_ = 'I';
-    std::uint64_t unnamedStatement_ = 0;
+    std::uint64_t transaction_ = 0;
+    std::uint64_t meaning_ = 0;
+    bool changesMeaning_ = false;  // the present transaction
     ServerParameters parameters_;
     std::vector<std::string> closeLater_;
     TPgErrors notices_;

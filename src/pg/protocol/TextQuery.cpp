@@ -37,14 +37,3 @@ TPgSQLResultSet QueryText(SessionState& session, std::string_view query) {
     request.Run();
     return std::move(result.Result);
 }
-
-CommandTag ParseCommandTag(std::string_view tag) {
-    CommandTag result;
-    result.CommandName = FetchToken(tag, " ");
-    const auto is = [&](std::string_view name) { return result.CommandName == name; };
-    if (is("INSERT")) result.LastInsertOID = TryParseDecimal<std::int64_t>(FetchToken(tag, " ")).value_or(0);
-    if (is("INSERT") || is("UPDATE") || is("DELETE") || is("MERGE") || is("SELECT") || is("COPY")) {
-        result.RowsAffected = TryParseDecimal<std::int64_t>(tag).value_or(0);
-    }
-    return result;
-}

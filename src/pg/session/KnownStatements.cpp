@@ -2,14 +2,20 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 
 #include "crypto/Random.h"
+#include "pg/session/PlanText.h"
+#include "runtime/Number.h"
 
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
 constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
+
+// A text that runs only once or twice is not worth a plan.
+constexpr int MinRuns = 2;
 
 // Plans take the server's memory.
 constexpr std::size_t MaxPlans = 100;
@@ -26,73 +32,83 @@ std::string NewStem() {
     return "PRSTMT" + BytesToHex(random) + '_';
 }
 
+// Which functions of users' own a database has is told by one number, which is another one after each change. Reading what they
+// do takes longer, so the connections of a process share what was found last: that number, doubled, and one more when they may
+// change the catalog.
+std::atomic<std::int64_t> LastFunctions = -1;
+
+constexpr std::string_view FunctionsStamp =
+    "SELECT ((COALESCE(pg_catalog.sum((xmin::pg_catalog.text::pg_catalog.int8 << 16) # oid::pg_catalog.int8), 0)"
+    " + pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())::pg_catalog.numeric * 1000000)"
+    " % 4000000000000000000)::pg_catalog.int8 AS stamp FROM pg_catalog.pg_proc WHERE oid >= 16384";
+
+// Functions of extensions, and those written in C, leave the tables of others alone.
+constexpr std::string_view HasChangingFunctions =
+    "EXISTS (SELECT 1 FROM pg_catalog.pg_proc f JOIN pg_catalog.pg_language l ON l.oid = f.prolang"
+    " WHERE f.oid >= 16384 AND l.lanname NOT IN ('internal', 'c')"
+    " AND (l.lanname NOT IN ('sql', 'plpgsql')"
+    " OR f.prosrc ~* '[[:<:]](create|drop|alter|import|execute|set_config|search_path|schema|reset)[[:>:]]'"
+    " OR l.lanname = 'sql' AND f.prosrc ~* '[[:<:]]select[[:>:]][^;]*[[:<:]]into[[:>:]]')"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend"
+    " WHERE classid = 1255 AND objid = f.oid AND deptype = 'e'))";
+
 }  // namespace
 
-bool KnownStatement::HasSameTypes(const KnownStatement& other) const {
-    return ParamTypes == other.ParamTypes &&
-           std::ranges::equal(Columns, other.Columns, {}, &TPgSQLItemDesc::TypeOID, &TPgSQLItemDesc::TypeOID);
-}
-
-KnownStatements::KnownStatements(SessionState& session) : session_(&session) {}
-
 KnownStatement* KnownStatements::Find(std::string_view key) {
-    if (key.size() > MaxTextSize) return nullptr;
-    const auto found = statements_.find(key);
-    if (found == statements_.end()) return nullptr;
-    if (KnownStatement::Clock::now() < found->second.learnedAt_ + MaxAge) return &found->second;
-    Forget(key);
-    return nullptr;
+    const auto found = key.size() > MaxTextSize ? statements_.end() : statements_.find(key);
+    return found == statements_.end() ? nullptr : &found->second;
 }
 
 KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
+    statement.runs_ = 1;
     if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
     Forget(key);
     if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) Clear();
     size_ += key.size();
-    statement.learnedAt_ = KnownStatement::Clock::now();
     return statements_.emplace(key, std::move(statement)).first->second;
 }
 
-KnownStatement KnownStatements::Forget(std::string_view key) {
+void KnownStatements::Forget(std::string_view key) {
     const auto found = statements_.find(key);
-    if (found == statements_.end()) return {};
+    if (found == statements_.end()) return;
     DropPlan(found->second);
     size_ -= found->first.size();
-    auto statement = std::move(found->second);
     statements_.erase(found);
-    return statement;
+}
+
+void KnownStatements::Clear() {
+    DropPlans();
+    statements_.clear();
+    size_ = 0;
 }
 
 // Plans
 
-// Only functions that may change data may also change the catalog, and those written in C do not. Some things no question behind
-// a statement can tell: triggers that wait for the end of the transaction, and functions that change the search path.
-const std::string_view KnownStatements::FactsQuery =
-    "SELECT pg_catalog.pg_backend_pid(), CASE WHEN NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc "
-    "WHERE oid >= 16384 AND provolatile = 'v' AND prolang NOT IN (12, 13)) THEN 0 "
-    "WHEN pg_catalog.current_setting('track_counts')::pg_catalog.bool "
-    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgdeferrable AND NOT tgisinternal) "
-    "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_proc WHERE oid >= 16384 AND prosrc ILIKE '%search_path%') THEN 1 ELSE 2 END";
+KnownStatements::Plan KnownStatements::UsePlan(std::string_view key, KnownStatement& statement) {
+    if (std::exchange(meaning_, session_->GetMeaning()) != session_->GetMeaning()) {
+        DropPlans();
+        answeredUntil_ = {};
+    }
+    wantsAnswer_ = false;
+    const auto now = KnownStatement::Clock::now();
+    const auto transaction = session_->GetTransaction();
+    const bool isIdle = session_->TransactionStatus() == 'I';
+    const auto ranIn = std::exchange(statement.ranIn_, transaction);
+    if (ranIn < (isIdle ? sessionStart_ : transaction)) statement.runs_ = 0;
 
-bool KnownStatements::NeedsFacts() const { return KnownStatement::Clock::now() >= factsUntil_; }
+    const bool isUsable = !statement.plan_.empty() && (isIdle || statement.usedIn_ == transaction);
+    if (!isUsable && ++statement.runs_ <= MinRuns) return {};
+    if (!statement.CanHavePlan || session_->IsRedshift || session_->TransactionStatus() == 'E') return {};
+    wantsAnswer_ = now >= answeredUntil_;
+    if (wantsAnswer_ || !keepsPlans_) return {};
 
-void KnownStatements::SetFacts(bool isOwnProcess, Functions functions) {
-    isOwnProcess_ = isOwnProcess;
-    functions_ = functions;
-    factsUntil_ = KnownStatement::Clock::now() + MaxAge;
-}
-
-KnownStatements::Plan KnownStatements::UsePlan(KnownStatement& statement, char transactionStatus) {
-    const auto lastPeriod = std::exchange(statement.ranIn_, period_);
-    // A text that runs only once or twice is not worth a name.
-    if (lastPeriod < sessionStart_ || !statement.CanKeepPlan || !isOwnProcess_ || functions_ == Functions::Unwatched) return {};
-    const bool cannotFail = transactionStatus == 'I' || statement.checkedIn_ == period_;
-    if (!cannotFail && lastPeriod != period_) return {};
-
-    const bool isParsed = !statement.plan_.empty() && cannotFail;
-    if (!isParsed && !MakePlan(statement)) return {};
-    statement.checkedIn_ = period_;
-    statement.lastUse_ = ++counter_;
+    const bool isParsed = isUsable && now < statement.madeAt_ + MaxAge;
+    if (!isParsed) {
+        statement.CanHavePlan = !NamesTheMoment(key);
+        if (!statement.CanHavePlan || !MakePlan(statement)) return {};
+    }
+    statement.usedIn_ = transaction;
+    statement.lastUse_ = ++uses_;
     return {statement.plan_, isParsed, statement.planColumns_};
 }
 
@@ -101,13 +117,14 @@ bool KnownStatements::MakePlan(KnownStatement& statement) {
     if (planned_.size() >= MaxPlans) {
         const auto getLastUse = [](const KnownStatement* other) { return other->lastUse_; };
         auto& oldest = **std::ranges::min_element(planned_, {}, getLastUse);
-        if (oldest.lastUse_ + RecentUses > ++counter_) return false;
+        if (oldest.lastUse_ + RecentUses > ++uses_) return false;
         DropPlan(oldest);
     }
     if (stem_.empty()) stem_ = NewStem();
     planned_.push_back(&statement);
-    statement.plan_ = stem_ + std::to_string(++counter_);
+    statement.plan_ = stem_ + std::to_string(++uses_);
     statement.planColumns_ = std::make_shared<DescribedColumns>();
+    statement.madeAt_ = KnownStatement::Clock::now();
     return true;
 }
 
@@ -115,6 +132,7 @@ void KnownStatements::DropPlan(KnownStatement& statement) {
     if (statement.plan_.empty()) return;
     session_->CloseStatementLater(statement.plan_);
     statement.plan_.clear();
+    statement.runs_ = 0;
     std::erase(planned_, &statement);
 }
 
@@ -122,56 +140,27 @@ void KnownStatements::DropPlans() {
     while (!planned_.empty()) DropPlan(*planned_.back());
 }
 
-// What changes the meaning
-
-std::string_view KnownStatements::GetChangesQuery(const KnownStatement& statement) const {
-    if (!isOwnProcess_ || functions_ != Functions::Watched) return {};
-    // A transaction without a number has written nothing at all. That is the cheapest question.
-    if (!statement.MayWrite && changes_.empty()) return "SELECT pg_catalog.txid_current_if_assigned()";
-    // How often this session has made or dropped something, which pg_depend (2608) always notes, or has changed a table or
-    // column. The server starts anew from time to time, but never within a transaction.
-    return "SELECT pg_catalog.pg_stat_get_xact_tuples_inserted(2608) + pg_catalog.pg_stat_get_xact_tuples_deleted(2608) + "
-           "pg_catalog.pg_stat_get_xact_tuples_updated(1259) + pg_catalog.pg_stat_get_xact_tuples_updated(1249)";
-}
-
-void KnownStatements::TellChanges(KnownStatement& statement, std::string_view answer) {
-    if (answer == (changes_.empty() ? "0" : changes_)) {
-        if (statement.MayWrite) changes_ = answer;
-        return;
-    }
-    statement.MayWrite = true;
-    changes_ = answer;
-    FunctionsRan();
-}
-
-void KnownStatements::FunctionsRan() {
-    if (functions_ == Functions::None) return;
-    DropPlans();
-    ++period_;
-}
-
-void KnownStatements::MeaningChanged() {
-    Clear();
-    changedInTransaction_ = changedInSession_ = true;
-    factsUntil_ = {};
-}
-
-void KnownStatements::TransactionEnded() {
-    ++period_;
-    changes_.clear();
-    if (changedInTransaction_) Clear();
-    changedInTransaction_ = false;
-}
-
 void KnownStatements::SessionReset() {
-    if (changedInSession_) Clear();
-    changedInTransaction_ = changedInSession_ = false;
-    sessionStart_ = ++period_;
-    SettingChanged();
+    DropPlans();
+    sessionStart_ = session_->GetTransaction() + 1;
 }
 
-void KnownStatements::Clear() {
-    DropPlans();
-    statements_.clear();
-    size_ = 0;
+// Whether plans are safe here
+
+std::string KnownStatements::GetQuestion() const {
+    if (!wantsAnswer_ || isRefused_) return {};
+    const auto known = LastFunctions.load();
+    std::string question("SELECT pg_catalog.pg_backend_pid(), stamp, CASE stamp WHEN ");
+    question.append(std::to_string(known / 2)).append(known % 2 == 0 ? " THEN false ELSE " : " THEN true ELSE ");
+    return question.append(HasChangingFunctions).append(" END FROM (").append(FunctionsStamp).append(") functions");
+}
+
+void KnownStatements::TakeAnswer(const std::vector<std::string>& answer, std::int32_t processId) {
+    wantsAnswer_ = false;
+    isRefused_ = answer.size() != 3;
+    if (isRefused_) return;
+    const bool hasChangingFunctions = answer[2] == "t";
+    LastFunctions = TryParseDecimal<std::int64_t>(answer[1]).value_or(0) * 2 + hasChangingFunctions;
+    keepsPlans_ = answer[0] == std::to_string(processId) && !hasChangingFunctions;
+    answeredUntil_ = KnownStatement::Clock::now() + MaxAge;
 }

@@ -37,7 +37,6 @@ DateSettings ParseDateStyle(std::string_view value) {
 }  // namespace
 
 void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::string& value) {
-    if (!EqualsNoCase(name, "application_name")) session_->Statements.SettingChanged();
     if (EqualsNoCase(name, "DateStyle")) {
         const auto date = ParseDateStyle(value);
         session_->Codec.DateStyle = date.Style;
@@ -131,7 +130,6 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
     if (names == Settings.Schema) return;
     if (connected_ && !Settings.TypeOptions.WireCompatibleMode) {
         SetSearchPath(names.empty() ? "public" : names);
-        session_->Statements.MeaningChanged();
     }
     Settings.Schema = names;
 }
@@ -146,6 +144,7 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
     std::string sql("SELECT set_config('");
     sql.append(name).append("', ").append(PgSQLInfo.QuoteStr(value)).append(", false)");
     QueryText(GetProtocol(), sql);
+    session_->Protocol.MeaningChanged();
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {

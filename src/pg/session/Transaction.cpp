@@ -55,7 +55,6 @@ void TPgSQLTransaction::StartTransaction() {
 
 void TPgSQLTransaction::StartWithNextRequest() {
     if (GetInTransaction()) return;
-    connection_.GetKnownStatements().TransactionEnded();  // tables may have changed since the last one
     session_->BegunBy = this;
     waitingBegin_ = GetBeginSQL();
 }
@@ -95,11 +94,7 @@ void TPgSQLTransaction::SessionClosed() {
     if (session_->BegunBy == this) session_->BegunBy = nullptr;
 }
 
-void TPgSQLTransaction::Run(std::string_view sql) {
-    auto& protocol = connection_.GetProtocol();
-    if (protocol.TransactionStatus() == 'I') connection_.GetKnownStatements().TransactionEnded();
-    QueryText(protocol, sql);
-}
+void TPgSQLTransaction::Run(std::string_view sql) { QueryText(connection_.GetProtocol(), sql); }
 
 void TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
@@ -108,7 +103,6 @@ void TPgSQLTransaction::End(std::string_view sql) {
     waitingBegin_.clear();
     if (!begun) return;
     session_->BegunBy = nullptr;
-    connection_.GetKnownStatements().TransactionEnded();
     Run(sql);
 }
 
@@ -135,7 +129,4 @@ void TPgSQLTransaction::Savepoint(std::string_view name) { RunForSavepoint("SAVE
 
 void TPgSQLTransaction::ReleaseSavepoint(std::string_view name) { RunForSavepoint("RELEASE SAVEPOINT ", name); }
 
-void TPgSQLTransaction::RollbackToSavepoint(std::string_view name) {
-    connection_.GetKnownStatements().TransactionEnded();
-    RunForSavepoint("ROLLBACK TO SAVEPOINT ", name);
-}
+void TPgSQLTransaction::RollbackToSavepoint(std::string_view name) { RunForSavepoint("ROLLBACK TO SAVEPOINT ", name); }

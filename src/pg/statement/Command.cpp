@@ -8,9 +8,9 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
-#include "pg/statement/PlanText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
@@ -19,13 +19,6 @@
 using enum TParsedSQLType;
 
 namespace {
-
-// Whatever else runs may have changed tables, types or the search path.
-bool KeepsMeaning(std::string_view command) {
-    constexpr std::array commands = {"SELECT", "INSERT", "UPDATE",   "DELETE",    "MERGE",   "COPY", "FETCH",  "BEGIN",
-                                     "START",  "COMMIT", "ROLLBACK", "SAVEPOINT", "RELEASE", "SHOW", "DECLARE"};
-    return std::ranges::find(commands, command) != commands.end();
-}
 
 // An error before anything has run may come from what was known of the statement and is no longer true: a column more, a type
 // that is gone (which is an internal error) or does not fit, a plan that was dropped.
@@ -56,9 +49,9 @@ constexpr std::size_t MaxBinaryColumns = 100;
 bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
 // Under which a statement is remembered whose parameters are declared with these types.
-std::string_view KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes, std::string& memory) {
+std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
     if (declaredTypes.empty()) return sql;
-    return memory = sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
+    return sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
@@ -93,36 +86,19 @@ private:
     bool isSet_;
 };
 
-class Description final : public ResultHandler {
-public:
-    void OnParameters(std::vector<std::uint32_t> typeOids) override { Statement.ParamTypes = std::move(typeOids); }
-    void OnFields(const TPgSQLItemDescs& fields) override { Statement.Columns = fields; }
-    void OnRows(RowBatch& rows) override {
-        std::span<const std::byte> row;
-        rows.Next(row);
-        WireReader reader(row), value;
-        for (int i = reader.ReadWord(); i > 0 && reader.ReadValue(value); --i) Facts.push_back(value.ReadInt32());
-    }
-
-    KnownStatement Statement;
-    std::vector<std::int32_t> Facts;  // the answers to other questions
-};
-
 }  // namespace
 
 // The result of a run
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRows = IsSuspended = HasStarted = false;
+    HasRows = HasOtherTypes = IsSuspended = false;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {
     // CREATE TABLE AS says SELECT too, but has no rows to show.
     const bool hasOnlyRead = HasRows && tag.CommandName == "SELECT";
     if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
-    if (!KeepsMeaning(tag.CommandName) || (tag.CommandName == "SELECT" && !HasRows)) ChangesMeaning = true;
-    if (tag.CommandName == "COMMIT" || tag.CommandName == "ROLLBACK") EndsTransaction = true;
     if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     IsSuspended = false;
@@ -182,81 +158,56 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
 
 // Describing
 
-KnownStatement& TPgSQLCommand::Describe(const std::string& sql, std::vector<std::uint32_t> declaredTypes, bool forList) {
-    auto& statements = connection_.GetKnownStatements();
-    auto& protocol = connection_.GetProtocol();
-    Description description;
-    {
-        PgRequest request(protocol, description);
-        // In the same transaction as the run, whose locks keep the tables as they are.
-        connection_.GetInternalTransaction().AddBegin(request);
-        const auto ask = [&](std::string_view question) {
-            request.Parse("", question);
-            request.Bind();
-            request.Execute("");
-        };
-        // Older servers do not tell whether anything was written.
-        const bool asksForFacts = statements.NeedsFacts() && connection_.VersionIsEqualOrHigher(10, 0);
-        if (asksForFacts) ask(KnownStatements::FactsQuery);
-        if (forList) ask(GetListQuery());
-        request.Parse("", sql, declaredTypes);
-        request.DescribeStatement("");
-        request.Run();
-        const auto& facts = description.Facts;
-        if (facts.size() != (asksForFacts ? 2u : 0u) + forList) RaiseUnexpectedResponse();
-        if (asksForFacts) statements.SetFacts(facts[0] == connection_.GetProcessID(), KnownStatements::Functions(facts[1]));
-        description.Statement.TakesLists = forList && facts.back() != 0;
-    }
-
-    auto& statement = description.Statement;
-    if (statement.ParamTypes.size() != parsed_->Bound.size()) {
-        const bool takesNone = statement.ParamTypes.empty();
+StatementDescription TPgSQLCommand::Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
+                                             std::span<const std::uint32_t> declaredTypes) const {
+    auto description = request->Describe(sql, declaredTypes);
+    if (description.ParamTypes.size() != parsed_->Bound.size()) {
+        const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
                         (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
     }
-    statement.UnnamedStatement = protocol.GetUnnamedStatement();
-    auto oids = statement.ParamTypes;
-    for (const auto& column : statement.Columns) oids.push_back(column.TypeOID);
-    LookUpTypes(connection_, oids);
-    const auto isMoney = [&](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
-    statement.MayWrite = IsDML();
-    statement.MaySetPath = CallsSetConfig(sql);
-    statement.CanKeepPlan = IsQuery() && sql.size() <= KnownStatements::MaxTextSize && !NamesTheMoment(sql);
-    for (const auto type : statement.ParamTypes) {
+    auto& types = connection_.GetTypes();
+    auto oids = description.ParamTypes;
+    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
+    const auto needsLookUp = [&](auto type) { return types.NeedsLookUp(type) || types.GetRowType(type); };
+    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
+    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(oids, isMoney)) {
+        request->Run();
+        request.reset();
+        LookUpTypes(connection_, oids);
+        if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
+        request.emplace(connection_.GetProtocol(), handler);
+        request->Parse("", sql, description.ParamTypes);
+    }
+    return description;
+}
+
+KnownStatement& TPgSQLCommand::Learn(const std::string& sql, const StatementDescription& description,
+                                     std::vector<std::uint32_t> declaredTypes) const {
+    KnownStatement statement;
+    statement.CanHavePlan = IsQuery();
+    for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         statement.WireTypes.push_back(wireType);
         statement.HasMoney |= wireType == oidMoney;
-        statement.CanKeepPlan &= SurvivesCasts(wireType, MayStore(parsed_->Type, sql));
+        statement.CanHavePlan &= SurvivesCasts(wireType, MayStore(parsed_->Type, sql));
     }
+    statement.ParamTypes = description.ParamTypes;
     statement.DeclaredTypes = std::move(declaredTypes);
-    ChooseFormats(statement);
-    std::string memory;
-    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
-    return statements.Learn(key, std::move(statement));
+    ChooseFormats(statement, description.Columns);
+    const auto key = KeyOf(sql, statement.DeclaredTypes);
+    return connection_.GetKnownStatements().Learn(key, std::move(statement));
 }
 
-void TPgSQLCommand::ChooseFormats(KnownStatement& statement) const {
-    if (parsed_->Type == qtSelect || parsed_->Type == qtSelectProc) {
-        const bool isWide = statement.Columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
-        for (const auto& column : statement.Columns) {
-            const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
-            statement.ResultFormats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
-        }
-        const auto& formats = statement.ResultFormats;
-        statement.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
-        if (statement.FitsAnyColumns && !formats.empty()) statement.ResultFormats.resize(1);
-        return;
+void TPgSQLCommand::ChooseFormats(KnownStatement& statement, const TPgSQLItemDescs& columns) const {
+    auto& formats = statement.ResultFormats;
+    const bool isWide = columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
+    for (const auto& column : columns) {
+        const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
+        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
     }
-    // What has changed data must be readable, even when the table has new columns by then. Any type has a text.
-    statement.ResultFormats = {0};
-    // But in most date styles a text names its time zone, and there are several of the same name.
-    const auto namesZone = [](const auto& column) { return column.TypeOID == oidTimeStampTZ; };
-    if (connection_.GetCodecSettings().DateStyle != TDateStyle::dsISO && std::ranges::any_of(statement.Columns, namesZone)) {
-        statement.ResultFormats.clear();
-        for (const auto& column : statement.Columns) statement.ResultFormats.push_back(namesZone(column));
-        statement.FitsAnyColumns = false;
-    }
+    statement.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
+    if (statement.FitsAnyColumns && !formats.empty()) formats.resize(1);
 }
 
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
@@ -274,7 +225,14 @@ void TPgSQLCommand::Prepare() {
     CheckText();
     if (!IsSimple()) {
         const auto lock = connection_.GetProtocol().Lock();
-        columns_ = Describe(parsed_->Text, GetDeclaredTypes()).Columns;
+        CommandResult nobody;
+        std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), nobody);
+        connection_.GetInternalTransaction().AddBegin(*request);
+        const auto declaredTypes = GetDeclaredTypes();
+        auto description = Describe(request, nobody, parsed_->Text, declaredTypes);
+        request->Run();
+        Learn(parsed_->Text, description, declaredTypes);
+        columns_ = std::move(description.Columns);
     }
     prepared_ = true;
 }
@@ -303,12 +261,14 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
             auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
             if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
+            IsSimple() ? RunText(sql, result) : RunDescribed(sql, result, options);
             connection_.GetKnownStatements().Forget(sql);
-            RunPrepared(sql, result, options);
-            connection_.GetKnownStatements().Forget(sql);
-        } else {
-            RunPrepared(parsed_->Text, result, options);
+        } else if (IsSimple()) {
+            RunText(parsed_->Text, result);
+        } else if (!RunKnown(parsed_->Text, result, options)) {
+            RunDescribed(parsed_->Text, result, options);
         }
+        if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
@@ -325,8 +285,6 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 }
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
-    if (result.EndsTransaction) connection_.GetKnownStatements().TransactionEnded();
-    if (result.ChangesMeaning) connection_.GetKnownStatements().MeaningChanged();
     rowsAffected_ = rowsAffected;
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
@@ -358,128 +316,125 @@ std::vector<std::uint32_t> TPgSQLCommand::GetLastingTypes(const KnownStatement& 
     return types;
 }
 
+// When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
+// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
+bool TPgSQLCommand::ReadsTexts(const KnownStatement& known) const {
+    if (known.ResultFormats.empty()) return false;
+    return IsDML() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
+}
+
 // What is known of the statement, unless its next run needs to know how things are now.
-KnownStatement* TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options) const {
-    if (DescribeParamTypes || !options.Portal.empty() || options.Items >= ListRows) return nullptr;
-    auto* known = connection_.GetKnownStatements().Find(sql);
-    // Column formats that no longer fit are refused. That costs a round trip, but in a transaction it would cost the transaction.
-    const bool isIdle = connection_.GetProtocol().TransactionStatus() == 'I';
-    if (!known || known->HasMoney || (!known->FitsAnyColumns && !isIdle)) return nullptr;
+TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options) const {
+    if (!options.Portal.empty() || TakesLists(options)) return {};
+    auto& statements = connection_.GetKnownStatements();
+    auto* known = statements.Find(sql);
+    if (!known || known->HasMoney) return {};
+    // In most date styles a text names its time zone, and there are several of the same name. Older servers round floats.
+    const bool areTextsExact =
+        connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
+    if (!areTextsExact && ReadsTexts(*known)) return {};
     const bool isStored = MayStore(parsed_->Type, sql);
     for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
         for (int item = options.Item; item < options.Item + options.Items; ++item) {
-            if (!FitsAnyType(known->WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored)) return nullptr;
+            if (!FitsAnyType(known->WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored)) return {};
         }
     }
-    return known;
+    const auto ownTypes = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
+    auto key = KeyOf(sql, ownTypes);
+    if (!ownTypes.empty()) known = statements.Find(key);
+    return {known, std::move(key)};
 }
 
-// Asks the server what the parameters and columns are, unless that is known from an earlier run.
-void TPgSQLCommand::RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options) {
-    auto& protocol = connection_.GetProtocol();
-    auto& statements = connection_.GetKnownStatements();
-    const char status = protocol.TransactionStatus();
-    if (status == 'I') statements.TransactionEnded();
-    if (IsSimple()) return Send(sql, nullptr, false, result, options);
-
-    std::string memory;
-    const auto describe = [&]() -> KnownStatement& {
-        auto& statement = Describe(sql, GetDeclaredTypes(), options.Items >= ListRows && HasListQuery());
-        if (DescribeParamTypes || options.Items > 1) return statement;
-        auto types = GetOwnTypes(statement, sql, options.Item);
-        return types.empty() ? statement : Describe(sql, std::move(types));
-    };
-    auto* known = FindKnown(sql, options);
-    if (!known) return Send(sql, &describe(), true, result, options);
-    if (const auto types = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
-        !types.empty()) {
-        known = statements.Find(KeyOf(sql, types, memory));
-        if (!known) return Send(sql, &Describe(sql, types), true, result, options);
-    }
-
-    const auto key = KeyOf(sql, known->DeclaredTypes, memory);
-    const bool hasPlan = known->HasPlan();
-    std::exception_ptr failure;
-    try {
-        Send(sql, known, false, result, options);
-        // The plan casts values of other types than those that are known to survive it.
-        if (!result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes) statements.Forget(key);
-        return;
-    } catch (...) {
-        failure = std::current_exception();
-    }
-    const auto old = statements.Forget(key);
-    const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
-    const bool canRunAgain =
-        !result.HasStarted && status != 'E' && !protocol.IsBroken() && (hasBegun || protocol.TransactionStatus() == status);
-    if (!canRunAgain || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
-    // Nothing has run but the BEGIN that travelled along. It goes once more.
-    if (hasBegun) QueryText(protocol, "ROLLBACK");
-    auto& fresh = describe();
-    if (!hasPlan && fresh.HasSameTypes(old)) std::rethrow_exception(failure);
-    result.Restart();
-    Send(sql, &fresh, true, result, options);
-}
-
-void TPgSQLCommand::Send(const std::string& sql, KnownStatement* known, bool isSure, CommandResult& result,
-                         const RunOptions& options) {
-    auto& statements = connection_.GetKnownStatements();
-    // The rows of a portal or cursor are made later.
-    const bool runsAtOnce = options.RowLimit == 0 && options.Cursor.empty();
-    const auto question = known && runsAtOnce && IsQuery() ? statements.GetChangesQuery(*known) : std::string_view();
-    {
-        PgRequest request(connection_.GetProtocol(), result);
-        const auto tellChanges = [&] {
-            request.Answer().empty() ? statements.FunctionsRan() : statements.TellChanges(*known, request.Answer());
-            if (known && known->MaySetPath) statements.PathChanged();
-        };
-        try {
-            connection_.GetInternalTransaction().AddBegin(request);
-            if (!known) {
-                request.Query(sql);
-            } else if (options.Items == 1) {
-                AddStatement(request, sql, *known, isSure, options);
-            } else {
-                AddBatch(request, sql, *known, isSure, options);
-            }
-            if (!question.empty()) request.AskLast(question);
-            request.Run();
-        } catch (...) {
-            result.HasStarted = request.Bound() > 0;
-            if (result.HasStarted) tellChanges();
-            throw;
-        }
-        tellChanges();
-    }
-    result.HasStarted = true;
+void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
+    PgRequest request(connection_.GetProtocol(), result);
+    connection_.GetInternalTransaction().AddBegin(request);
+    request.Query(sql);
+    request.Run();
     result.Finish();
 }
 
-void TPgSQLCommand::AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, bool isSure,
-                                 const RunOptions& options) const {
+// False when nothing has run: the statement is not known, or not any more.
+bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options) {
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
-    const auto settings = connection_.GetCodecSettings();
-    KnownStatements::Plan plan;
-    if (!isSure) {
-        plan = statements.UsePlan(known, protocol.TransactionStatus());
-        if (!plan.IsParsed) request.Parse(plan.Name, sql, GetLastingTypes(known, sql, options.Item));
-        if (!plan.IsParsed && !plan.Name.empty() && !known.ParamTypes.empty()) request.DescribeStatement(plan.Name);
-    } else {
-        statements.Ran(known);
-        // Behind a pooler the next transaction may run in another session.
-        const bool isSameSession = statements.IsOwnProcess() || protocol.TransactionStatus() != 'I';
-        if (!isSameSession || known.UnnamedStatement != protocol.GetUnnamedStatement()) request.Parse("", sql, known.ParamTypes);
+    const auto [known, key] = FindKnown(sql, options);
+    if (!known) return false;
+
+    const char status = protocol.TransactionStatus();
+    bool hasStarted = false;
+    try {
+        const auto plan = options.Items == 1 ? statements.UsePlan(key, *known) : KnownStatements::Plan();
+        const auto question = statements.GetQuestion();
+        std::vector<std::string> answer;
+        PgRequest request(protocol, result);
+        if (!question.empty()) request.Ask(question, answer);
+        connection_.GetInternalTransaction().AddBegin(request);
+        try {
+            if (options.Items == 1) {
+                if (!plan.IsParsed) request.Parse(plan.Name, sql, GetLastingTypes(*known, sql, options.Item));
+                if (!plan.IsParsed && !plan.Name.empty() && !known->ParamTypes.empty()) request.DescribeStatement(plan.Name);
+                AddStatement(request, plan.Name, *known, false, options, plan.Columns);
+            } else {
+                AddBatch(request, sql, *known, false, false, options);
+            }
+            request.Run();
+        } catch (...) {
+            hasStarted = request.Bound() > 0;
+            throw;
+        }
+        if (!question.empty()) statements.TakeAnswer(answer, protocol.GetProcessID());
+    } catch (...) {
+        if (hasStarted || !MayComeFromKnowledge(std::current_exception())) throw;
+        statements.Forget(key);
+        const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
+        if (status == 'E' || protocol.IsBroken() || !(hasBegun || protocol.TransactionStatus() == status)) throw;
+        // Nothing has run but the BEGIN that travelled along. It goes once more.
+        if (hasBegun) QueryText(protocol, "ROLLBACK");
+        result.Restart();
+        return false;
     }
+    result.Finish();
+    // A plan casts values of other types than those that are known to survive it.
+    const bool hasOtherTypes = !result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes;
+    if (hasOtherTypes || result.HasOtherTypes) statements.Forget(key);
+    return true;
+}
+
+// Asks the server first what the parameters and columns are.
+void TPgSQLCommand::RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options) {
+    std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result);
+    std::vector<std::string> takesLists;
+    if (TakesLists(options)) request->Ask(GetListQuery(), takesLists);
+    connection_.GetInternalTransaction().AddBegin(*request);
+    const auto describe = [&](std::vector<std::uint32_t> declaredTypes) {
+        const auto description = Describe(request, result, sql, declaredTypes);
+        return &Learn(sql, description, std::move(declaredTypes));
+    };
+    auto* known = describe(GetDeclaredTypes());
+    if (options.Items > 1) {
+        AddBatch(*request, sql, *known, true, takesLists == std::vector<std::string>{"t"}, options);
+    } else {
+        auto ownTypes = DescribeParamTypes ? std::vector<std::uint32_t>() : GetOwnTypes(*known, sql, options.Item);
+        if (!ownTypes.empty()) known = describe(std::move(ownTypes));
+        AddStatement(*request, "", *known, true, options);
+    }
+    request->Run();
+    result.Finish();
+}
+
+void TPgSQLCommand::AddStatement(PgRequest& request, std::string_view name, const KnownStatement& known, bool isSure,
+                                 const RunOptions& options, std::shared_ptr<DescribedColumns> columns) const {
+    const auto settings = connection_.GetCodecSettings();
     ParamBinder binder(Params, parsed_->Bound, known.WireTypes, isSure, settings);
-    binder.Bind(request, options.Portal, plan.Name, GetResultFormats(known, options), options.Item);
-    request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
+    binder.Bind(request, options.Portal, name, GetResultFormats(known, isSure, options), options.Item);
+    request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? std::move(columns) : nullptr);
     request.Execute(options.Portal, options.RowLimit);
 }
 
-std::span<const std::int16_t> TPgSQLCommand::GetResultFormats(const KnownStatement& known, const RunOptions& options) {
+std::span<const std::int16_t> TPgSQLCommand::GetResultFormats(const KnownStatement& known, bool isSure,
+                                                              const RunOptions& options) const {
     static constexpr std::int16_t text[] = {0};
-    return options.AllAsText ? std::span(text) : std::span(known.ResultFormats);
+    return options.AllAsText || (!isSure && ReadsTexts(known)) ? std::span(text) : std::span(known.ResultFormats);
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,11 +26,9 @@ public:
     std::int64_t LastInsertOID = 0;
     bool HasRows = false;                   // the server described columns
     std::vector<std::uint32_t> ParamTypes;  // of a plan that this run has made
+    bool HasOtherTypes = false;             // columns came in formats that nobody here reads any more
     bool IsSuspended = false;               // the portal has more rows
-    bool ChangesMeaning = false;            // a command ran that may change what other texts mean
-    bool EndsTransaction = false;           // or a part of it
     bool IsRolledBack = false;
-    bool HasStarted = false;  // after a failure: something may have run
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
@@ -43,7 +42,7 @@ public:
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
 // A text that ran before on the connection costs one round trip, a new one two: the first asks the server what its
-// parameters and columns are. From its third run on the server mostly has a plan for it (KnownStatements).
+// parameters and columns are. Later the server mostly has a plan for it (KnownStatements).
 class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
@@ -95,16 +94,25 @@ private:
         std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
     };
     void Run(CommandResult& result, const RunOptions& options);
-    void RunPrepared(const std::string& sql, CommandResult& result, const RunOptions& options);
-    // Sends the statement and reads its result. Without `known` as a plain text; isSure: that is how things are now.
-    void Send(const std::string& sql, KnownStatement* known, bool isSure, CommandResult& result, const RunOptions& options);
-    void AddStatement(PgRequest& request, const std::string& sql, KnownStatement& known, bool isSure,
-                      const RunOptions& options) const;
-    static std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, const RunOptions& options);
+    void RunText(const std::string& sql, CommandResult& result);
+    bool RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options);
+    void RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options);
+    void AddStatement(PgRequest& request, std::string_view name, const KnownStatement& known, bool isSure,
+                      const RunOptions& options, std::shared_ptr<DescribedColumns> columns = nullptr) const;
 
-    KnownStatement* FindKnown(const std::string& sql, const RunOptions& options) const;
-    KnownStatement& Describe(const std::string& sql, std::vector<std::uint32_t> declaredTypes, bool forList = false);
-    void ChooseFormats(KnownStatement& statement) const;
+    struct Found {
+        KnownStatement* Statement = nullptr;
+        std::string Key;
+    };
+    Found FindKnown(const std::string& sql, const RunOptions& options) const;
+    bool ReadsTexts(const KnownStatement& known) const;
+    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure, const RunOptions& options) const;
+    // In the transaction of the request, which is another one afterwards when there are types to be looked up.
+    StatementDescription Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
+                                  std::span<const std::uint32_t> declaredTypes) const;
+    KnownStatement& Learn(const std::string& sql, const StatementDescription& description,
+                          std::vector<std::uint32_t> declaredTypes) const;
+    void ChooseFormats(KnownStatement& statement, const TPgSQLItemDescs& columns) const;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const;
     std::vector<std::uint32_t> GetLastingTypes(const KnownStatement& known, const std::string& sql, int item) const;
@@ -116,11 +124,11 @@ private:
     void CheckBatch(int items) const;
     // Lists of rows are several times faster than single ones; beyond so many there is nothing more to gain.
     static constexpr int ListRows = 100, MaxParameters = 65535;
-    bool HasListQuery() const;
+    bool TakesLists(const RunOptions& options) const;
     std::string GetListQuery() const;
     int GetListRows() const;
     std::string RepeatValues(int rows) const;
-    void AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure,
+    void AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure, bool asLists,
                   const RunOptions& options) const;
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);

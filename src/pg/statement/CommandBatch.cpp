@@ -26,7 +26,9 @@ void TPgSQLCommand::CheckBatch(int items) const {
     }
 }
 
-bool TPgSQLCommand::HasListQuery() const { return parsed_->CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5); }
+bool TPgSQLCommand::TakesLists(const RunOptions& options) const {
+    return options.Items >= ListRows && parsed_->CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
+}
 
 // A trigger or rule of the user's own sees the table between two rows, and may refuse the second one for what the first has done.
 // So may a row policy and the functions of a default or a check, when they read the table as it was before the statement.
@@ -37,7 +39,7 @@ std::string TPgSQLCommand::GetListQuery() const {
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
            "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = 1259 AND part.refobjid = c.oid "
            "AND part.classid <> 1259 AND used.refclassid = 1255 AND f.provolatile <> 'v' AND f.prolang NOT IN (12, 13)))"
-           "::pg_catalog.int4 FROM pg_catalog.pg_class c WHERE oid = " +
+           " FROM pg_catalog.pg_class c WHERE oid = " +
            PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass";
 }
 
@@ -65,10 +67,10 @@ std::string TPgSQLCommand::RepeatValues(int rows) const {
     return text.append(sql, parsed_->ValuesEnd);
 }
 
-void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure,
+void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure, bool asLists,
                              const RunOptions& options) const {
     const auto settings = connection_.GetCodecSettings();
-    const auto formats = GetResultFormats(known, options);
+    const auto formats = GetResultFormats(known, isSure, options);
     const int end = options.Item + options.Items;
     for (int item = options.Item; item < end;) {
         // Neighbours whose parameters have the same types share a statement.
@@ -82,7 +84,7 @@ void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const K
         }
         ParamBinder binder(Params, parsed_->Bound, types, isSure, settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {
-            const int rows = std::min(known.TakesLists ? GetListRows() : 1, next - item);
+            const int rows = std::min(asLists ? GetListRows() : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql : RepeatValues(rows), Repeat(declared, rows));
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options.Item) request.DescribePortal("");

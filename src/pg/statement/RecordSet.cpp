@@ -7,7 +7,6 @@
 #include "net/Socket.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
-#include "pg/session/KnownStatements.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
@@ -205,7 +204,6 @@ bool TPgSQLRecordSet::Fetch() {
     const auto before = storage_->Items.size();
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        command_.GetConnection().GetKnownStatements().FunctionsRan();
         stream_->ReadRows(FetchRows, *reader_);
         if (stream_->HasData()) {
             StartReadAhead();

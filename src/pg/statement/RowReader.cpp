@@ -28,7 +28,7 @@ void RowReader::Restart() {
 
 // Of several results the last one with rows stays.
 void RowReader::OnFields(const TPgSQLItemDescs& fields) {
-    HasRows = true;
+    CommandResult::OnFields(fields);
     Describe(fields, true);
 }
 
@@ -168,6 +168,7 @@ void RowReader::Finish() {
         if (auto& field = fieldAt(index); !SetType(field)) {
             if (IsSuspended)
                 throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
+            HasOtherTypes = true;
             HaveTextsOf(field);
             SetType(field);
         }

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "pg/statement/PlanText.h"
+#include "pg/session/PlanText.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <string_view>
+#include <string>
 
 // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the plan
 // of such a text must not be kept. In doubt the answer is true.
 bool NamesTheMoment(std::string_view sql);
 
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true here, too.
-bool CallsSetConfig(std::string_view sql);
+bool CallsSetConfig(const std::string& sql);

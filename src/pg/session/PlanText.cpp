@@ -1,4 +1,6 @@
-#include "pg/statement/PlanText.h"
+#include "pg/session/PlanText.h"
+
+#include <cstring>
 
 #include <algorithm>
 
@@ -6,7 +8,7 @@ namespace {
 
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-bool IsSameLetter(char a, char b) { return (a | 0x20) == b; }
+constexpr auto IsSameLetter = [](char a, char b) { return (a | 0x20) == b; };
 
 }  // namespace
 
@@ -24,7 +26,4 @@ bool NamesTheMoment(std::string_view sql) {
     return false;
 }
 
-bool CallsSetConfig(std::string_view sql) {
-    constexpr std::string_view name = "config";
-    return std::search(sql.begin(), sql.end(), name.begin(), name.end(), IsSameLetter) != sql.end();
-}
+bool CallsSetConfig(const std::string& sql) { return strcasestr(sql.c_str(), "set_config") != nullptr; }
