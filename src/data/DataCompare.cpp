@@ -62,7 +62,7 @@ Family FamilyOf(TDataType type) {
         case dtVariant:
             return Family::Variant;
         default:
-            return type >= 42 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
+            return type >= dtVectorFloat16 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
     }
 }
 
