@@ -67,12 +67,9 @@ Family FamilyOf(TDataType type) {
 }
 
 std::string TextOf(const Cell& cell, TDataType type) {
-    const auto format = [&](std::string_view pattern) { return FormatDateTime(pattern, DecodeDateTime({cell.Number})); };
     switch (type) {
-        case dtDate:
-            return format("ddddd");
         case dtTime:
-            return format("tt");
+            return FormatDateTime("tt", DecodeDateTime({cell.Number}));
         case dtSQLTimeStamp:
         case dtSQLTimeStampOffset:
             return SQLTimeStampToStr(UnpackTimeStamp(cell.Integer), {});
