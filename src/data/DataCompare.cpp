@@ -62,17 +62,14 @@ Family FamilyOf(TDataType type) {
         case dtVariant:
             return Family::Variant;
         default:
-            return type >= 42 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
+            return type >= dtVectorFloat16 && type <= dtSparseVectorUInt8 ? Family::Vector : Family::Other;
     }
 }
 
 std::string TextOf(const Cell& cell, TDataType type) {
-    const auto format = [&](std::string_view pattern) { return FormatDateTime(pattern, DecodeDateTime({cell.Number})); };
     switch (type) {
-        case dtDate:
-            return format("ddddd");
         case dtTime:
-            return format("tt");
+            return FormatDateTime("tt", DecodeDateTime({cell.Number}));
         case dtSQLTimeStamp:
         case dtSQLTimeStampOffset:
             return SQLTimeStampToStr(UnpackTimeStamp(cell.Integer), {});

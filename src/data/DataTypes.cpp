@@ -1,7 +1,7 @@
 #include "data/DataTypes.h"
 
 int GetFieldDataSize(TDataType type, int length) {
-    switch (static_cast<std::uint16_t>(type)) {
+    switch (type) {
         case dtString:
             return length + 3;
         case dtWideString:
@@ -25,9 +25,9 @@ int GetFieldDataSize(TDataType type, int length) {
         case dtExtended:
             return 10;
         case dtSQLTimeStamp:
-        case 252:  // times of day of the Python layer
+        case dtPythonTimeStampTime:
             return 16;
-        case 251:
+        case dtPythonTime:
             return 12;
         case dtSQLTimeStampOffset:
             return 20;

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 // The storage type of a field or parameter: the one vocabulary of records, converters, mapping rules and the Python layer.
-// Providers add codes from 100 on; 42 to 54 are vectors; 251 and 252 are the time-of-day values of the Python layer.
+// Providers add codes from 100 on; 43 to 54 are vectors (Vector.h).
 enum TDataType : std::uint16_t {
     dtUnknown = 0,
     dtString = 1,
@@ -44,6 +44,8 @@ enum TDataType : std::uint16_t {
     dtArray = 37,
     dtGuid = 39,
     dtCursor = 40,
+    dtPythonTime = 251,           // the times of day
+    dtPythonTimeStampTime = 252,  // of the Python layer
 };
 
 // The reported size of a field: what `internal_size` of a column says. Nothing is addressed by it.

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <ctime>
 
+#include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/Connection.h"
 #include "python/ConnectionPool.h"
@@ -198,20 +199,20 @@ void AddTypes(PyObject* module) {
     }
 }
 
-// A text is a string and a numeric a number for whoever compares, though their casts belong to another family. The code 0 stands
-// for all types that have none of their own and arrive as text: json, enumerations...
-constexpr int textCodes[] = {517, 568, 551, 552, 554, 557, 0}, numericCodes[] = {513};
+// A text is a string and a numeric a number for whoever compares, though their casts belong to another family. dbNone is
+// what json, enumerations and all the others have that arrive as text.
+constexpr int textCodes[] = {dbText, dbJsonb, dbBit, dbVarBit, dbCidr, dbInterval, dbNone}, numericCodes[] = {dbNumeric};
 
 void AddDbTypes(PyObject* module) {
     const auto add = [module](const char* name, std::initializer_list<int> codes, std::span<const int> alsoEqual = {}) {
         Add(module, name, NewDbType(name, {codes.begin(), codes.size()}, alsoEqual));
     };
-    add("STRING", {507, 508}, textCodes);
-    add("BINARY", {506, 517});
-    add("NUMBER", {516, 502, 515, 511, 501, 514, 510, 512}, numericCodes);
-    add("DATETIME", {509, 518, 520, 519, 521});
-    add("ROWID", {523});
-    add("SPECIFIC", {562, 558, 559, 553, 555, 561, 563, 513, 569, 570, 571});
+    add("STRING", {dbCharacter, dbCharacterVarying}, textCodes);
+    add("BINARY", {dbBytea, dbText});
+    add("NUMBER", {dbSerial, dbBigSerial, dbSmallInt, dbInteger, dbBigInt, dbReal, dbDoublePrecision, dbMoney}, numericCodes);
+    add("DATETIME", {dbDate, dbTime, dbTimeStamp, dbTimeTZ, dbTimeStampTZ});
+    add("ROWID", {dbUuid});
+    add("SPECIFIC", {dbPoint, dbLine, dbLSeg, dbBox, dbCircle, dbPath, dbPolygon, dbNumeric, dbVector, dbHalfVec, dbSparseVec});
 }
 
 PyObject* MakeSingleton(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)).Release(); }

@@ -356,6 +356,7 @@ void PatternWriter::WriteDateAndTime(bool nested) {
         out_ += ' ';
         Write(settings_.LongTimeFormat, true);
     }
+    if (Year() != fields_.Year) out_ += " BC";
 }
 
 }  // namespace

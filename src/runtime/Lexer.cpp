@@ -170,9 +170,26 @@ std::size_t TParser::FindClosingQuote(std::size_t opening) const {
         pos = text_.find(quote, pos);
         if (pos == text_.npos) return text_.size();
         if (escapes && isEscaped(pos)) continue;
-        if (!config_->DoubledQuotes || pos + 1 == text_.size() || text_[pos + 1] != quote) return pos;
-        ++pos;
+        if (config_->DoubledQuotes && text_.substr(pos + 1).starts_with(quote)) {
+            ++pos;
+        } else if (const std::size_t next = quote == '\'' ? FindNextPart(pos + 1) : text_.npos; next != text_.npos) {
+            pos = next;
+        } else {
+            return pos;
+        }
     }
+}
+
+// The opening quote of the next part of a text whose last one ended there.
+std::size_t TParser::FindNextPart(std::size_t pos) const {
+    if (!config_->SplitTexts) return text_.npos;
+    bool isNewLine = false;
+    for (; pos < text_.size(); ++pos) {
+        if (text_.substr(pos).starts_with(config_->LineComment)) pos = text_.find_first_of("\r\n", pos);
+        if (pos == text_.npos || ClassAt(pos) != CharClass::Blank) break;
+        isNewLine |= text_[pos] == '\r' || text_[pos] == '\n';
+    }
+    return isNewLine && pos < text_.size() && text_[pos] == '\'' ? pos : text_.npos;
 }
 
 bool TParser::HasEscapes(std::size_t opening) const {

@@ -109,6 +109,7 @@ struct LexerConfig {
     bool NestedComments = false;
     bool DollarQuoting = false;  // $tag$...$tag$ is a string
     bool DoubledQuotes = false;  // a doubled quote stands inside a string; else it ends one and begins the next
+    bool SplitTexts = false;     // '...' goes on with the next '...' when only blanks and a line's end are between them
     BackslashRule Backslash = BackslashRule::Never;
 };
 
@@ -170,6 +171,7 @@ private:
     bool ScanDollarString(std::string_view& lexem);
     int ScanSymbol(std::string_view& lexem);
     std::size_t FindClosingQuote(std::size_t opening) const;
+    std::size_t FindNextPart(std::size_t pos) const;
     bool HasEscapes(std::size_t opening) const;
     bool ReadMore();
 

@@ -157,6 +157,7 @@ constexpr LexerConfig MakeLexer(BackslashRule backslash) {
             .NestedComments = true,
             .DollarQuoting = true,
             .DoubledQuotes = true,
+            .SplitTexts = true,
             .Backslash = backslash};
 }
 

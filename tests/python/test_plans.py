@@ -114,6 +114,16 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(self.repeat(select, (second,)), [(expected,)])
                     self.connection.commit()
 
+    def test_a_text_for_a_column_that_has_become_a_text(self):
+        for old, text in ("bool", "yes"), ("int", "007"), ("uuid", "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}"):
+            with self.subTest(old):
+                create_table("typed", "a " + old)
+                for _ in range(4):
+                    self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
+                psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE text")
+                self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
+                self.assertEqual(psql("SELECT a FROM typed"), text)
+
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "
              "EXECUTE 'DROP TABLE IF EXISTS pg_temp.report'; "

@@ -321,6 +321,27 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
                 row = self.cursor.execute("SELECT CAST(:a AS date), CAST(:b AS timestamp), CAST(:c AS timestamptz)", values)
                 self.assertEqual(row.fetchone(), tuple(values))
 
+    def test_dates_and_times_that_come_as_text(self):
+        moment = "'2024-03-05'::date, '2024-07-01 12:00+00'::timestamptz"
+        expected = date(2024, 3, 5), datetime(2024, 7, 1, 12, tzinfo=UTC)
+        for zone in "Asia/Shanghai", "Australia/Sydney", "Europe/Dublin", "America/New_York":
+            for style in "SQL, DMY", "SQL, MDY", "Postgres, DMY", "German, DMY", "ISO, DMY":
+                with self.subTest(zone=zone, style=style):
+                    settings = "SET datestyle = '%s'; SET timezone = '%s'; " % (style, zone)
+                    self.assertEqual(self.cursor.execute(settings + "SELECT " + moment).fetchone(), expected)
+                    self.assertEqual(self.cursor.execute("SELECT 1; SELECT " + moment).fetchone(), expected)
+                    self.cursor.execute("DECLARE moments CURSOR WITH HOLD FOR SELECT " + moment)
+                    self.assertEqual(self.cursor.execute("FETCH 1 FROM moments").fetchone(), expected)
+                    self.cursor.execute("CLOSE moments")
+
+        # An hour that came twice, both times as MSK, and a style that is gone before anybody learns of it.
+        self.cursor.execute("SET timezone = 'Europe/Moscow'; SET datestyle = 'SQL, DMY'")
+        for script in ("SELECT 1; SELECT '2014-10-25 21:30+00'::timestamptz",
+                       "SET LOCAL datestyle = 'SQL, MDY'; SELECT '2024-03-05'::date",
+                       "SET datestyle = 'SQL, MDY'; SELECT '2024-03-05'::date; SET datestyle = 'SQL, DMY'"):
+            with self.subTest(script), self.assertRaises(postgresql.Error):
+                self.cursor.execute(script)
+
     def test_ticks(self):
         self.set_local_zone("America/New_York")
         for moment in 0.0, 1.25, 1704110400.5, 1719835200.0:

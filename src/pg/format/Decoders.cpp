@@ -338,7 +338,8 @@ std::int64_t BinaryTimeStamp(std::string_view value, const DecodeContext& contex
     return ticks;
 }
 std::int64_t TextTimeStamp(std::string_view value, const DecodeContext& context) {
-    const ParsedTimeStamp parsed = ParseTimeStamp(value, context.Settings.DateStyle, context.Settings.DateOrder);
+    const auto& settings = context.Settings;
+    const ParsedTimeStamp parsed = ParseTimeStamp(value, settings.DateStyle, settings.DateOrder, settings.TimeZone);
     if (IsInfiniteTicks(parsed.Ticks)) return parsed.Ticks;
     if (parsed.Days > MaxTicks / PgDayTicks) RaiseMalformed();
     return parsed.Days * PgDayTicks + parsed.Ticks - parsed.ZoneSeconds.value_or(0) * std::int64_t{1'000'000};

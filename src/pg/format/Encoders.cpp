@@ -197,7 +197,8 @@ Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
     const std::string text = value.ToText();
     if (typeOid == oidDate) return {ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD)};
     const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
-    const auto parsed = (isTime ? ParseTime : ParseTimeStamp)(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    const auto parsed = isTime ? ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD)
+                               : ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
     return {parsed.Days, parsed.Ticks, !isTime, true, parsed.ZoneSeconds};
 }
 
@@ -447,6 +448,32 @@ bool IsNumber(const Variant& value) {
     return IsWholeKind(value) || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
 }
 
+namespace {
+
+// Whether the text comes out the same when the server has read it as a value of the type, one that SurvivesCasts.
+bool IsServerSpelling(std::uint32_t typeOid, const Variant& value) {
+    if (IsTextType(typeOid)) return true;
+    const auto text = value.ToText();
+    switch (typeOid) {
+        case oidBool:
+            return text == "true" || text == "false";
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid: {
+            const auto number = TryParseDecimal<std::int64_t>(text);
+            return number && std::to_string(*number) == text;
+        }
+        case oidUuid:
+            return text.size() == 36 && text.find_first_not_of("0123456789abcdef-") == text.npos && text[8] == '-' &&
+                   text[13] == '-' && text[18] == '-' && text[23] == '-';
+        default:
+            return true;
+    }
+}
+
+}  // namespace
+
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     // A column of numbers would be compared with the text as one of its own.
     if (!isStored && IsNumber(value)) return IsNumberType(typeOid);
@@ -454,7 +481,8 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (typeOid == oidBytea && value.IsText()) return IsPlainText(value.ToText());
-    if (typeOid == oidBool && isStored) return value.IsText() || value.Get<bool>();  // 7 would be just true
+    if (isStored && value.IsText()) return IsServerSpelling(typeOid, value);
+    if (typeOid == oidBool && isStored) return value.Get<bool>();  // 7 would be just true
     // The time of day makes it a time stamp, and as such it would lose its zone.
     if (typeOid == oidDate && isStored) return GetOwnType(typeOid, value, isStored) == 0 || !FindMoment(value)->Zone;
     return true;

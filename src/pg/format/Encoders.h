@@ -30,7 +30,7 @@ bool IsNumberType(std::uint32_t typeOid);
 
 // The next two are about parameters whose type was that one a while ago, and may be another by now.
 
-// Whether the value's text is right for any type.
+// Whether the value's text is right for any type, also when a plan of the server reads it as one of the old type.
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
 // Whether a value of that type keeps all of itself when the server casts it to another one, or is refused. More casts apply to

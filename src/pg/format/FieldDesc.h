@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "data/FieldDesc.h"
+#include "pg/values/TypeCodes.h"
 
 // A column as the server described it.
 class TPgSQLFieldDesc final : public TFieldDesc {
@@ -11,6 +12,6 @@ public:
     std::int16_t TableColumn = 0;  // negative for system columns
     std::uint32_t TypeOID = 0;
     std::int32_t TypeModifier = -1;
-    int DatabaseType = 0;  // the code of mapping rules and of `type_code`
+    PgDatabaseType DatabaseType = dbNone;
     bool TextFormat = false;
 };

@@ -264,14 +264,14 @@ void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
 namespace {
 
 // Extensions have OIDs of their own in each database.
-int GetDatabaseTypeOf(std::uint32_t oid, int type) {
+PgDatabaseType GetDatabaseTypeOf(std::uint32_t oid, int type) {
     switch (type) {
         case dtVector:
-            return 569;
+            return dbVector;
         case dtHalfVector:
-            return 570;
+            return dbHalfVec;
         case dtSparseVector:
-            return 571;
+            return dbSparseVec;
         default:
             return GetDatabaseType(oid);
     }

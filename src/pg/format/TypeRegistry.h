@@ -10,6 +10,7 @@
 
 #include "data/ObjectType.h"
 #include "pg/format/TypeOptions.h"
+#include "pg/values/TypeCodes.h"
 
 // The choices of one command or record set.
 struct PgFieldOptions {
@@ -34,7 +35,7 @@ struct PgFieldType {
     int Scale = 0;
     int Size = 0;
     bool Fixed = false;
-    int DatabaseType = 0;        // as in mapping rules and descriptions
+    PgDatabaseType DatabaseType = dbNone;
     std::uint32_t WireType = 0;  // what FindDecoder wants to know
     bool Binary = false;         // ask for it in the binary format
 };

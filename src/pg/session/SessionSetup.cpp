@@ -52,6 +52,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     auto settings = session_->Codec;
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
+    if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;

@@ -20,6 +20,7 @@ std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
     if (SharesFields) reader->Layout = &layout_;
+    if (const auto& sql = command_.GetParsedSQL(); sql->HasSeveralStatements) reader->Script = sql;
     return reader;
 }
 

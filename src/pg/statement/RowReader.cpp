@@ -22,9 +22,31 @@ RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options
 void RowReader::Restart() {
     CommandResult::Restart();
     told_ = untoldSize_ = 0;
+    hasRun_ = false;
 }
 
 // Describing
+
+void RowReader::ReadSettings() {
+    settings_ = connection_.GetCodecSettings();
+    settings_.TrimFixedChar &= options_.TrimFixedChar;
+}
+
+// What the statements of a script have set, the server tells when all have run, but nothing of what is as before by then.
+void RowReader::ReadLaterSettings() {
+    ReadSettings();
+    if (settings_.DateStyle == TDateStyle::dsISO) return;
+    const auto text = UpperAscii(Script->Text);
+    const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
+    const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
+    const auto isMoment = [this](int index) {
+        const auto type = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]).TypeOID;
+        return type == oidDate || type == oidTimeStamp || type == oidTimeStampTZ;
+    };
+    if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(laterFields_, isMoment)) {
+        throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
+    }
+}
 
 // Of several results the last one with rows stays.
 void RowReader::OnFields(const TPgSQLItemDescs& fields) {
@@ -33,13 +55,14 @@ void RowReader::OnFields(const TPgSQLItemDescs& fields) {
 }
 
 void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
-    settings_ = connection_.GetCodecSettings();
-    settings_.TrimFixedChar &= options_.TrimFixedChar;
+    ReadSettings();
     Renew(storage_);
     told_ = untoldSize_ = 0;
     laterFields_.clear();
     members_.reset();
-    if (TakeLayout(columns)) return;
+    changesBehind_ = false;
+    settingsFollow_ = isResult && Script && hasRun_;
+    if (!settingsFollow_ && TakeLayout(columns)) return;
     decoders_.clear();
     decoders_.reserve(columns.size());
     keepsRows_ = false;
@@ -56,7 +79,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         decoders_.push_back(&KeepBytes);
         const auto& types = connection_.GetTypes();
         const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
-        if (mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
+        if (settingsFollow_ || mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
             laterFields_.push_back(field->ActualFieldNo);
             keepsRows_ = true;
         }
@@ -81,7 +104,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 // What a type of the database's own is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
-    if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
+    if (!Layout || !laterFields_.empty() || !std::ranges::all_of(columns, isBuiltIn)) return;
     *Layout = {columns, options_, connection_.GetTypes().Options, {}, decoders_, keepsRows_};
     Layout->Fields.Share(storage_->Fields);
 }
@@ -158,6 +181,7 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
 
 void RowReader::Finish() {
     if (laterFields_.empty()) return;
+    if (settingsFollow_) ReadLaterSettings();
     std::vector<std::uint32_t> oids;
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
@@ -252,7 +276,11 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 }
 
 void RowReader::OnComplete(const CommandTag& tag) {
+    const bool changedBefore = std::exchange(ChangesMeaning, false);
     CommandResult::OnComplete(tag);
+    changesBehind_ |= ChangesMeaning || tag.CommandName == "ROLLBACK";
+    ChangesMeaning |= changedBefore;
+    hasRun_ = true;
     if (!copied_) return;
     const auto row = copied_->Data();
     StoreBE<std::int32_t>(row.data() + 2, static_cast<std::int32_t>(row.size() - 6));

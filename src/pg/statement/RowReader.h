@@ -40,6 +40,9 @@ public:
     // Those of the record set, next to the connection's.
     const TVkMapRules* MapRules = nullptr;
 
+    // What runs, when it has several statements.
+    std::shared_ptr<const ParsedSql> Script;
+
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
@@ -61,6 +64,8 @@ public:
     void Finish() override;
 
 private:
+    void ReadSettings();
+    void ReadLaterSettings();
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
     bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
@@ -75,11 +80,14 @@ private:
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
     std::vector<Decoder> decoders_;        // of the columns
-    std::vector<int> laterFields_;         // indexes of fields whose values need a question to the server first
+    std::vector<int> laterFields_;         // indexes of fields whose values are decoded when all has been read
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool keepsRows_ = false;               // some cells point into their row
     std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
     std::size_t told_ = 0;                 // records that OnRowsReady was called with
     std::size_t untoldSize_ = 0;           // of the rows since
     bool dropsRows_ = false;
+    bool hasRun_ = false;          // a statement of the script did
+    bool settingsFollow_ = false;  // those of the rows, which an earlier statement may have changed
+    bool changesBehind_ = false;   // a later one may have, too
 };

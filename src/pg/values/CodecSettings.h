@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "runtime/Encoding.h"
 
@@ -13,6 +14,7 @@ struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
     TDateStyle DateStyle = TDateStyle::dsISO;
     TDateOrder DateOrder = TDateOrder::doYMD;
+    std::string TimeZone;  // by name; empty with dsISO, where times name their offset
     bool ByteaHex = true;
     bool IntegerDateTimes = true;
     bool WideMoney = true;         // 64 bits, since server 8.3

@@ -6,6 +6,7 @@
 
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
+#include "pg/values/ZoneHistory.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -42,8 +43,10 @@ int ReadInfinity(std::string_view text) {
 // The server's syntax in a date style; with dsUnknown that of the format settings.
 DateTimeSyntax SyntaxOf(TDateStyle style, TDateOrder order) {
     DateTimeSyntax syntax;
-    syntax.ZoneByName = FindTimeZone;
-    if (style == TDateStyle::dsUnknown) return syntax;
+    if (style == TDateStyle::dsUnknown) {
+        syntax.ZoneByName = FindTimeZone;
+        return syntax;
+    }
     syntax.ServerStyle = true;
     syntax.FirstYear = 1970;
     syntax.DateSeparator = style == TDateStyle::dsSQL ? '/' : style == TDateStyle::dsGerman ? '.' : '-';
@@ -68,7 +71,8 @@ std::string ReorderPostgresStyle(std::string_view text) {
 
 bool StartsWithLetter(std::string_view text) { return !text.empty() && (text.front() | 0x20) >= 'a'; }
 
-ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TDateOrder order) {
+ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TDateOrder order,
+                      const std::string& timeZone = {}) {
     const bool fromServer = style != TDateStyle::dsUnknown;
     std::string reordered;
     if (style == TDateStyle::dsPostgres && wanted == Wanted::TimeStamp && StartsWithLetter(text)) {
@@ -91,6 +95,8 @@ ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TD
         if (!hasTime) rest = start;
     }
     if (!(hasDate && wanted != Wanted::Time) && !(hasTime && wanted != Wanted::Date)) RaiseInvalid(wanted);
+    const bool hasZoneName = fromServer && hasTime && StartsWithLetter(rest) && rest != "BC";
+    const std::string_view zoneName = hasZoneName ? FetchToken(rest, " ") : "";
     if (hasDate && TakeWord(rest, "BC")) {
         fields.Year = 1 - fields.Year;
     } else if (hasDate) {
@@ -107,6 +113,10 @@ ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TD
     // The one time of 24 hours that the server knows.
     const bool isDayEnd = fromServer && fields.Hour == 24 && fields.Minute + fields.Second + fields.Microsecond == 0;
     result.Ticks = isDayEnd ? PgDayTicks : EncodePgTime(fields);
+    if (hasZoneName) {
+        const auto days = std::int64_t{result.Days} + DayOf2000 - DayOf1970;
+        result.ZoneSeconds = FindOffset(timeZone, zoneName, days * 86400 + result.Ticks / 1'000'000);
+    }
     return result;
 }
 
@@ -121,9 +131,9 @@ std::string ZoneSuffix(int seconds) {
 
 }  // namespace
 
-ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order) {
+ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order, const std::string& timeZone) {
     if (const int sign = ReadInfinity(text)) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
-    return Parse(text, Wanted::TimeStamp, style, order);
+    return Parse(text, Wanted::TimeStamp, style, order, timeZone);
 }
 
 std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order) {

@@ -18,7 +18,8 @@ struct ParsedTimeStamp {
 // Reads what the server writes in a date style. With dsUnknown the text comes from a person: the format settings apply, AM and
 // PM may follow, and "infinity" is a time stamp only.
 // Raises EConvertError "Invalid DATE string", "Invalid TIME string", "Invalid TIMESTAMP string" or "Month is out of range" etc.
-ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order);
+ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order,
+                               const std::string& timeZone = {});  // of the session, where the text has a zone by name
 std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order);     // PgDateInfinity, PgDateMinusInfinity
 ParsedTimeStamp ParseTime(std::string_view text, TDateStyle style, TDateOrder order);  // Days is 0
 

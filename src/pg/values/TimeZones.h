@@ -4,5 +4,5 @@
 #include <string_view>
 
 // The offset behind a time zone's name or abbreviation, in seconds east of UTC; letter case does not count.
-// For the date styles of the server that write names. There is one offset a name, whatever the date.
+// For what people write: there is one offset a name, whatever the date. What the server writes FindOffset reads.
 std::optional<int> FindTimeZone(std::string_view name);

@@ -9,41 +9,41 @@ namespace {
 
 // Sorted by OID.
 constexpr PgBuiltInType BuiltInTypes[] = {
-    {oidBool, dtBoolean, 505},
-    {oidBytea, dtBlob, 506},
-    {oidChar, dtPgChar, 0},
-    {oidName, dtPgName, 508},
-    {oidInt8, dtInt64, 501},
-    {oidInt2, dtInt16, 515},
-    {oidInt4, dtInt32, 511},
-    {oidText, dtMemo, 517},
-    {oidOid, dtPgOid, 511},
-    {oidPoint, dtPgPoint, 562},
-    {oidLSeg, dtPgLSeg, 559},
-    {oidPath, dtPgPath, 561},
-    {oidBox, dtPgBox, 553},
-    {oidPolygon, dtPgPolygon, 563},
-    {oidLine, dtPgLine, 558},
-    {oidCidr, dtUnknown, 554},
-    {oidFloat4, dtPgSingle, 514},
-    {oidFloat8, dtFloat, 510},
-    {oidCircle, dtPgCircle, 555},
-    {oidMoney, dtCurrency, 512},
-    {oidBpChar, dtFixedChar, 507},
-    {oidVarChar, dtString, 508},
-    {oidDate, dtPgDate, 509},
-    {oidTime, dtPgTime, 518},
-    {oidTimeStamp, dtPgTimeStamp, 520},
-    {oidTimeStampTZ, dtPgTimeStampTZ, 521},
-    {oidInterval, dtPgInterval, 557},
-    {oidTimeTZ, dtPgTimeTZ, 519},
-    {oidBit, dtPgBit, 551},
-    {oidVarBit, dtPgVarBit, 552},
-    {oidNumeric, dtPgNumeric, 513},
-    {oidRefCursor, dtCursor, 0},
-    {oidVoid, dtPgVoid, 0},
-    {oidUuid, dtGuid, 523},
-    {oidJsonb, dtPgJsonb, 568},
+    {oidBool, dtBoolean, dbBoolean},
+    {oidBytea, dtBlob, dbBytea},
+    {oidChar, dtPgChar, dbNone},
+    {oidName, dtPgName, dbCharacterVarying},
+    {oidInt8, dtInt64, dbBigInt},
+    {oidInt2, dtInt16, dbSmallInt},
+    {oidInt4, dtInt32, dbInteger},
+    {oidText, dtMemo, dbText},
+    {oidOid, dtPgOid, dbInteger},
+    {oidPoint, dtPgPoint, dbPoint},
+    {oidLSeg, dtPgLSeg, dbLSeg},
+    {oidPath, dtPgPath, dbPath},
+    {oidBox, dtPgBox, dbBox},
+    {oidPolygon, dtPgPolygon, dbPolygon},
+    {oidLine, dtPgLine, dbLine},
+    {oidCidr, dtUnknown, dbCidr},
+    {oidFloat4, dtPgSingle, dbReal},
+    {oidFloat8, dtFloat, dbDoublePrecision},
+    {oidCircle, dtPgCircle, dbCircle},
+    {oidMoney, dtCurrency, dbMoney},
+    {oidBpChar, dtFixedChar, dbCharacter},
+    {oidVarChar, dtString, dbCharacterVarying},
+    {oidDate, dtPgDate, dbDate},
+    {oidTime, dtPgTime, dbTime},
+    {oidTimeStamp, dtPgTimeStamp, dbTimeStamp},
+    {oidTimeStampTZ, dtPgTimeStampTZ, dbTimeStampTZ},
+    {oidInterval, dtPgInterval, dbInterval},
+    {oidTimeTZ, dtPgTimeTZ, dbTimeTZ},
+    {oidBit, dtPgBit, dbBit},
+    {oidVarBit, dtPgVarBit, dbVarBit},
+    {oidNumeric, dtPgNumeric, dbNumeric},
+    {oidRefCursor, dtCursor, dbNone},
+    {oidVoid, dtPgVoid, dbNone},
+    {oidUuid, dtGuid, dbUuid},
+    {oidJsonb, dtPgJsonb, dbJsonb},
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
 
@@ -102,9 +102,9 @@ const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
     return found != std::end(BuiltInTypes) && found->Oid == oid ? found : nullptr;
 }
 
-int GetDatabaseType(std::uint32_t oid) {
+PgDatabaseType GetDatabaseType(std::uint32_t oid) {
     const PgBuiltInType* type = FindBuiltInType(oid);
-    return type ? type->DatabaseType : 0;
+    return type ? type->DatabaseType : dbNone;
 }
 
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {

@@ -48,6 +48,46 @@ enum PgTypeOid : std::uint32_t {
     oidJsonb = 3802,
 };
 
+// The types as mapping rules and the `type_code` of a description name them.
+enum PgDatabaseType : std::uint16_t {
+    dbNone = 0,  // any other one
+    dbBigInt = 501,
+    dbBigSerial = 502,
+    dbBoolean = 505,
+    dbBytea = 506,
+    dbCharacter = 507,
+    dbCharacterVarying = 508,
+    dbDate = 509,
+    dbDoublePrecision = 510,
+    dbInteger = 511,
+    dbMoney = 512,
+    dbNumeric = 513,
+    dbReal = 514,
+    dbSmallInt = 515,
+    dbSerial = 516,
+    dbText = 517,
+    dbTime = 518,
+    dbTimeTZ = 519,
+    dbTimeStamp = 520,
+    dbTimeStampTZ = 521,
+    dbUuid = 523,
+    dbBit = 551,
+    dbVarBit = 552,
+    dbBox = 553,
+    dbCidr = 554,
+    dbCircle = 555,
+    dbInterval = 557,
+    dbLine = 558,
+    dbLSeg = 559,
+    dbPath = 561,
+    dbPoint = 562,
+    dbPolygon = 563,
+    dbJsonb = 568,
+    dbVector = 569,
+    dbHalfVec = 570,
+    dbSparseVec = 571,
+};
+
 // As catalog queries return them; 0 for any other text.
 std::uint32_t ToOid(std::string_view text);
 
@@ -102,9 +142,6 @@ inline constexpr TDataType dtPgJsonb{124};
 inline constexpr TDataType dtPgLine{125};
 inline constexpr TDataType dtPgArray{126};
 inline constexpr TDataType dtPgGeometry{200};
-// The Python layer's times of day.
-inline constexpr TDataType dtPythonTime{251};
-inline constexpr TDataType dtPythonTimeStampTime{252};
 
 // The kind of value that a storage type holds, by the form of its cells.
 enum class PgFamily : std::uint8_t {
@@ -161,13 +198,12 @@ constexpr std::int64_t UnpackFarTicks(std::int64_t packed) {
 // What the driver knows of a built-in type without asking the server.
 struct PgBuiltInType {
     std::uint32_t Oid;
-    TDataType DataType;          // the type's own code
-    std::uint16_t DatabaseType;  // the code of mapping rules and descriptions; 0 when it has none
+    TDataType DataType;  // the type's own code
+    PgDatabaseType DatabaseType;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 
-// The code of a type in mapping rules and column descriptions, 0 for types without one.
-int GetDatabaseType(std::uint32_t oid);
+PgDatabaseType GetDatabaseType(std::uint32_t oid);
 // The OID that a value of a storage type is declared as.
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType);
 // Whether an output parameter of one storage type can take a field of the other.

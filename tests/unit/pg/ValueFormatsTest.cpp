@@ -282,17 +282,21 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
                                            "'-infinity'::timestamp",
                                            "'2020-03-04 05:06:07.25+00'::timestamptz",
                                            "'0044-03-15 05:06+00 BC'::timestamptz",
+                                           "'1916-07-01 12:00+00'::timestamptz",
+                                           "'2060-07-01 12:00+00'::timestamptz",
                                            "'05:06:07.5'::time",
                                            "'24:00'::time",
                                            "'05:06+03'::timetz"};
     const TPgSQLTypes types(PythonOptions);
     for (const auto zone :
-         {SetZone, std::string_view("SET timezone = 'Asia/Tokyo'"), std::string_view("SET timezone = 'EST5EDT'")}) {
+         {SetZone, std::string_view("SET timezone = 'Asia/Shanghai'"), std::string_view("SET timezone = 'Europe/Dublin'"),
+          std::string_view("SET timezone = 'EST5EDT'"), std::string_view("SET timezone = '-3.5'")}) {
         QueryText(*protocol_, zone);
         for (const Style& style : styles) {
             QueryText(*protocol_, "SET datestyle = " + std::string(style.Name));
             settings_.DateStyle = style.Style;
             settings_.DateOrder = style.Order;
+            settings_.TimeZone = protocol_->GetParameterStatus("TimeZone");
             const DecodeContext context{settings_, memory_};
             for (std::string_view value : values) {
                 const std::string sql = "SELECT " + std::string(value);
@@ -300,10 +304,6 @@ TEST_F(ValueFormats, ReadsEveryDateStyle) {
                 const PgFieldType field = types.GetFieldType(binary.Fields.at(0).TypeOID, -1, CursorOptions);
                 Cell expected, cell;
                 FindDecoder(field.DataType, field.WireType, true)(*binary.Values.at(0), expected, context);
-                if (value.find("BC'::timestamptz") != std::string_view::npos &&
-                    text.Values[0]->find("LMT") != std::string::npos) {
-                    continue;
-                }
                 FindDecoder(field.DataType, field.WireType, false)(*text.Values.at(0), cell, context);
                 EXPECT_EQ(cell.Integer, expected.Integer) << *text.Values[0] << " in style " << style.Name;
                 EXPECT_EQ(cell.Length, expected.Length) << *text.Values[0];

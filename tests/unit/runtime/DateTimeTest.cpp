@@ -175,6 +175,7 @@ TEST(DateTimeTest, Patterns) {
                  {"ddd dddd aaa aaaa mmm mmmm", afternoon, "Tue Tuesday Tue Tuesday Mar March"},
                  {"dddddd t", afternoon, "5 March 2024 13:07"},
                  {"yyyy yy", ides, "0044 44"},
+                 {"c", ides, "0044-03-15 00:30:00 BC"},
                  {"\"d 'm'\" d 'open d", afternoon, "d 'm' 5 open d"},
                  {"d. \xC3\xA9 x", afternoon, "5. \xC3\xA9 x"}};
     for (const auto& c : cases) EXPECT_EQ(FormatDateTime(c.Pattern, c.Fields), c.Text) << c.Pattern;

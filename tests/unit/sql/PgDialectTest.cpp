@@ -10,6 +10,8 @@ TEST(PgParser, ReadsTheDialect) {
         {"$a$x$y$a$ $tag$ x $other$ y $tag$ $x$ open", "-106:$a$x$y$a$ -106:$tag$ x $other$ y $tag$ -106:$x$ open"},
         {"$1 a$b$c $ x$", "-102:$ -105:1 -103:a$b$c -102:$ -103:x$"},
         {"E'a\\'b''\\'' e'a\\\\' 'a\\'", "-103:E -106:'a\\'b''\\'' -103:e -106:'a\\\\' -106:'a\\'"},
+        {"E'a' -- 'b\n \n -- c\n'\\'d' x", "-103:E -106:'a' -- 'b\n \n -- c\n'\\'d' -103:x"},
+        {"E'a' '\\' E'a' /*\n*/ '\\' 'a'\n'b'", "-103:E -106:'a' -106:'\\' -103:E -106:'a' -106:'\\' -106:'a'\n'b'"},
         {"name'a\\' x", "-103:name -106:'a\\' -103:x"},
         {"\"a\"\"b\" \"Order\" \"char\" \"CHAR\"", "-103:\"a\"\"b\" -103:\"Order\" 1113:\"char\" 1113:\"CHAR\""},
         {"TimeStampTZ polygon int4 int44 xml", "1153:TIMESTAMPTZ 1139:POLYGON 1124:INT4 -103:int44 1158:XML"},

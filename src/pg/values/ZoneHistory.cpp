@@ -1,0 +1,83 @@
+#include "pg/values/ZoneHistory.h"
+
+#include <fstream>
+#include <iterator>
+#include <limits>
+#include <vector>
+
+#include "runtime/Bytes.h"
+#include "runtime/Error.h"
+
+namespace {
+
+[[noreturn]] void RaiseUnknown(const std::string& timeZone, std::string_view abbreviation) {
+    throw EConvertError("It is unclear which time \"" + std::string(abbreviation) + "\" is in the time zone \"" + timeZone +
+                        "\". With the DateStyle ISO the server writes a number instead");
+}
+
+// It lasts until the next one.
+struct Period {
+    std::int64_t Start;  // seconds since 1970, UTC
+    int Offset;
+    std::string Name;
+};
+
+// Empty for an unknown zone.
+std::vector<Period> ReadPeriods(const std::string& timeZone) {
+    if (timeZone.find("..") != timeZone.npos) return {};  // the name comes from the server
+    std::ifstream file("/usr/share/zoneinfo/" + timeZone, std::ios::binary);
+    const std::string data(std::istreambuf_iterator<char>(file), {});
+    std::string_view rest = data, starts, numbers, types, names;
+    bool isWhole = data.starts_with("TZif");
+    const auto take = [&](std::size_t size) {
+        isWhole &= size <= rest.size();
+        const auto part = rest.substr(0, size);
+        rest.remove_prefix(part.size());
+        return part;
+    };
+    // Everything is there twice. The second time its times have 64 bits.
+    for (const std::size_t timeSize : {4, 8}) {
+        const auto head = take(44);
+        if (!isWhole) return {};
+        const auto count = [&](std::size_t index) { return std::size_t{LoadBE<std::uint32_t>(head.data() + 20 + index * 4)}; };
+        starts = take(count(3) * timeSize);
+        numbers = take(count(3));
+        types = take(count(4) * 6);
+        names = take(count(5));
+        take(count(2) * (timeSize + 4) + count(1) + count(0));
+    }
+    if (!isWhole) return {};
+
+    std::vector<Period> periods;
+    const auto add = [&](std::int64_t start, char number) {
+        const auto type = types.substr(std::size_t{static_cast<std::uint8_t>(number)} * 6, 6);
+        const auto name = names.substr(static_cast<std::uint8_t>(type.at(5)));
+        periods.push_back({start, LoadBE<std::int32_t>(type.data()), std::string(name.substr(0, name.find('\0')))});
+    };
+    add(std::numeric_limits<std::int64_t>::min(), 0);
+    for (std::size_t i = 0; i < numbers.size(); ++i) add(LoadBE<std::int64_t>(starts.data() + i * 8), numbers[i]);
+    return periods;
+}
+
+}  // namespace
+
+int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
+    thread_local std::string knownZone;
+    thread_local std::vector<Period> periods;
+    if (knownZone != timeZone) {
+        periods = ReadPeriods(timeZone);
+        knownZone = timeZone;
+    }
+    // The last one of that name that had begun by then. It need not last until then: for the future there is only a rule, by
+    // which the last periods come again and again.
+    const Period* found = nullptr;
+    for (const auto& period : periods) {
+        if (period.Name != abbreviation || localTime - period.Offset < period.Start) continue;
+        // The clock was set back, but the time kept its name.
+        const bool cameTwice = found && found->Offset != period.Offset && localTime - found->Offset < found[1].Start;
+        if (cameTwice) RaiseUnknown(timeZone, abbreviation);
+        found = &period;
+    }
+    if (!found) RaiseUnknown(timeZone, abbreviation);
+    return found->Offset;
+}
