@@ -61,6 +61,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     laterFields_.clear();
     members_.reset();
     changesBehind_ = false;
+    if (Script) meaning_ = connection_.GetProtocol().GetMeaning();
     settingsFollow_ = isResult && Script && hasRun_;
     if (!settingsFollow_ && TakeLayout(columns)) return;
     decoders_.clear();
@@ -276,10 +277,8 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 }
 
 void RowReader::OnComplete(const CommandTag& tag) {
-    const bool changedBefore = std::exchange(ChangesMeaning, false);
     CommandResult::OnComplete(tag);
-    changesBehind_ |= ChangesMeaning || tag.CommandName == "ROLLBACK";
-    ChangesMeaning |= changedBefore;
+    if (Script) changesBehind_ |= connection_.GetProtocol().GetMeaning() != meaning_ || tag.CommandName == "ROLLBACK";
     hasRun_ = true;
     if (!copied_) return;
     const auto row = copied_->Data();
