@@ -1,5 +1,7 @@
 #include "json/JsonWriter.h"
 
+#include <cmath>
+
 #include "crypto/Base64.h"
 #include "json/JsonSerializer.h"
 #include "runtime/Number.h"
@@ -38,7 +40,10 @@ void TJSONTextWriter::WriteRaw(std::string_view json) {
 
 void TJSONTextWriter::WriteInt(std::int64_t value) { WriteRaw(std::to_string(value)); }
 
-void TJSONTextWriter::WriteDouble(double value) { WriteRaw(FloatToText(value, 0)); }
+void TJSONTextWriter::WriteDouble(double value) {
+    if (!std::isfinite(value)) throw JSONException("JSON has no number for " + FloatToText(value, 0));
+    WriteRaw(FloatToText(value, 0));
+}
 
 void TJSONTextWriter::WriteBoolean(bool value) { WriteRaw(value ? "true" : "false"); }
 

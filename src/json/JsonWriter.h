@@ -22,7 +22,7 @@ public:
     void WriteString(std::string_view text);
     void WriteRaw(std::string_view json);  // a value that is JSON text already, such as a number
     void WriteInt(std::int64_t value);
-    void WriteDouble(double value);  // the fewest digits that read back equal; NaN and Infinity by these names
+    void WriteDouble(double value);  // the fewest digits that read back equal; NaN and infinities raise JSONException
     void WriteBoolean(bool value);
     void WriteNull();
     void WriteValue(const TVkJSONValue& value);

@@ -57,25 +57,17 @@ Bytes ClosePayload(std::uint16_t code, std::string_view description) {
 }  // namespace
 
 TQsWebSocketClient::~TQsWebSocketClient() {
-    Connection connection;
-    std::stop_source connecting;
     {
         const Lock lock(mutex_);
         isLeaving_ = true;
-        isLost_ = false;
-        connecting = connecting_;
     }
-    connecting.request_stop();
+    Abort();
     keeper_.reset();
     {
-        const Lock lock(mutex_);
-        connection = std::move(connection_);
-        isConnected_ = false;
-        changed_.notify_all();
+        Lock lock(mutex_);
+        changed_.wait(lock, [&] { return inside_ == 0; });
     }
-    if (connection) connection->SetOnAsyncReceive({});
-    Lock lock(mutex_);
-    changed_.wait(lock, [&] { return inside_ == 0; });
+    if (connection_) connection_->SetOnAsyncReceive({});  // waits for its thread
 }
 
 TQsWebSocketClient::Inside::Inside(TQsWebSocketClient& client) : client_(client) {
@@ -89,11 +81,21 @@ TQsWebSocketClient::Inside::~Inside() {
     if (client_.isLeaving_) client_.changed_.notify_all();
 }
 
-int TQsWebSocketClient::Timeout() const { return ToMilliseconds(options_.ReadWriteTimeout); }
+int TQsWebSocketClient::Timeout() const { return ToMilliseconds(readWriteTimeout_); }
+
+void TQsWebSocketClient::SetReadWriteTimeout(int seconds) {
+    const Lock lock(mutex_);
+    readWriteTimeout_ = seconds;
+    if (connection_) connection_->SetTimeout(std::max(seconds, 0));
+}
 
 // There is no main thread to hand an event to, so a synchronous one runs at once.
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
     if (!event) return;
+    {
+        const Lock lock(mutex_);
+        if (isLeaving_) return;
+    }
     if (options_.EventsCallMode == TQsEventCallMode::ecAsynchronous) {
         events_.Post([event = std::move(event), options = sharedOptions_] { event(); });
     } else {
@@ -105,31 +107,29 @@ void TQsWebSocketClient::Report(std::exception_ptr error) {
     if (options_.OnAsyncError) Deliver([this, error] { options_.OnAsyncError(error); });
 }
 
-void TQsWebSocketClient::Connect(std::stop_token stop) {
+void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
     const Inside inside(*this);
     if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
     Connection old;
-    bool wasConnected;  // its end is known, but nobody has dealt with it yet
     std::stop_source connecting;
     {
         const Lock lock(mutex_);
+        if (isReturn && !isWanted_) return;
         if (isLeaving_ || (state_ != sClosed && state_ != sAborted)) throw WebSocketException(ClientOpened);
         state_ = sConnecting;
         connecting_ = connecting;
-        old = std::move(connection_);
-        wasConnected = std::exchange(isConnected_, false);
+        old = connection_;
         if (!keeper_ && (options_.HeartBeat.Enabled || options_.WatchDog.Enabled)) {
             keeper_.emplace([this](std::stop_token end) { KeepAlive(end); });
         }
     }
-    if (old) old->SetOnAsyncReceive({});  // waits for its thread
+    if (old) old->SetOnAsyncReceive({});  // waits for its thread, which deals with its end
     {
         const Lock lock(mutex_);
         closeCode_ = 0;
         closeDescription_.clear();
         while (!parts_.empty()) DropFirstPart();
     }
-    if (wasConnected) Deliver(options_.AfterDisconnect);
 
     const std::stop_callback cancel(stop, [&] { connecting.request_stop(); });
     try {
@@ -157,7 +157,7 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
                             .IPVersion = options_.IPVersion,
                             .SSLOptions = options_.SSLOptions,
                             .Handlers = options_.Handlers,
-                            .ReadWriteTimeout = std::max(options_.ReadWriteTimeout, 0)};
+                            .ReadWriteTimeout = std::max(readWriteTimeout_.load(), 0)};
     const auto add = [&](const char* name, const std::string& value) {
         if (!value.empty()) http.Headers.emplace_back(name, value);
     };
@@ -185,18 +185,18 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options_.SubProtocols), "Sec-WebSocket-Protocol");
 
     const Connection connection = response->TakeConnection();
-    connection->SetTimeout(std::max(options_.ReadWriteTimeout, 0));
     {
         const std::lock_guard sending(sendMutex_);
         unfinished_.reset();
     }
     {
         const Lock lock(mutex_);
-        if (isLeaving_ || stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+        if (connecting_.get_token() != stop || stop.stop_requested()) throw OperationCanceledException("Operation canceled");
         state_ = sOpen;
         connection_ = connection;
+        connection_->SetTimeout(std::max(readWriteTimeout_.load(), 0));
         isConnected_ = true;
-        isLost_ = false;
+        isWanted_ = true;
         extensions_ = extensions;
         subProtocol_ = subProtocol;
         responseHeaders_ = response->Headers;
@@ -208,44 +208,52 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
 }
 
 // The end of a connection, whoever notices it first.
-void TQsWebSocketClient::Disconnect(const Connection& connection, bool isLost) {
+void TQsWebSocketClient::Disconnect(const Connection& connection) {
     {
         const Lock lock(mutex_);
         if (connection_ != connection || !std::exchange(isConnected_, false)) return;
-        if (state_ == sCloseReceived || state_ == sClosed) {
+        if (state_ == sCloseReceived || isLeaving_) {
             state_ = sClosed;
-        } else {
+        } else if (state_ == sOpen || state_ == sCloseSent) {
             state_ = sAborted;
             closeCode_ = AbnormalClosure;
         }
-        isLost_ = isLost && options_.WatchDog.Enabled && !isLeaving_;
         changed_.notify_all();
     }
     connection->Close();
     Deliver(options_.AfterDisconnect);
 }
 
+// No attempt to connect goes on, and the watch-dog makes no other. Returns the last connection.
+TQsWebSocketClient::Connection TQsWebSocketClient::StopConnecting() {
+    Lock lock(mutex_);
+    isWanted_ = false;
+    std::stop_source attempt = std::exchange(connecting_, std::stop_source(std::nostopstate));
+    Connection connection = connection_;
+    changed_.notify_all();
+    lock.unlock();
+    attempt.request_stop();
+    return connection;
+}
+
 void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view description) {
     const Inside inside(*this);
-    Connection connection;
     {
         const Lock lock(mutex_);
-        isLost_ = false;
         if (!connection_) throw WebSocketException(ClientClosed);
-        connection = connection_;
         if (state_ == sOpen || state_ == sCloseReceived) {
             closeCode_ = static_cast<std::uint16_t>(status);
             closeDescription_ = description;
         }
     }
-    const auto end = [&] { Disconnect(connection, false); };
+    const Connection connection = StopConnecting();
     try {
         SendFrame(ftClose, ClosePayload(static_cast<std::uint16_t>(status), description));
     } catch (const WebSocketException&) {  // somebody was faster
     } catch (const SocketException& failure) {
         // So was the server, unless it does not read.
         if (failure.ErrorCode == EAGAIN) {
-            end();
+            Disconnect(connection);
             throw;
         }
     }
@@ -256,21 +264,12 @@ void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view 
             WaitUntil(changed_, lock, Deadline(Timeout()), [&] { return state_ != sCloseSent || connection_ != connection; });
         }
     }
-    end();
+    Disconnect(connection);
 }
 
 void TQsWebSocketClient::Abort() {
     const Inside inside(*this);
-    Connection connection;
-    std::stop_source connecting;
-    {
-        const Lock lock(mutex_);
-        isLost_ = false;
-        connecting = connecting_;
-        connection = connection_;
-    }
-    connecting.request_stop();
-    Disconnect(connection, false);
+    Disconnect(StopConnecting());
 }
 
 void TQsWebSocketClient::Send(std::span<const std::byte> data, TQsWebSocketMessageType type, bool endOfMessage) {
@@ -361,7 +360,7 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
         std::array<std::byte, 65536> piece;
         const std::size_t count = from.ReadNoWait(piece);
         if (count == 0) {
-            Disconnect(connection, GetState() == sOpen);
+            Disconnect(connection);
             return false;
         }
         reader.Append(std::span(piece).first(count));
@@ -378,18 +377,16 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
 }
 
 void TQsWebSocketClient::Fail(const Connection& connection, std::exception_ptr error) {
-    bool isLost;
     {
         const Lock lock(mutex_);
         if (connection_ != connection || !isConnected_) return;  // it was closed here, which is why it failed
-        isLost = state_ == sOpen;
     }
     if (error) Report(error);
     try {
         TrySendFrame(ftClose, ClosePayload(AbnormalClosure, {}));
     } catch (const Exception&) {
     }
-    Disconnect(connection, isLost);
+    Disconnect(connection);
 }
 
 void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame frame) {
@@ -426,6 +423,7 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
     {
         const Lock lock(mutex_);
         if (connection_ != connection || !isConnected_) return;
+        isWanted_ = false;
         answers = state_ == sOpen;
         state_ = answers ? sCloseReceived : sClosed;
         closeCode_ = code;
@@ -437,7 +435,7 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
         if (answers) SendFrame(ftClose, ClosePayload(code, description));
     } catch (const Exception&) {
     }
-    Disconnect(connection, false);
+    Disconnect(connection);
 }
 
 void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -83,7 +84,11 @@ struct TQsWebSocketClientOptions {
 };
 
 // A client of RFC 6455. Every operation may be called from any thread. Failures are WebSocketException, those of the way to the
-// server as for HTTP requests. Events that are not asynchronous must not destroy the client.
+// server as for HTTP requests.
+//
+// An asynchronous event may destroy the client, also while another thread is in the operation that led to it. The destructor
+// aborts the connection, lets nothing more be told and waits for every thread that is at work here, but not for itself. Other
+// events must not destroy the client.
 class TQsWebSocketClient {
 public:
     explicit TQsWebSocketClient(TQsWebSocketClientOptions options)
@@ -92,7 +97,7 @@ public:
     TQsWebSocketClient(const TQsWebSocketClient&) = delete;
     TQsWebSocketClient& operator=(const TQsWebSocketClient&) = delete;
 
-    void Connect(std::stop_token stop = {});
+    void Connect(std::stop_token stop = {}) { Connect(std::move(stop), false); }
     // Tells the server, waits for its answer and ends the connection. One that has ended already is no error.
     void Close(TQsWebSocketCloseStatus status = TQsWebSocketCloseStatus::csNormalClosure, std::string_view description = {});
     void Abort();  // ends it without a word
@@ -119,6 +124,8 @@ public:
     Message ReceiveBytes() { return ReceiveBytes(Timeout()); }
     Message ReceiveBytes(int milliseconds);
     TQsWebSocketMessageType ReceiveToStream(std::ostream& stream);
+
+    void SetReadWriteTimeout(int seconds);  // at any time; a wait that has begun keeps its own
 
     TQsWebSocketState GetState() const;
     TQsWebSocketCloseStatus GetCloseStatus() const;
@@ -155,8 +162,10 @@ private:
         TQsWebSocketClient& client_;
     };
 
+    void Connect(std::stop_token stop, bool isReturn);  // a return may have become unwanted
     void Open(std::stop_token stop);
-    void Disconnect(const Connection& connection, bool isLost);
+    Connection StopConnecting();
+    void Disconnect(const Connection& connection);
 
     void SendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage = true);
     bool TrySendFrame(TQsWebSocketFrameType type, std::span<const std::byte> data);  // not while another one goes out
@@ -172,12 +181,15 @@ private:
     void DropFirstPart();
 
     // The thread of the heart-beat and the watch-dog.
+    bool IsLost() const { return options_.WatchDog.Enabled && isWanted_ && !isConnected_; }
     void KeepAlive(std::stop_token stop);
     void Beat(Lock& lock, const std::stop_token& stop);
     void Reconnect(Lock& lock, const std::stop_token& stop);
 
     const std::shared_ptr<const TQsWebSocketClientOptions> sharedOptions_;  // with events, which may destroy the client
     const TQsWebSocketClientOptions& options_ = *sharedOptions_;
+
+    std::atomic<int> readWriteTimeout_ = options_.ReadWriteTimeout;  // set under mutex_, as the connection must have the same
 
     std::mutex sendMutex_;  // held while a frame goes out; taken before the other one
     ByteBuffer sendBuffer_;
@@ -186,11 +198,11 @@ private:
     mutable std::mutex mutex_;  // everything below; never held while waiting for the network or for a thread
     std::condition_variable_any changed_;
     TQsWebSocketState state_ = TQsWebSocketState::sClosed;
-    std::stop_source connecting_;
-    Connection connection_;     // the last one, also when it has ended
-    bool isConnected_ = false;  // it has not
-    bool isLost_ = false;       // the watch-dog is to connect again
-    bool isLeaving_ = false;    // the client is being destroyed
+    std::stop_source connecting_{std::nostopstate};  // of the attempt that may become the connection
+    Connection connection_;                          // the last one, also when it has ended; none only before the first
+    bool isConnected_ = false;                       // it has not ended
+    bool isWanted_ = false;                          // nor has either side closed it; when it ends all the same, it is lost
+    bool isLeaving_ = false;                         // the client is being destroyed
     int inside_ = 0;
     std::thread::id receiver_;
     std::uint16_t closeCode_ = 0;

@@ -12,8 +12,8 @@ using enum TQsWebSocketState;
 void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
     Lock lock(mutex_);
     const auto beats = [&] { return options_.HeartBeat.Enabled && state_ == sOpen; };
-    while (changed_.wait(lock, stop, [&] { return isLost_ || beats(); }) && !stop.stop_requested()) {
-        if (isLost_) {
+    while (changed_.wait(lock, stop, [&] { return IsLost() || beats(); }) && !stop.stop_requested()) {
+        if (IsLost()) {
             Reconnect(lock, stop);
         } else {
             Beat(lock, stop);
@@ -67,20 +67,20 @@ void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
     DefaultRandom().Random(std::as_writable_bytes(std::span(&random, 1)));
     std::chrono::milliseconds delay =
         interval < 0 ? std::chrono::milliseconds(1 + random % 5000) : std::chrono::seconds(interval);
-    for (int attempt = 1; isLost_; ++attempt) {
-        changed_.wait_for(lock, stop, delay, [&] { return !isLost_; });
-        if (!isLost_ || stop.stop_requested()) return;
+    for (int attempt = 1; IsLost(); ++attempt) {
+        changed_.wait_for(lock, stop, delay, [&] { return !IsLost(); });
+        if (!IsLost() || stop.stop_requested()) return;
         lock.unlock();
         std::exception_ptr error;
         try {
-            Connect(stop);
+            Connect(stop, true);
         } catch (...) {
             error = std::current_exception();
         }
         lock.lock();
-        if (!error || state_ == sOpen) return;
+        if (!error || !isWanted_ || state_ == sOpen) return;
         const bool givesUp = attempt == attempts;
-        if (givesUp) isLost_ = false;
+        if (givesUp) isWanted_ = false;
         lock.unlock();
         Report(error);
         if (givesUp) Deliver(options_.OnConnectFail);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <map>
 
 namespace {
@@ -113,6 +114,9 @@ TEST(HubProtocol, SaysWhatIsWrongWithAMessage) {
 
     EXPECT_THROW(TQsJsonHubProtocol::WriteMessage(TQsInvocationMessage()), ArgumentException);
     EXPECT_THROW(TQsJsonHubProtocol::WriteMessage(TQsStreamBindingFailureMessage()), InvalidOperationException);
+    for (const double number : {std::nan(""), HUGE_VAL, -HUGE_VAL}) {
+        EXPECT_THROW(TQsJsonHubProtocol::WriteMessage(TQsInvocationMessage{{}, "Sum", {Variant(number)}}), JSONException);
+    }
 }
 
 TEST(HubProtocol, TakesOneMessageAfterTheOther) {

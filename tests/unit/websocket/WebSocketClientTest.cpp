@@ -260,6 +260,15 @@ TEST_F(WebSocketClient, EndsInItsOwnEvents) {
     }
 }
 
+// It is just answering a ping when it goes.
+TEST_F(WebSocketClient, EndsWhileTheServerSpeaks) {
+    for (int round = 0; round < 200; ++round) {
+        TQsWebSocketClient client({.RequestUri = server_->Bad("then=810161&flood=8900")});
+        client.Connect();
+        EXPECT_EQ(TextOf(client.ReceiveBytes()), "a");
+    }
+}
+
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
     TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
@@ -285,6 +294,17 @@ TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
     EXPECT_EQ(client.GetState(), sAborted);
 }
 
+TEST_F(WebSocketClient, ChangesItsTimeoutWhileOpen) {
+    TQsWebSocketClient client({.RequestUri = server_->Good("/idle")});
+    client.Connect();
+    const auto start = std::chrono::steady_clock::now();
+    client.SetReadWriteTimeout(1);
+    std::byte some[10];
+    EXPECT_EQ(client.Receive(some).Count, 0u);
+    EXPECT_THROW(for (;;) client.Send(Bytes(100'000)), SocketException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+}
+
 TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
     std::atomic<int> connects = 0, disconnects = 0;
     TQsWebSocketClient client({.RequestUri = server_->Bad(""),
@@ -294,7 +314,7 @@ TEST_F(WebSocketClient, HeartBeatDropsASilentServerAndTheWatchDogComesBack) {
                                .AfterDisconnect = [&] { ++disconnects; }});
     client.Connect();
     EXPECT_TRUE(Eventually([&] { return connects >= 2; }));
-    EXPECT_GE(disconnects, 1);
+    EXPECT_TRUE(Eventually([&] { return disconnects >= 1; }));  // told by another thread
     client.Abort();
     const int before = connects;
     std::this_thread::sleep_for(100ms);
@@ -327,6 +347,30 @@ TEST_F(WebSocketClient, WatchDogConnectsAgainUntilItGivesUp) {
     server.reset();
     ASSERT_EQ(gaveUp.get_future().wait_for(10s), std::future_status::ready);
     EXPECT_GE(errors, 3);
+}
+
+TEST_F(WebSocketClient, WatchDogStaysAwayWhenTheUserClosesMeanwhile) {
+    std::atomic<int> attempts = 0, connects = 0;
+    std::promise<void> returns, closed;
+    TQsWebSocketClient client({.RequestUri = server_->Good("/drop"),
+                               .WatchDog = {.Enabled = true, .Interval = 0},
+                               .BeforeConnect =
+                                   [&] {
+                                       if (++attempts != 2) return;
+                                       returns.set_value();
+                                       closed.get_future().wait();
+                                   },
+                               .AfterConnect = [&] { ++connects; }});
+    client.Connect();
+    client.SendText("go");
+    ASSERT_EQ(returns.get_future().wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
+    closed.set_value();
+    EXPECT_TRUE(Eventually([&] { return client.GetState() != sConnecting; }));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(client.GetState(), sAborted);
+    EXPECT_EQ(connects, 1);
+    EXPECT_EQ(attempts, 2);
 }
 
 TEST_F(WebSocketClient, EndsWhileThreadsUseIt) {
