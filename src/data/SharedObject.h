@@ -1,5 +1,7 @@
 #pragma once
 
+#include <compare>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +16,9 @@ public:
     virtual std::string GetAsString() const = 0;  // for people: floats may be rounded
     virtual void SetAsString(std::string_view text) = 0;
     virtual std::string GetServerText() const { return GetAsString(); }  // what the server reads back as the same value
+
+    // The order of classes whose texts have another one: compares with the value that a text says. Nothing when it says none.
+    virtual std::optional<std::partial_ordering> CompareWith(std::string_view) const { return std::nullopt; }
 
 private:
     bool isNull_ = true;

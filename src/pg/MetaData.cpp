@@ -302,7 +302,8 @@ TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions)
     }
     table.AddField("POSITION", dtInt32);
     table.AddField("DIRECTION", dtString, 10);
-    for (const auto* field : {"DATA_TYPE", "DATA_LENGTH", "DATA_PRECISION", "DATA_SCALE"}) table.AddField(field, dtInt32);
+    table.AddField("DATA_TYPE", dtUInt32);
+    for (const auto* field : {"DATA_LENGTH", "DATA_PRECISION", "DATA_SCALE"}) table.AddField(field, dtInt32);
 
     const auto wanted = GetCatalogName(GetValue(restrictions, "PARAMETER_NAME"));
     const auto add = [&](const PgRoutineParam& param, std::int32_t position) {

@@ -399,7 +399,7 @@ PyMethodDef methods[] = {
     {"setinputsizes", SetInputSizes, METH_VARARGS,
      "setinputsizes($self, /, *sizes)\n--\n\n"
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
-     "methods. Each item is a type object, or the length of a text. They count for every\r\n"
+     "methods. Each item is a Python type, `None`, or an `int` for a text. They count for every\r\n"
      "statement until the next call; without arguments it forgets them."},
     {"execute", Execute, METH_VARARGS,
      "execute($self, operation, /, *parameters)\n--\n\n"

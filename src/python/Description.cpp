@@ -53,15 +53,16 @@ PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item};
 PyMemberDef members[] = {{"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
                          {"type_code", T_INT, offsetof(DescriptionObject, TypeCode), READONLY, "The database type code."},
                          {"display_size", T_OBJECT, offsetof(DescriptionObject, DisplaySize), READONLY,
-                          "The actual length of the column in characters for a character column,\r\n`None` otherwise."},
+                          "The bytes that the longest text takes in a column of limited length, four for\r\n"
+                          "each character; `None` for other columns."},
                          {"internal_size", T_OBJECT, offsetof(DescriptionObject, InternalSize), READONLY,
-                          "The size in bytes used by the connector to store the column data."},
+                          "The bytes that the type calls for: 4 for an `integer`, 8 where no length is declared."},
                          {"precision", T_OBJECT, offsetof(DescriptionObject, Precision), READONLY,
-                          "The total number of significant digits for a numeric column,\r\n`None` otherwise."},
+                          "`None`. Provided for compatibility with the DB API 2.0 specification."},
                          {"scale", T_OBJECT, offsetof(DescriptionObject, Scale), READONLY,
-                          "The number of digits in the fractional part for a numeric column,\r\n`None` otherwise."},
+                          "`None`. Provided for compatibility with the DB API 2.0 specification."},
                          {"null_ok", T_OBJECT, offsetof(DescriptionObject, NullOk), READONLY,
-                          "`Py_True` if the corresponding database column accepts `NULL` values,\r\n`Py_False` otherwise."},
+                          "`True`. Provided for compatibility with the DB API 2.0 specification."},
                          {}};
 
 bool HasDisplaySize(TDataType type) {

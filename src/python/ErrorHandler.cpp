@@ -16,53 +16,38 @@ struct ExceptionClass {
 };
 
 constexpr const char* OperationalErrorDoc =
-    "This exception is raised for errors that are related to the database operation\r\n"
-    "and not necessarily under the control of the developer, for example,\r\n"
-    "an unexpected disconnect occurs, the data source name isn't found,\r\n"
-    "a transaction couldn't be processed, a memory allocation error occurred\r\n"
-    "during processing, etc. The OperationalError exception is a subclass\r\n"
-    "of `DatabaseError`.";
+    "This exception is raised for what the server reports, for connections that fail or are\r\n"
+    "lost, and for parameters that the driver refuses. An error of the server has its SQLSTATE\r\n"
+    "in `error_code`, and more in `detail_msg`, `hint`, `position` and `severity`.";
 
 // Each one behind its base.
 constexpr ExceptionClass classes[] = {
-    {"Warning", nullptr,
-     "This exception is raised for important warnings like data truncations while\r\n"
-     "inserting, etc. The `Warning` exception is a subclass of the Python\r\n"
-     "`Exception` class."},
+    {"Warning", nullptr, "This exception is provided for compatibility with the DB API 2.0 specification. It is never raised."},
     {"Error", nullptr,
      "This exception is the base class of all error exceptions. You can use\r\n"
      "it to catch all errors with a single `except` statement. The `Error` exception\r\n"
      "is a subclass of the Python `Exception` class."},
-    {"InterfaceError", "Error",
-     "This exception is raised for errors that are related to the database interface\r\n"
-     "rather than the database itself. The `InterfaceError` exception is a subclass\r\n"
-     "of `Error`."},
+    {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed."},
     {"DatabaseError", "Error",
      "This exception is raised for errors that are related to the database.\r\n"
      "The `DatabaseError` exception is a subclass of `Error`."},
     {"DataError", "DatabaseError",
-     "This exception is raised for errors caused by issues with the processed data\r\n"
-     "like division by zero, numeric value out of range, etc. The `DataError`\r\n"
-     "exception is a subclass of `DatabaseError`."},
+     "This exception is provided for compatibility with the DB API 2.0 specification. Errors in\r\n"
+     "data, such as a division by zero, raise `OperationalError`."},
     {"OperationalError", "DatabaseError", OperationalErrorDoc},
     {"IntegrityError", "DatabaseError",
-     "This exception raised when the relational integrity of the database\r\n"
+     "This exception is raised when the relational integrity of the database\r\n"
      "is affected, for example, a foreign key check fails. The `IntegrityError`\r\n"
      "exception is a subclass of `DatabaseError`."},
     {"InternalError", "DatabaseError",
-     "This exception is raised when the database encounters an internal error,\r\n"
-     "for example, the cursor isn't valid anymore, the transaction is out of sync,\r\n"
-     "etc. The `InternalError` exception is a subclass of `DatabaseError`."},
+     "This exception is provided for compatibility with the DB API 2.0 specification. Internal\r\n"
+     "errors of the server raise `OperationalError`."},
     {"ProgrammingError", "DatabaseError",
-     "This exception is raised for programming errors, for example, table not found\r\n"
-     "or already exists, syntax error in the SQL statement, wrong number\r\n"
-     "of parameters specified, etc. The `ProgrammingError` exception is a subclass\r\n"
-     "of `DatabaseError`."},
+     "This exception is raised when a method is called with wrong arguments or at the wrong\r\n"
+     "time, such as `fetchone()` before `execute()`. Errors in SQL raise `OperationalError`."},
     {"NotSupportedError", "DatabaseError",
-     "This exception is raised when a method or database API isn't supported\r\n"
-     "by the database, for example, requesting a `rollback()` on a connection\r\n"
-     "that doesn't support transactions or has transactions turned off.\r\n"
-     "The `NotSupportedError` exception is a subclass of `DatabaseError`."},
+     "This exception is raised when something other than a type code or name is looked for in\r\n"
+     "a type object such as `NUMBER`. What the server does not support raises `OperationalError`."},
     {"PgOperationalError", "OperationalError", OperationalErrorDoc},
     {"PgIntegrityError", "PgOperationalError",
      "This exception is raised when a statement violates a constraint of the database.\r\n"

@@ -133,7 +133,7 @@ PyMethodDef functions[] = {
     Factory<PointType>("Point", "Creates a `point` from its coordinates: Point(x, y)."),
     Factory<LineType>("Line", "Creates the `line` ax + by + c = 0: Line(a, b, c)."),
     Factory<LSegType>("Lseg", "Creates the segment between two points, an `lseg`: Lseg(start, end)."),
-    Factory<BoxType>("Box", "Creates a `box` from two opposite corners."),
+    Factory<BoxType>("Box", "Creates a `box`: Box(upperright, lowerleft)."),
     Factory<CircleType>("Circle", "Creates a `circle`: Circle(center, radius)."),
     Factory<PathType>("Path", "Creates a closed `path` from a sequence of points, or any path from its text."),
     Factory<PolygonType>("Polygon", "Creates a `polygon` from a sequence of points."),

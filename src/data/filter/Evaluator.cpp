@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "data/Data.h"
+#include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -25,17 +26,29 @@ bool IsInfinite(const Variant& value) {
     return moment && std::isinf(moment->Days);
 }
 
+const TVkSharedObject* ObjectOf(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? dynamic_cast<const TVkSharedObject*>(object->Get()) : nullptr;
+}
+
 std::string TextOf(const Variant& value) {
+    if (const auto* object = ObjectOf(value)) return object->GetAsString();
     if (IsInfinite(value)) return value.Get<DateTime>()->Days > 0 ? "infinity" : "-infinity";
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
 }
 
+// The names of numbers that have no digits.
+std::optional<double> ReadSpecial(std::string_view text) {
+    if (EqualsNoCase(text, "infinity")) return std::numeric_limits<double>::infinity();
+    if (EqualsNoCase(text, "-infinity")) return -std::numeric_limits<double>::infinity();
+    if (EqualsNoCase(text, "nan")) return std::numeric_limits<double>::quiet_NaN();
+    return std::nullopt;
+}
+
 // A text that is none stays a text. A time without a date is one of 1899-12-30, as those of fields are.
 Variant ReadMoment(std::string_view text) {
-    constexpr double infinity = std::numeric_limits<double>::infinity();
-    if (EqualsNoCase(text, "infinity")) return DateTime{infinity};
-    if (EqualsNoCase(text, "-infinity")) return DateTime{-infinity};
+    if (const auto special = ReadSpecial(text); special && !std::isnan(*special)) return DateTime{*special};
     const auto parsed = TryStrToSQLTimeStamp(text, {});
     return parsed ? Variant(ToSQLTimeStamp(parsed->Fields)) : Variant(text);
 }
@@ -48,41 +61,58 @@ std::partial_ordering CompareMoments(const Variant& a, const Variant& b) {
 
 bool IsFloat(const Variant& value) { return value.Get<double>() || value.Get<float>(); }
 
-// A decimal number meets a float as a float, so that 0.1 equals 0.1.
-std::partial_ordering CompareNumbers(const Variant& a, const Variant& b) {
-    if (a.IsNumber() && b.IsNumber()) return Compare(a, b);
-    return IsFloat(a) || IsFloat(b) ? a.ToDouble() <=> b.ToDouble() : a.ToExtended() <=> b.ToExtended();
+bool IsNumeric(const Variant& value) {
+    return value.IsNumber() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd || value.Type() == VarType::Bool;
+}
+
+// What is not a number comes last, as in sorting.
+template <class T> std::partial_ordering CompareFloats(T a, T b) {
+    return std::isnan(a) || std::isnan(b) ? std::isnan(a) <=> std::isnan(b) : a <=> b;
 }
 
 // The text is read in the precision of the number. Nothing when it is none.
 std::optional<std::partial_ordering> CompareWithText(const Variant& number, const std::string& text) {
     const auto compare = [&text]<class T>(T value) -> std::optional<std::partial_ordering> {
-        const auto other = TryParseFloat<T>(text);
-        if (!other) return std::nullopt;
-        return value <=> *other;
+        if (const auto other = TryParseFloat<T>(text)) return CompareFloats(value, *other);
+        if (const auto special = ReadSpecial(text)) return CompareFloats(value, static_cast<T>(*special));
+        return std::nullopt;
     };
     if (const auto* single = number.Get<float>()) return compare(*single);
-    return number.Get<double>() ? compare(number.ToDouble()) : compare(number.ToExtended());
+    if (const auto* value = number.Get<double>()) return compare(*value);
+    const auto* decimal = number.Get<std::shared_ptr<const TBcd>>();
+    TBcd other;
+    if (decimal && TryTextToBcd(text, other)) return CompareBcd(**decimal, other) <=> 0;
+    return compare(number.ToExtended());
 }
 
-bool IsNumeric(const Variant& value) {
-    return value.IsNumber() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd || value.Type() == VarType::Bool;
+// A decimal number meets a float as a float, so that 0.1 equals 0.1.
+std::partial_ordering CompareNumbers(const Variant& a, const Variant& b) {
+    if (const auto order = Compare(a, b); order != std::partial_ordering::unordered) return order;
+    if (IsFloat(a) || IsFloat(b)) return CompareFloats(a.ToDouble(), b.ToDouble());
+    if (b.Type() == VarType::Bcd) return 0 <=> CompareNumbers(b, a);
+    return CompareWithText(a, b.ToText()).value_or(a.ToExtended() <=> b.ToExtended());
 }
 
-// A text is taken for what the other value is, if it can be read as that.
+// Texts are taken for what they are compared with, if they can be read as that. Nothing for values without an order of their own.
+std::optional<std::partial_ordering> CompareByValue(const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) return std::nullopt;
+    if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
+    if (IsNumeric(a) && b.IsText()) return CompareWithText(a, b.ToText());
+    if (const auto* object = ObjectOf(a)) return object->CompareWith(TextOf(b));
+    if (!IsNumeric(b) && !ObjectOf(b)) return std::nullopt;
+    const auto order = CompareByValue(b, a);
+    if (!order) return std::nullopt;
+    return 0 <=> *order;
+}
+
 std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
     if (a.IsNull() || b.IsNull()) {
         return a.IsNull() && b.IsNull() ? std::partial_ordering::equivalent : std::partial_ordering::unordered;
     }
     if (IsMoment(a) || IsMoment(b)) return CompareMoments(a, b);
-    if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
-    if (a.IsText() && IsNumeric(b)) {
-        if (const auto order = CompareWithText(b, a.ToText())) return 0 <=> *order;
-    } else if (IsNumeric(a) && b.IsText()) {
-        if (const auto order = CompareWithText(a, b.ToText())) return *order;
-    }
-    if (a.IsText() || b.IsText()) return CompareText(TextOf(a), TextOf(b)) <=> 0;
-    return Compare(a, b);
+    if (const auto order = CompareByValue(a, b)) return *order;
+    const bool hasText = a.IsText() || b.IsText() || ObjectOf(a) || ObjectOf(b);
+    return hasText ? CompareText(TextOf(a), TextOf(b)) <=> 0 : Compare(a, b);
 }
 
 bool IsInteger(const Variant& value) {
@@ -118,7 +148,8 @@ Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
         case ntMul:
             return left * right;
         default:
-            return left / right;  // by zero: an infinity, or not a number
+            if (left == 0 && right == 0) return Variant::NullValue();  // not NaN, which is more than any number
+            return left / right;
     }
 }
 
@@ -201,13 +232,6 @@ Variant BareGuid(std::string_view text) {
 }
 
 bool IsGuidField(const TExpressionNode& operand) { return operand.NodeType == ntField && operand.FieldDesc->DataType == dtGuid; }
-
-bool IsMomentField(const TExpressionNode& operand) {
-    if (operand.NodeType != ntField) return false;
-    const auto type = operand.FieldDesc->DataType;
-    const bool isTimeStamp = type == dtSQLTimeStamp || type == dtSQLTimeStampOffset;
-    return isTimeStamp ? !operand.LeftOperand : type >= dtDate && type <= dtDateTime;
-}
 
 }  // namespace
 
@@ -318,8 +342,6 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
     operands.Right = ReadOperand(right, keepsNull);
 
-    if (IsMomentField(left)) ChangeText(operands.Right, ReadMoment);
-    if (IsMomentField(right)) ChangeText(operands.Left, ReadMoment);
     if (IsGuidField(left) || IsGuidField(right)) {
         ChangeText(operands.Left, BareGuid);
         ChangeText(operands.Right, BareGuid);
@@ -330,6 +352,8 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     }
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
+    if (IsMoment(operands.Left)) ChangeText(operands.Right, ReadMoment);
+    if (IsMoment(operands.Right)) ChangeText(operands.Left, ReadMoment);
     return operands;
 }
 
@@ -369,8 +393,11 @@ bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {
 bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const {
     const Variant& value = operands.Left;
     const bool isLike = type == ntLike || type == ntNotLike;
-    const bool isPattern = (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && type != ntEqual);
+    if (!isLike) {
+        if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
+        if (const auto order = CompareByValue(value, item)) return *order == 0;
+    }
+    const bool isPattern = (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && (type != ntEqual || ObjectOf(value)));
     if (isPattern && (isLike || !options_.ExactMatch)) return MatchLike(TextOf(value), TextOf(item)) != operands.IsNegated;
-    if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
     return CompareValues(value, item) == 0;
 }

@@ -1,5 +1,6 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
+#include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 
@@ -17,14 +18,12 @@ int CompareNumerics(const Cell& a, const Cell& b) {
     return (order > 0) - (order < 0);
 }
 
-// Months count 30 days.
 int CompareIntervals(const Cell& a, const Cell& b) {
-    const auto lengthOf = [](const Cell& cell) {
-        const auto days = LoadBE<std::int32_t>(cell.Bytes + 8) + std::int64_t{30} * LoadBE<std::int32_t>(cell.Bytes + 12);
-        const auto time = SplitTicks(LoadBE<std::int64_t>(cell.Bytes));
-        return std::pair(days + time.Days, time.Ticks);
-    };
-    return Order(lengthOf(a), lengthOf(b));
+    TPgInterval left, right;
+    left.ReadWire(a.Text());
+    right.ReadWire(b.Text());
+    const auto order = Compare(left, right);
+    return (order > 0) - (order < 0);
 }
 
 // Times with a zone count in UTC.

@@ -34,18 +34,41 @@ Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& 
     return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
 }
 
-// What has no other form is a day count, and a time of day with a zone has the date of those without.
+namespace {
+
+// What has no other form is a day count, and a time of day has the date that filters give to those without one.
+Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
+    if (moment.IsInfinite()) return DateTime{moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL};
+    const bool isTime = dynamic_cast<const TPgTime*>(&moment);
+    const std::int32_t days = isTime ? DayOf1899 - DayOf2000 : moment.Days;
+    const auto fields = DecodePgTimeStamp(days, moment.Ticks);
+    if (fields.Year >= 1 && fields.Year <= 9999) return ToSQLTimeStamp(fields);
+    return AddToDateTime({static_cast<double>(days + DayOf2000 - DayOf1899)},
+                         static_cast<double>(moment.Ticks) / static_cast<double>(PgDayTicks));
+}
+
+Variant ToFilterValue(const TPgNumeric& numeric) {
+    if (numeric.Sign == TPgNumeric::NaN) return std::nan("");
+    if (!numeric.IsFinite()) return numeric.Sign == TPgNumeric::PositiveInfinity ? HUGE_VAL : -HUGE_VAL;
+    TBcd decimal;
+    if (TryTextToBcd(numeric.GetAsString(), decimal)) return decimal;
+    return ParseDouble(numeric.GetAsString());  // of more than 64 digits
+}
+
+}  // namespace
+
+// However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
-    if (cell.IsNull || field.DataType != dtSQLTimeStamp || FindMapping(field)) return GetFieldAsVariant(field, record);
-    if (cell.Integer < 0) {
-        const auto ticks = UnpackFarTicks(cell.Integer);
-        if (IsInfiniteTicks(ticks)) return DateTime{ticks > 0 ? HUGE_VAL : -HUGE_VAL};
-        return AddToDateTime({DayOf2000 - DayOf1899}, static_cast<double>(ticks) / static_cast<double>(PgDayTicks));
+    const auto family = FamilyOf(field.DataType);
+    if (cell.IsNull || FindMapping(field)) return GetFieldAsVariant(field, record);
+    if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
+        return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
-    const auto stamp = UnpackTimeStamp(cell.Integer);
-    if (field.SubDataType != dtPgTimeTZ) return stamp;
-    return TSQLTimeStamp{1899, 12, 30, stamp.Hour, stamp.Minute, stamp.Second, stamp.Fractions};
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return GetFieldAsVariant(field, record);
+    const auto object = CellToObject(cell, field.DataType, field.SubDataType);
+    const auto numeric = object.As<TPgNumeric>();
+    return numeric ? ToFilterValue(*numeric) : Variant(object);
 }
 
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {

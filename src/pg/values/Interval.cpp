@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "runtime/Error.h"
 #include "runtime/Number.h"
@@ -196,8 +197,20 @@ void TPgInterval::WriteWire(ByteBuffer& out) const {
     out.AppendBE<std::int32_t>(Months);
 }
 
+std::optional<std::partial_ordering> TPgInterval::CompareWith(std::string_view text) const {
+    TPgInterval other;
+    try {
+        other.SetAsString(text);
+    } catch (const EConvertError&) {
+        return std::nullopt;
+    }
+    return Compare(*this, other);
+}
+
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
-    if (a.Months != b.Months) return a.Months <=> b.Months;
-    if (a.Days != b.Days) return a.Days <=> b.Days;
-    return a.Seconds <=> b.Seconds;
+    const auto lengthOf = [](const TPgInterval& value) {
+        const double days = std::floor(value.Seconds / 86400);
+        return std::pair(30.0 * value.Months + value.Days + days, std::llround((value.Seconds - days * 86400) * 1e6));
+    };
+    return lengthOf(a) <=> lengthOf(b);
 }

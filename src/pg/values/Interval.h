@@ -25,11 +25,12 @@ public:
     std::string GetServerText() const override;  // "00:00:00" for zero
     // Also "3 weeks", "2 decades", "@ 1 day 2 hours ago". Raises EConvertError "Invalid interval string".
     void SetAsString(std::string_view text) override;
+    std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;
 
     // The server's binary format, in which the time counts microseconds.
     void ReadWire(std::string_view bytes);
     void WriteWire(ByteBuffer& out) const;
 };
 
-// By months, then days, then seconds.
+// By length, as the server does: a month counts 30 days, a day 24 hours.
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b);

@@ -70,9 +70,10 @@ Py_hash_t Hash(PyObject* self) { return PyBaseObject_Type.tp_hash(self); }
 
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item, .sq_contains = Contains};
 
-PyMemberDef members[] = {{"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, nullptr},
-                         {"values", T_OBJECT, offsetof(DbTypeObject, Values), READONLY, nullptr},
-                         {}};
+PyMemberDef members[] = {
+    {"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, "The name of the type object."},
+    {"values", T_OBJECT, offsetof(DbTypeObject, Values), READONLY, "Its database types, a dict from type code to name."},
+    {}};
 
 PyObject* CompareNaN(PyObject* self, PyObject* other, int operation) {
     const bool isSame = GetPythonType(self) == TPythonType::ptNaN && GetPythonType(other) == TPythonType::ptNaN;
@@ -99,13 +100,11 @@ PyTypeObject DbTypeType = {
     .tp_str = Str,
     .tp_flags = flags,
     .tp_doc =
-        "Type objects are used to establish type correspondence\r\n"
-        "between the database types and Python types.\r\n"
+        "Type objects are groups of database types. One equals every `type_code` of its group:\r\n"
+        "`cursor.description[0].type_code == postgresql.NUMBER`.\r\n"
         "You can use these type objects as arguments for\r\n"
         "the `addtypecast()` cursor method to define a data type cast rule\r\n"
-        "to be used when fetching data from the cursor.\r\n"
-        "Also, they can be used to determine the exact Python types\r\n"
-        "of the result columns returned by the `execute*()` cursor methods.\r\n"
+        "for the types that are listed in its `values`.\r\n"
         "\r\n"
         "STRING\r\n"
         "    This type object describes columns in a database that are string-based.\r\n"
@@ -120,7 +119,11 @@ PyTypeObject DbTypeType = {
         "    This type object describes date/time columns in a database.\r\n"
         "\r\n"
         "ROWID\r\n"
-        "    This type object describes the `row ID` column in a database.",
+        "    This type object describes UUID columns in a database.\r\n"
+        "\r\n"
+        "SPECIFIC\r\n"
+        "    This type object describes columns whose values have a type of this module,\r\n"
+        "    such as `numeric` and `point`.",
     .tp_richcompare = Compare,
     .tp_members = members,
     .tp_new = New,
@@ -142,7 +145,7 @@ PyTypeObject NaNType = {
     .tp_name = "postgresql.NaN",
     .tp_basicsize = sizeof(PyObject),
     .tp_flags = flags,
-    .tp_doc = "The type of `postgresql.NaN`, which stands for \"not a number\" in parameters. It equals itself.",
+    .tp_doc = "The type of `postgresql.NaN`, which stands for \"not a number\" in numeric parameters. It equals itself.",
     .tp_richcompare = CompareNaN,
     .tp_new = PyType_GenericNew,
 };
@@ -154,8 +157,8 @@ PyTypeObject InfinityType = {
     .tp_as_number = &infinityNumber,
     .tp_flags = flags,
     .tp_doc =
-        "The type of `postgresql.Infinity`, which stands for infinity in parameters.\r\n"
-        "`-postgresql.Infinity` is the negative one.",
+        "The type of `postgresql.Infinity`, which stands for infinity in numeric parameters.\r\n"
+        "`-postgresql.Infinity` is the negative one. Infinite dates are passed as text.",
     .tp_new = PyType_GenericNew,
 };
 

@@ -192,9 +192,11 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
 
 PyMemberDef members[] = {{"weight", T_INT, offsetof(NumericObject, Weight), 0,
                           "The power of 10000 by which the first of the `digits` counts, an `int`."},
-                         {"scale", T_INT, offsetof(NumericObject, Scale), 0, "The number of decimals that are shown, an `int`."},
+                         {"scale", T_INT, offsetof(NumericObject, Scale), 0,
+                          "The number of decimals that the server declares, an `int`. `str()` shows no zeros at the end."},
                          {"sign", T_INT, offsetof(NumericObject, Sign), 0,
-                          "0 for a positive number, 16384 for a negative one, 49152 for \"not a number\"."},
+                          "0 for a positive number, 16384 for a negative one, 49152 for \"not a number\",\r\n"
+                          "53248 and 61440 for the two infinities."},
                          {}};
 
 PyGetSetDef attributes[] = {

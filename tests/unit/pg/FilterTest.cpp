@@ -2,22 +2,36 @@
 
 namespace {
 
-class FilterTest : public StatementTest {};
+class FilterTest : public StatementTest {
+protected:
+    // The first column of the records that are left, and of those that the server leaves.
+    void Compare(TPgSQLRecordSet& rows, const std::string& table, const std::string& condition) {
+        rows.SetFilterText(condition);
+        std::string ids;
+        while (const auto* record = rows.GetNextRecord()) ids += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToText() + ";";
+        EXPECT_EQ(ids, Run("SELECT id FROM " + table + " WHERE " + condition + " ORDER BY id")) << condition;
+        rows.SetToBegin();
+    }
+};
 
 TEST_F(FilterTest, FindsWhatTheServerFinds) {
     Run("CREATE TEMP TABLE sales (id int, price numeric(10, 2), rate float8, small real, code text, at timestamp, until "
-        "timestamptz, opens timetz, closes time, day date)");
+        "timestamptz, opens timetz, closes time, day date, span interval)");
     Run("INSERT INTO sales VALUES "
-        "(1, 19.99, 0.1, 0.1, '0.1', '2024-01-01 10:00:00.0001', '2024-01-01 10:00:00.0009', '10:00', '18:00', '2024-02-29'), "
-        "(2, 20, 0.3, 0.3, '10', 'infinity', 'infinity', '23:30', '23:30:00.5', 'infinity'), "
-        "(3, -1.5, 1e300, 2, '7', '-infinity', '2023-12-31 23:59:59.999999', '00:00', '00:00', '-infinity'), "
-        "(4, 0, 0, 0, '0', '20000-01-01', '0044-03-15 BC', '10:00:00.0001', '10:00', '1850-06-01'), "
-        "(5, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL)");
+        "(1, 19.99, 0.1, 0.1, '0.1', '2024-01-01 10:00:00.0001', '2024-01-01 10:00:00.0009', '10:00', '18:00', '2024-02-29', "
+        "'10 days'), "
+        "(2, 20, 0.3, 0.3, '10', 'infinity', 'infinity', '23:30', '23:30:00.5', 'infinity', '9 days 24:00'), "
+        "(3, -1.5, 1e300, 2, '7', '-infinity', '2023-12-31 23:59:59.999999', '00:00', '00:00', '-infinity', '-1 hour'), "
+        "(4, 0, 0, 0, '0', '20000-01-01', '0044-03-15 BC', '10:00:00.0001', '10:00', '1850-06-01', '0'), "
+        "(5, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL)");
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().SetSQL("SELECT * FROM sales ORDER BY id");
-    for (const bool hasDecimals : {false, true}) {
-        rows.FieldOptions.EnableFMTBCD = hasDecimals;
+    for (const char* form : {"floats", "decimals", "objects"}) {
+        rows.FieldOptions.EnableFMTBCD = form == std::string_view("decimals");
+        connection.Settings.TypeOptions.PgNumericObjects = form == std::string_view("objects");
+        connection.Settings.TypeOptions.PgDateTimeObjects = connection.Settings.TypeOptions.PgNumericObjects;
         rows.Execute();
+        SCOPED_TRACE(form);
         for (const char* condition : {
                  "price = '19.99'",
                  "price = 19.99",
@@ -41,14 +55,32 @@ TEST_F(FilterTest, FindsWhatTheServerFinds) {
                  "closes = '10:00'",
                  "day < 'infinity'",
                  "day IN ('2024-02-29', 'infinity')",
+                 "day > '2024-2-3'",
+                 "span < '2 days'",
+                 "span = '10 days'",
+                 "span <> '240 hours' AND id < 5",
+                 "span IN ('1 month', '-60 minutes')",
+                 "span > '1 day' AND span BETWEEN '-1 day' AND '1 month'",
+                 "span IS NULL",
+                 "price <> '20.000' AND id < 5",
+                 "price + id > 21",
+                 "rate < 'infinity'",
              }) {
-            rows.SetFilterText(condition);
-            std::string ids;
-            while (const auto* record = rows.GetNextRecord())
-                ids += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToText() + ";";
-            EXPECT_EQ(ids, Run(std::string("SELECT id FROM sales WHERE ") + condition + " ORDER BY id")) << condition;
-            rows.SetToBegin();
+            Compare(rows, "sales", condition);
         }
+    }
+}
+
+TEST_F(FilterTest, ComparesNumericsOfAnySize) {
+    Run("CREATE TEMP TABLE stars AS SELECT * FROM (VALUES (1, 'NaN'::numeric), (2, 'Infinity'), (3, '-Infinity'), (4, '1e100'), "
+        "(5, '12345678901234567890.5'), (6, '12345678901234567890.6'), (7, '9'), (8, '10')) AS t (id, mass)");
+    connection.Settings.TypeOptions.PgNumericObjects = true;
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT * FROM stars ORDER BY id");
+    rows.Execute();
+    for (const char* condition : {"mass = '12345678901234567890.5'", "mass > '12345678901234567890.5'", "mass < 10",
+                                  "mass = 'NaN'", "mass < 'infinity'", "mass IN ('10.0', '1e100')", "mass + mass = 20"}) {
+        Compare(rows, "stars", condition);
     }
 }
 

@@ -150,6 +150,15 @@ TEST_F(MetaDataTest, Restrictions) {
     const NameValues second = {{"PROCEDURE_NAME", "\"Add\""}, {"PROCEDURE_OVERLOAD", "2"}};
     EXPECT_EQ(Ask("procedureparameters", second, {"PARAMETER_NAME", "DIRECTION"}), "-,OUT;a,IN;b,IN;");
 
+    // Old databases have types with numbers beyond 2^31.
+    Run("BEGIN");
+    Run("CREATE DOMAIN late AS int");
+    Run("UPDATE pg_type SET oid = 4000000000 WHERE typname = 'late'");
+    Run("CREATE FUNCTION wait(late) RETURNS int AS 'SELECT 1' LANGUAGE sql");
+    EXPECT_EQ(Ask("procedureparameters", {{"PROCEDURE_NAME", "wait"}}, {"DATA_TYPE"}), "23;4000000000;");
+    EXPECT_EQ(Ask("datatypes", {{"DATATYPE_OID", "4000000000"}}, {"DATATYPE_NAME", "DATATYPE_OID"}), "late,4000000000;");
+    Run("ROLLBACK");
+
     EXPECT_EQ(Ask("", {}, {"METADATA_NAME"}),
               "Columns;ConstraintColumns;Constraints;DataTypes;Databases;IndexColumns;Indexes;MetaDataKinds;"
               "ProcedureParameters;Procedures;Restrictions;Schemas;Sequences;Tables;Users;");

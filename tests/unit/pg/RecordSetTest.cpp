@@ -394,7 +394,9 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
          "'2021-03-04 01:02','infinity','20000-01-01','0044-03-15 BC','0045-03-15 BC','200000-01-01','-infinity','1850-01-01 "
          "06:00','1850-01-01 18:00'"},
         {"timestamptz", "'2021-03-04 01:02+03','2021-03-04 01:02','1999-01-01 00:00-05'"},
-        {"interval", "'1 month','29 days','31 days','1 day -1 hour','23:30','300000 years','-1 day'"},
+        {"interval",
+         "'1 month','29 days','31 days','1 day -1 hour','23:30','300000 years','-1 day','2562047788:00:54.775807','1 day 0.1 "
+         "s','24:00:00.2'"},
         {"uuid", "'00112233-4455-6677-8899-aabbccddeeff','ffffffff-4455-6677-8899-aabbccddeeff'"},
         {"bytea", "'\\x00ff','\\x00','\\xff'"},
         {"boolean", "true,false"},

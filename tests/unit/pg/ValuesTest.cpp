@@ -170,9 +170,9 @@ TEST(Interval, Texts) {
         EXPECT_EQ(value.GetAsString(), back);
     }
     EXPECT_EQ(TPgInterval(0, 0, 0.9999999).GetAsString(), "00:00:01");
-    EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 99, 0)) > 0);
+    EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 31, 0)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
-    EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(1, 2, 3)) == 0);
+    EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(0, 31, 86403)) == 0);
     for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months", "P", "P1YT"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
