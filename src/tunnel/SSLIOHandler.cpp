@@ -144,11 +144,10 @@ struct Settings {
         rules.TrustSelfSignedCertificate = options.TrustSelfSignedCertificate;
         rules.TrustServerCertificate = options.TrustServerCertificate;
         if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
-        // A list that is not there yet has to come while the connection may still wait.
-        rules.Chain.ObtainCRL = [deadline = AfterSeconds(plan.Timeout), proxy = plan.ProxyOptions](const auto& url,
-                                                                                                   const auto& issuer) {
+        // Fetching a list may take as long as any wait of the connection, and no longer than the caller has time.
+        rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
-                const int left = deadline.Left();
+                const int left = AfterSeconds(timeout).Left();
                 try {
                     return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy);
                 } catch (const OperationCanceledException&) {  // time is over: there is no list
