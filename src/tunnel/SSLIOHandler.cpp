@@ -132,6 +132,7 @@ struct Settings {
         Security.Protocols = {spTls1, spTls11, spTls12};
         Security.CipherSuites = ParseSuites(options);
         Security.DisableInsertEmptyFragment = true;
+        Security.UseSecureSessionResumption = options.UseSecureSessionResumption;
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
         if (!SocketAddress::FromLiteral(options.ServerName, TIPVersion::ivIPBoth)) Security.ServerName = options.ServerName;
@@ -168,8 +169,9 @@ struct Settings {
 
 class SSLHandle final : public TVkIOHandle {
 public:
-    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options)
-        : stream_(std::move(stream)), secure_(*stream_, std::move(options)) {}
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options,
+              std::shared_ptr<const TQsSSLSessionInfo> resumed)
+        : stream_(std::move(stream)), secure_(*stream_, std::move(options), std::move(resumed)) {}
     ~SSLHandle() override { SSLHandle::Shutdown(); }
 
     void Shutdown() override {
@@ -204,6 +206,10 @@ public:
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override {
+        return isSecure_ ? std::make_shared<const TQsSSLSessionInfo>(secure_.GetSessionInfo()) : nullptr;
+    }
+    std::shared_ptr<Socket> GetSocket() const override { return stream_->GetSocket(); }
     void Renegotiate() override {
         if (!isSecure_) throw EQsError(seConnectionNotSecure);
         secure_.Renegotiate();
@@ -225,6 +231,6 @@ private:
 
 std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     const auto settings = std::make_shared<const Settings>(plan);
-    return std::make_unique<SSLHandle>(plan.Open(false, stop),
-                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security));
+    return std::make_unique<SSLHandle>(
+        plan.Open(false, stop), std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan.SessionInfo);
 }
