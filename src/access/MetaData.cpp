@@ -34,32 +34,29 @@ struct Kind {
     std::vector<std::string> Restrictions;
 };
 
-const std::vector<Kind>& GetKinds() {
-    static const std::vector<Kind> kinds = {
-        {"MetaDataKinds", {}},
-        {"Restrictions", {"METADATA_NAME"}},
-        {"Tables", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "TABLE_TYPE"}},
-        {"Columns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "COLUMN_NAME"}},
-        {"Procedures", {"PROCEDURE_CATALOG", "PROCEDURE_SCHEMA", "PROCEDURE_NAME", "PROCEDURE_TYPE"}},
-        {"ProcedureParameters", {"PROCEDURE_CATALOG", "PROCEDURE_SCHEMA", "PROCEDURE_NAME", "PARAMETER_NAME"}},
-        {"Indexes", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "INDEX_NAME"}},
-        {"IndexColumns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "INDEX_NAME"}},
-        {"Constraints", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "CONSTRAINT_NAME", "CONSTRAINT_TYPE"}},
-        {"ConstraintColumns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "CONSTRAINT_NAME", "COLUMN_NAME"}},
-    };
-    return kinds;
-}
+const std::vector<Kind> kinds = {
+    {"MetaDataKinds", {}},
+    {"Restrictions", {"METADATA_NAME"}},
+    {"Tables", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "TABLE_TYPE"}},
+    {"Columns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "COLUMN_NAME"}},
+    {"Procedures", {"PROCEDURE_CATALOG", "PROCEDURE_SCHEMA", "PROCEDURE_NAME", "PROCEDURE_TYPE"}},
+    {"ProcedureParameters", {"PROCEDURE_CATALOG", "PROCEDURE_SCHEMA", "PROCEDURE_NAME", "PARAMETER_NAME"}},
+    {"Indexes", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "INDEX_NAME"}},
+    {"IndexColumns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "INDEX_NAME"}},
+    {"Constraints", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "CONSTRAINT_NAME", "CONSTRAINT_TYPE"}},
+    {"ConstraintColumns", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "CONSTRAINT_NAME", "COLUMN_NAME"}},
+};
 
 }  // namespace
 
 std::vector<std::string> TVkMetaData::GetMetaDataKindsList() const {
     std::vector<std::string> names;
-    for (const auto& kind : GetKinds()) names.emplace_back(kind.Name);
+    for (const auto& kind : kinds) names.emplace_back(kind.Name);
     return names;
 }
 
 std::vector<std::string> TVkMetaData::GetRestrictionsList(std::string_view kind) const {
-    for (const auto& known : GetKinds()) {
+    for (const auto& known : kinds) {
         if (EqualsNoCase(known.Name, Trim(kind))) return known.Restrictions;
     }
     return {};

@@ -5,46 +5,27 @@
 
 #include "runtime/Error.h"
 
-// Every failure of cryptography, certificates, TLS, SSH and HTTP with its code and its text. The order numbers the codes.
+// Every failure of cryptography, certificates, TLS, SSH and HTTP with its code and its text.
 // clang-format off
 #define QS_ERRORS(X) \
     X(seSuccess, "") \
     X(seInternalError, "Internal Error") \
     X(seInvalidInputArgs, "Invalid input arguments") \
-    X(seInvalidInputArg, "Invalid input argument: %s") \
-    X(seNotOverriddenMethod, "Method must be overridden in the inherited class") \
-    X(seInvalidObjectClass, "Invalid object class: %s expected instead of %s") \
-    X(seAssignError, "Cannot assign a %s to a %s") \
     X(seInvalidEncData, "Encrypted data is corrupt") \
     X(seClientOpened, "Changing an option is not allowed when the client is open") \
-    X(seServerOpened, "Changing an option is not allowed when the server is open") \
-    X(seClientClosed, "Changing an option is not allowed when the client is closed") \
-    X(seServerClosed, "Changing an option is not allowed when the server is closed") \
     X(seInvalidCipherAlgorithm, "Invalid cipher algorithm") \
     X(seInvalidHashAlgorithm, "Invalid hash algorithm") \
     X(seInvalidCompressionAlgorithm, "Invalid compression algorithm") \
     X(seInvalidPublicKeyAlgorithm, "Invalid public key algorithm") \
     X(seInvalidKeyExchangeAlgorithm, "Invalid key exchange algorithm") \
-    X(seInvalidSignatureAlgorithm, "Invalid signature algorithm") \
     X(seUnknownHashAlgorithm, "Unknown hash algorithm") \
     X(seUnknownSignatureAlgorithm, "Unknown signature algorithm") \
-    X(seCompressionNotSupported, "Compression is not supported") \
-    X(seCompressorNotAssigned, "Compressor is not assigned") \
-    X(seAcceptTimedOut, "Accepting a connection timed out") \
     X(seConnectionNotSecure, "Connection is not secure") \
-    X(seSourceConnectionNotSecure, "Source connection is not secure") \
-    X(seInvalidReplyCode, "Reply code is invalid: %s") \
-    X(seEventHandlerNotDefined, "The %s event handler is not defined") \
-    X(seConnectionNotDefined, "Connection is not defined") \
-    X(seChannelNotDefined, "Channel is not defined") \
     X(seConnectionTimeout, "Connection timeout expired") \
     X(seCannotSendData, "Cannot send data to server") \
-    X(seCannotSendClientData, "Cannot send data to client") \
     X(seCannotListenPF, "Cannot listen forwarded port") \
-    X(seHostKeysNotFound, "Host keys not found") \
     X(seHostKeyNotVerifed, "Host key not verified") \
     X(seUnexpectedEOP, "Unexpected end of data packet") \
-    X(seNoPacketReceived, "Cannot authenticate - no packet received") \
     X(seAuthenticationFailed, "Authentication failed ") \
     X(seTimeoutSession, "Timeout expired, session has not responded") \
     X(seVerifyKeyExAlgFailed, "The negotiation of key exchange algorithm is failed") \
@@ -57,44 +38,11 @@
     X(seInvalidPacketSize, "Packet size %d is invalid") \
     X(seInvalidPaddingSize, "Received padding length exceeds packet size") \
     X(seEmptyUsername, "User name is not set") \
-    X(seClientNotDefined, "Client not defined") \
     X(seOpenChannelError, "Open Channel Error") \
-    X(seBadKeyAlgorithm, "Algorithm of key %s is not %s") \
-    X(seNotDirectChannel, "Direct mode must be set") \
     X(sePrivateKeyNotFound, "Private key not found") \
-    X(seNotEnoughData, "There is no enough data to read") \
-    X(seUnsupportedSessionType, "Unsupported session type: %s") \
-    X(seUnsupportedRequestType, "Unsupported request type: %s") \
-    X(seServerNotSupportShell, "SSH server does not support shell") \
-    X(seClientE_OutOfRange, "Client kex \"e\" is out of range") \
     X(seServerF_OutOfRange, "Server kex \"f\" is out of range") \
-    X(seRemoteAndDirectSet, "Remote must be False when Direct is set") \
-    X(seDynamicAndDirectSet, "Dynamic must be False when Direct is set") \
-    X(seRemoteAndDynamicSet, "Remote must be False when Dynamic is set") \
-    X(seChannelFailedAdministrativelyProhibited, "Opening channel is administratively prohibited") \
     X(sePasswdNotSupported, "SSH server does not support passwd command") \
-    X(seUnknownReplyExtensionType, "Unknown type of reply extension") \
-    X(seUnknownFileType, "Unknown file type") \
-    X(seUnknownTextHintValue, "Unknown value of text hint") \
-    X(seUnsupportedAttribute, "Unsupported attribute") \
-    X(seUnsupportedBlockMode, "Unsupported block mode") \
-    X(seUnsupportedExtensionName, "Unsupported extension name") \
-    X(seUnsupportedFileAttrData, "Unsupported data of file attributes") \
-    X(seServerNotSupportSFTP, "SSH server does not support SFTP") \
-    X(seUnsupportedSFTPOperation, "SFTP operation is not supported") \
-    X(seUnknownSFTPClientVersion, "Unknown version of SFTP client") \
-    X(seUnknownSFTPServerVersion, "Unknown version of SFTP server") \
-    X(seSFTPClientActive, "SFTP client is active") \
-    X(seInvalidFileHandle, "Invalid file handle") \
     X(seStreamReadError, "Cannot read from stream") \
-    X(seSFTPServerError, "SFTP server error occurred: %s") \
-    X(sePathNotAllowed, "Access to the path is not allowed") \
-    X(seImpersonationLogonUserFail, "Impersonation logon user fail: %s") \
-    X(seImpersonateUserFail, "Impersonate user fail: %s") \
-    X(seSFTPInitializationFail, "SFTP Initialization fail: %s") \
-    X(seOperationNotAllowedWhenNonBlocking, "Operation is not allowed in non-blocking mode") \
-    X(seFileDownloadInterrupted, "File download was interrupted") \
-    X(seFileUploadInterrupted, "File upload was interrupted") \
     X(seUnexpectedPacketType, "Protocol error: unexpected packet type") \
     X(seUnknownMessageType, "Protocol error: unknown message type") \
     X(seUnexpectedPacket, "Protocol error: unexpected packet") \
@@ -105,19 +53,15 @@
     X(seConnectionClosed, "Connection is closed") \
     X(seConnectionClosedWithMessage, "Connection was closed by the other side with message: \r\n%s") \
     X(seWrongHostname, "Wrong host name") \
-    X(seWrongPort, "Wrong port number") \
     X(seHashVerificationNotCorrespond, "The computed hash verification does not correspond to the recieved") \
     X(seCannotWriteSocketData, "Cannot write data to socket") \
-    X(seSocketNotConnected, "Socket not connected") \
     X(seInvalidEllipticCurveName, "Invalid Elliptic Curve name") \
-    X(seUnknownProtocolVersion, "Unknown protocol version") \
     X(seIllegalRandomParameter, "Illegal random parameter was received in the ServerHello message") \
     X(seIllegalSessionIDParameter, "Illegal session ID parameter was received in the ServerHello message") \
     X(seIllegalKeyShareParameters, "Illegal Key Share parameters were received in the ServerHello message") \
     X(seErrorServerKeyExchangeNonExportable, "The ServerKeyExchange message should not be sent for non-exportable ciphers") \
     X(seErrorServerKeyExchangePublicKey, "The public key in the ServerKeyExchange message is not valid") \
     X(sePeerCertificateNotReceived, "The peer certificate for authentication was not received from the other side") \
-    X(seServerCertificateNotReceived, "The server certificate for authentication was not received from server") \
     X(seECurveDomainTypeNotSupported, "Elliptic Curve domain type is not supported") \
     X(seErrorHandshakeProcedure, "The handshake procedure was not completed successfully before application data was received") \
     X(seErrorPublicKeyLength, "The pulic key length should be at least 1024 bits") \
@@ -133,63 +77,30 @@
     X(seWrongExtensionData, "Wrong extension data") \
     X(seInvalidRenegotiationInfo, "Invalid renegotiation info") \
     X(seRenegotiationDenied, "Renegotiation is denied") \
-    X(seUnknownExtensionClass, "Unknown extension class type: %s") \
     X(seUnsupportedExtension, "Unsupported extension: %s") \
-    X(seReceivedExtensionDuplicated, "Received extension is duplicated: %s") \
-    X(seDataSentAfterShutdown, "Invalid SSL server behaviour - data was sent after the shutdown alert") \
     X(seSessionTicketDenied, "Session Ticket extension is denied") \
-    X(seSourceSessionTicketAbsent, "Source client does not have Session ticket") \
     X(seExtensionClassDuplicated, "Extension class is duplicated: %s") \
     X(seCertificateNotCorrespondToCertificateRequest, "The certificate does not correspond to the received Certificate Request") \
     X(seCertificateNotCorrespondToRequiredSignatureAlgorithms, "The certificate does not correspond to the required signature algorithms") \
     X(seInvalidSignatureSchemeAlgorithm, "Invalid Signature Scheme algorithm") \
-    X(seCookiesInInitialClientHello, "Client must not use cookies in its initial ClientHello") \
     X(seSSLNegotiationCommandFailed, "SSL negotiation command is failed") \
     X(seExtendedMasterSecretModeRequired, "The Extended Master Secret mode is required") \
-    X(seDuplicateKExNamedGroup, "KEx named group is duplicated") \
-    X(seSesionTicketTimeExpired, "Sesion ticket time expired") \
-    X(seCryptoAPIStorageNotSupportUsers, "The system storage does not support users") \
-    X(seCryptoAPIStorageNotSupportCRLs, "The system storage does not support CRLs") \
-    X(seObjNotReady, "%s is not ready") \
     X(seKeyNotReady, "Key is not ready") \
     X(seBrokenKey, "Key is broken") \
-    X(seStorageNoSet, "Storage is no set") \
     X(seIPCorruptData, "Invalid PKCS1 padding, data is corrupt") \
-    X(seHashChangedAfterWrite, "Hash algorithm cannot be changed after data was written") \
-    X(sePositiveOverflow, "Value positive overflow") \
     X(seNegativeUnderflow, "Value negative underflow") \
     X(seValueHasNoInverse, "The BigInteger value has no inverse") \
     X(seInvalidBigIntegerRadix, "Radix must be in following range: [2..36]") \
-    X(seBitCountMultiple, "Bit count must be a multiple of 8") \
-    X(seUseGenerateECMethod, "An elliptic curve key must be generated for a named curve") \
     X(seNotPositiveExponents, "Only positive exponent is allowed") \
-    X(seCSPError, "Crypto service provider error") \
-    X(seNotCompatibleFormatWithPublicKeyOnly, "The format cannot hold a public key alone") \
-    X(seNotCompatibleFormatWithECKey, "The format cannot hold an elliptic curve key") \
-    X(seNotCompatibleFormatWithPassphrase, "The format cannot be protected by a passphrase") \
-    X(seNotCompatibleFormatWithComment, "The format cannot hold a comment") \
     X(seNullName, "Name is empty") \
     X(seCannotSignData, "The data can not be signed by a non private key") \
     X(seCannotDecryptData, "The data can not be decrypted by a non private key") \
     X(seDSACannotEncrypt, "A DSA key cannot encrypt") \
     X(seECCannotEncrypt, "An elliptic curve key cannot encrypt") \
     X(seCipherNotSupported, "This cipher algorithm is not supported") \
-    X(seKeyAuthNotSupported, "Authentication by key is not supported") \
     X(seWrongDataFormat, "Wrong data format") \
-    X(seObjectNotFound, "Object not found") \
-    X(seKeyPathNotFound, "Key path not found") \
-    X(seObjectAlreadyExists, "An object named %s already exists") \
-    X(seKeyNotPrivate, "Key is not private") \
-    X(seObjNameMissing, "Object name is missing") \
     X(seDuplicateObjName, "Object name is duplicated") \
-    X(seUserNameMissing, "User name is missing") \
-    X(seDuplicateUserName, "User name is duplicated") \
-    X(seCertificateNameMissing, "Certificate name is missing") \
-    X(seDuplicateCertificateName, "Certificate name is duplicated") \
     X(seCertificateNotExists, "Certificate not exists") \
-    X(seCertificateNotReady, "Certificate is not ready") \
-    X(seCRLNotReady, "CRL is not ready") \
-    X(seLargeExpLength, "Exponent is too long") \
     X(seCertificateNotValid, "The certificate is not valid") \
     X(seCertNotValidityPeriod, "The certificate is not within its validity period") \
     X(seCertCANotValid, "The basic constraints of the certificate are not valid, or they are missing") \
@@ -206,110 +117,22 @@
     X(seCRLIsNotValid, "The CRL is not valid") \
     X(seCertificateIsRevoked, "The certificate is revoked") \
     X(seNonCertificate, "The data holds no certificate") \
-    X(seEmptyStorageName, "Storage name is empty") \
-    X(seErrorRequestingIssuer, "An error occurred when reading the certificate issuer") \
-    X(seErrorRequestingSubject, "An error occurred when reading the certificate subject") \
-    X(seCannotFindCertificate, "The certificate could not be found in the storage") \
     X(seBadKeyData, "Could not import key from the data: %s") \
-    X(seErrorSigningData, "An error occurred when signing data: %s") \
-    X(seErrorVerifyingData, "An error occurred when verifying data: %s") \
-    X(seErrorEncryptingData, "An error occurred when encrypting data: %s") \
-    X(seUnableFindCertChain, "Unable to find the certificate chain") \
-    X(seUnableVerifyCert, "Unable to verify the certificate: %s") \
     X(seDistinguishedNameNotFound, "Distinguished name %s not found") \
-    X(seCertStorageCannotBeChanged, "The storage of a certificate cannot be changed") \
     X(seWrongCertContext, "Wrong certificate format") \
     X(seWrongCRLContext, "Wrong CRL format") \
-    X(seCertKeyCannotBeChanged, "The key of a certificate cannot be changed") \
-    X(seCannotOpenRegistry, "Cannot open registry") \
-    X(seCannotFindProviderName, "Cannot find provider name") \
     X(seChangingReadOnlyStorage, "Storage is read-only") \
-    X(seUnknownAlgorithm, "Unknown algorithm %s") \
     X(seUnknownMGFId, "Unknown identifier of mask generation function") \
-    X(seImproperPaddingMode, "Improper padding mode") \
-    X(seChangingReadOnlyObject, "Object is read-only") \
-    X(sewNAFError, "Error on Non-Adjacent Form comptuting") \
     X(sePointInfinitive, "Point is Infinitive") \
-    X(seUnknownECParametersFormat, "Unknown EC parameters format") \
     X(seUnsupportedECParameters, "Elliptic Curve parameters are not supported") \
     X(seUnknownEllipticCurveId, "Unknown Elliptic Curve identifier") \
-    X(seECCryptographyNotInitialized, "ECCryptography is not initialized") \
     X(seWrongECPointFormat, "Wrong Elliptic Curve point format") \
-    X(seWrongEllipticCurvesParameters, "Wrong Elliptic Curves parameters") \
-    X(sePreHashTypeNotSupported, "This PreHash type is not supported") \
     X(seWrongPKCS12Context, "Wrong PKCS #12 format") \
     X(sePKCS12DataBroken, "PKCS #12 data is broken") \
-    X(seCertificateSignNotSet, "The signing certificate is not set") \
-    X(seCertificateEncNotSet, "The encryption certificate is not set") \
     X(sePasswordNotSpecified, "Password is not specified") \
     X(seUnsupportedKeyEncryption, "Encryption of the key is not supported") \
     X(seUnsupportedBCryptParameters, "BCrypt parameters are not supported") \
-    X(seUnexpectedEndStorageContent, "Unexpected end of storage content") \
-    X(seEmptyFileExtension, "File extension is empty") \
-    X(seCannotConvert, "Value cannot be converted to specified data type") \
-    X(seChoiceLexemNotDefined, "No alternative is chosen") \
-    X(seDataTypeIsSet, "Data type is already set") \
-    X(seLexemNotFound, "Lexem '%s' not found") \
-    X(seCertificateNotCorrespondToRecipient, "The certificate does not correspond to the recipient") \
-    X(seNullSubjectKeyIdentifier, "Subject key identifier is empty") \
-    X(seStorageAndCertNoSet, "Neither storage nor certificate is set") \
-    X(seCertificateNotDefined, "Certificate is not defined") \
-    X(seUnknownCertFormat, "Unknown certificate format") \
-    X(seContentDataNotFound, "Content data not found") \
-    X(seSignatureNotFound, "Signature not found") \
-    X(seInvalidIdentifierType, "Invalid identifier type") \
-    X(seInvalidRecipientInfo, "Invalid recipient information") \
-    X(seRecipientInfoNotSupported, "Recipient information is not supported") \
-    X(seEncryptionAlgorithmReadOnly, "Encryption algorithm cannot be changed") \
-    X(seDataNotEncrypted, "Data is not encrypted") \
-    X(seDataNotSigned, "Data is not signed") \
-    X(seSmallCertificateKeyLength, "The certificate key is too short") \
-    X(seRecipientInfoNotFound, "Recipient information not found") \
-    X(seInvalidSignature, "Invalid signature") \
-    X(seMessageDigestNotExists, "Message digest not exists") \
-    X(seInvalidMessageDigest, "Invalid message digest") \
-    X(seAttributeCannotBeIncluded, "The %s attribute cannot be included manually") \
-    X(seNotSignedData, "The message does not hold signed data") \
-    X(seNotEnvelopedData, "The message does not hold enveloped data") \
-    X(seFTPClientActive, "FTP client is active") \
-    X(seFTPClientNotConnected, "FTP client is not connected") \
-    X(seFTPServerError, "FTP server error occurred: %s") \
-    X(seFTPInvalidPortFormat, "Invalid Port format: %s") \
-    X(seFTPOperationCancelled, "FTP operation was cancelled") \
-    X(seFTPSetNoPassiveModeWithUseNATFastConnection, "Fast connection through NAT requires passive mode") \
-    X(seFTPSetUseExtendedDataAddressWithIPv6, "IPv6 requires extended data addresses") \
-    X(seFTPSetUseExtendedDataAddressWithUseNATFastConnection, "Fast connection through NAT requires extended data addresses") \
-    X(seFTPSetUseClearingControlChannelWithNoTLS, "Clearing the control channel requires TLS") \
-    X(seFTPSetEncryptDataChannelWithNoTLS, "Encrypting the data channel requires TLS") \
-    X(seFTPSetEncryptDataChannelAfterCCC, "Data channel encryption cannot be changed after the control channel was cleared") \
-    X(seFTPEncryptionNoCompatibility, "FTP servers use different encryption") \
-    X(seFTPSiteToSiteWhenNATFastConnection, "Site-to-site transfer is not allowed with fast connection through NAT") \
-    X(seFTPIPVersionsDifferent, "FTP servers use different IP versions") \
-    X(seFTPTransferModesDifferent, "FTP servers use different transfer modes") \
-    X(seFTPDataProtectionDifferent, "FTP servers use different data protection") \
-    X(seFTPSSCNNotSupported, "FTP server does not support the SSCN command") \
-    X(seStartPositionMoreSize, "Start position can not be more than Size") \
-    X(seStartPositionMoreEnd, "Start position can not be more than end position") \
-    X(seStartPositionMorePosition, "Start position can not be more than Position") \
-    X(sePositionMoreSize, "Position can not be more than Size") \
-    X(seConsumedPositionLessPosition, "Consumed position can not be less than Position") \
-    X(seExaminedPositionLessConsumed, "Examined position can not be less than consumed position") \
-    X(sePositionChanged, "Position was changed") \
-    X(seSizeCanNotBeChanged, "Size can not be changed") \
-    X(seSMTPServerError, "SMTP server error occurred: %s") \
-    X(seSMTPClientActive, "SMTP client is active") \
-    X(seSMTPClientNotConnected, "SMTP client is not connected") \
-    X(seAttachCannotBeEncodedWhenTransferEncodingSet, "Attachment cannot be encoded when a transfer encoding is set") \
-    X(seSASLNotReady, "SASL is not ready") \
-    X(seSASLNotSupported, "The specified SASL handlers are not supported: %s") \
-    X(seSASLMechanismRequired, "SASL mechanism is required") \
-    X(seUnknownOTPMethod, "Unknown method of one-time password") \
-    X(seClientIdNotDefined, "Client identifier is not defined") \
-    X(seClientSecretNotDefined, "Client secret is not defined") \
-    X(seMalformedAuthResponse, "Malformed OAUTH2 authorization response: %s") \
-    X(seOAUTH2AuthorizationError, "OAUTH2 authorization error: %s") \
-    X(seTimeoutWithoutReceivingMessage, "Timeout expired without receiving a message") \
-    X(sePropertyNotDefined, "The %s property is not defined")
+    X(seEmptyFileExtension, "File extension is empty")
 
 // clang-format on
 

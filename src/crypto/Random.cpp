@@ -22,9 +22,8 @@ public:
     }
 };
 
+constinit SystemRandom systemRandom;
+
 }  // namespace
 
-IQsRandom& DefaultRandom() {
-    static SystemRandom random;
-    return random;
-}
+IQsRandom& DefaultRandom() { return systemRandom; }

@@ -6,8 +6,10 @@
 // A source of random bytes. Code that draws secrets takes it as a parameter, so that tests can fix the bytes.
 class IQsRandom {
 public:
-    virtual ~IQsRandom() = default;
     virtual void Random(std::span<std::byte> buffer) = 0;
+
+protected:
+    ~IQsRandom() = default;
 };
 
 // The random bytes of the operating system: fit for keys, safe in every thread and after fork.

@@ -24,12 +24,11 @@ void ReturnFreedMemory() {
 std::size_t PrepareHeap() {
     constexpr std::size_t size = 16 << 20, page = 4096;
 #ifdef __GLIBC__
-    static std::once_flag once;
-    // Volatile: a compiler may leave out a block that nobody uses.
-    std::call_once(once, [] {
-        void* volatile mapped = std::malloc(size);
+    static std::atomic<bool> isPrepared;
+    if (!isPrepared.exchange(true)) {
+        void* volatile mapped = std::malloc(size);  // volatile: a compiler may leave out a block that nobody uses
         std::free(mapped);
-    });
+    }
     void* const volatile block = std::malloc(size);  // now at the end of the heap, where it stays when it is free
     if (!block) return size;
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page - 1) / page * page;

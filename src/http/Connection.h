@@ -22,6 +22,8 @@ public:
     // Raises when bytes have been read ahead that nothing protected.
     void StartTls();
     bool GetIsSecure() const { return vio_->GetIsSecure(); }
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return vio_->GetSessionInfo(); }
+    std::shared_ptr<Socket> GetSocket() const { return vio_->GetSocket(); }
 
     bool GetConnected() const override { return vio_->GetConnected(); }
     bool WaitForData(int milliseconds) override;  // the end of the stream counts as data

@@ -205,6 +205,7 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         if (!isSafe) connection = nullptr;
     }
     isReused_ = connection != nullptr;
+    if (url_.Origin() == origin_) way.Plan.SessionInfo = options_.SessionInfo;
     if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
     connection->SetTimeout(options_.ReadWriteTimeout);
     {

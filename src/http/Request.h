@@ -41,7 +41,9 @@ struct HttpRequestOptions {
     TIPVersion IPVersion = TIPVersion::ivIPv4;
     TSSLOptions SSLOptions;
     TransportHandlers Handlers;  // Tls, for addresses that need it
-    int ReadWriteTimeout = 15;   // seconds, for connecting and for each read; 0: none
+    // Of an earlier answer: new connections to this server resume its TLS session.
+    std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
+    int ReadWriteTimeout = 15;  // seconds, for connecting and for each read; 0: none
 
     // Requests of one group use each other's connections.
     std::string ConnectionGroupName;

@@ -21,7 +21,7 @@ constexpr auto invalidLength = "Protocol error: message length is invalid";
 }  // namespace
 
 TVkHttpWebResponse::TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, TQsRequestMethod method)
-    : Method(method), exchange_(std::move(exchange)) {
+    : Method(method), exchange_(std::move(exchange)), sessionInfo_(connection().GetSessionInfo()) {
     do {
         ReadStatusLine();
         ReadHeaders();

@@ -59,6 +59,8 @@ public:
     std::string Server() const { return FindHeader("Server"); }
     DateTime LastModified() const { return HttpDateStrToDateTime(FindHeader("Last-Modified")); }
     bool GetIsSecure() const { return exchange_ && connection().GetIsSecure(); }
+    // For the options of a later request to this server; nullptr without TLS.
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return sessionInfo_; }
 
     // At least one byte of the body; 0 only at its end. A body that is cut short raises.
     std::size_t ReadBuffer(std::span<std::byte> to);
@@ -103,6 +105,7 @@ private:
     void Drain();
 
     std::shared_ptr<HttpExchange> exchange_;
+    const std::shared_ptr<const TQsSSLSessionInfo> sessionInfo_;
     Framing framing_ = Framing::None;
     std::int64_t left_ = 0;  // of the counted body, or of the chunk
     std::size_t headSize_ = 0;

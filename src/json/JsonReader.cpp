@@ -30,20 +30,17 @@ constexpr auto extendedKeys = std::to_array<std::pair<std::string_view, TVkJSONT
 });
 
 // A backslash protects the quote behind it, and a NUL or another control character between lexemes is an error of the lexer.
-const LexerConfig& JsonLexer() {
-    static const LexerConfig lexer = [] {
-        LexerConfig config = BaseLexer;
-        config.Backslash = BackslashRule::Always;
-        return config;
-    }();
-    return lexer;
-}
+const LexerConfig jsonLexer = [] {
+    LexerConfig config = BaseLexer;
+    config.Backslash = BackslashRule::Always;
+    return config;
+}();
 
 }  // namespace
 
-TJSONTextReader::TJSONTextReader(std::string_view text) : parser_(text, JsonLexer()) { parser_.KeepQuotes = true; }
+TJSONTextReader::TJSONTextReader(std::string_view text) : parser_(text, jsonLexer) { parser_.KeepQuotes = true; }
 
-TJSONTextReader::TJSONTextReader(std::istream& stream, std::int64_t size) : parser_(stream, size, JsonLexer()) {
+TJSONTextReader::TJSONTextReader(std::istream& stream, std::int64_t size) : parser_(stream, size, jsonLexer) {
     parser_.KeepQuotes = true;
 }
 

@@ -67,6 +67,8 @@ struct TSSLOptions {
     std::string WalletPath;    // a wallet that holds the keys, instead of the files above
     std::string ServerCertDN;  // the subject that the server's certificate must have; empty: any
     std::string ServerName;    // the host name that the certificate must be made for; empty: any
+    // Asks for a ticket to resume the session with. Without one, that works with servers that remember their sessions.
+    bool UseSecureSessionResumption = false;
 
     bool operator==(const TSSLOptions&) const = default;
 };
@@ -90,7 +92,8 @@ struct TransportOptions {
     std::string Host;
     int Port = 0;
     TIPVersion IPVersion = TIPVersion::ivIPv4;
-    int Timeout = 0;  // seconds, for connecting and for each read; 0: none
+    std::string BindAddress;  // where connections start from; empty: as the system likes
+    int Timeout = 0;          // seconds, for connecting and for each read; 0: none
     THttpOptions HttpOptions;
     TProxyOptions ProxyOptions;
     TSSLOptions SSLOptions;

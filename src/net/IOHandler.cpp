@@ -136,6 +136,16 @@ Bytes TVkVioHandler::EndpointBinding() const {
     return handle ? handle->EndpointBinding() : Bytes();
 }
 
+std::shared_ptr<const TQsSSLSessionInfo> TVkVioHandler::GetSessionInfo() const {
+    auto handle = Current();
+    return handle ? handle->GetSessionInfo() : nullptr;
+}
+
+std::shared_ptr<Socket> TVkVioHandler::GetSocket() const {
+    auto handle = Current();
+    return handle ? handle->GetSocket() : nullptr;
+}
+
 void TVkVioHandler::Renegotiate() {
     if (auto handle = Current()) handle->Renegotiate();
 }

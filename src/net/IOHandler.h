@@ -25,6 +25,8 @@ public:
     virtual bool GetIsSecure() const { return false; }
     virtual void Renegotiate();
     virtual Bytes EndpointBinding() const { return {}; }
+    virtual std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return nullptr; }
+    virtual std::shared_ptr<Socket> GetSocket() const { return nullptr; }
 };
 
 // The byte stream over such a handler, so that a protocol runs over TLS or SSH exactly as over a plain socket.
@@ -49,6 +51,8 @@ public:
     void SetIsSecure(bool secure) override;
     bool GetIsSecure() const override;
     Bytes EndpointBinding() const override;
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override;
+    std::shared_ptr<Socket> GetSocket() const override;
     void Renegotiate();
 
 private:

@@ -103,6 +103,13 @@ std::optional<SocketAddress> SocketAddress::LocalOf(int handle) {
     return address;
 }
 
+std::optional<SocketAddress> SocketAddress::RemoteOf(int handle) {
+    SocketAddress address;
+    socklen_t size = sizeof address.storage_;
+    if (getpeername(handle, address.Data(), &size) != 0) return std::nullopt;
+    return address;
+}
+
 std::span<const std::byte> SocketAddress::AddressBytes() const {
     if (Family() == AF_INET) {
         return std::as_bytes(std::span(&reinterpret_cast<const sockaddr_in*>(&storage_)->sin_addr, 1));

@@ -29,7 +29,9 @@ std::string AddressText(std::span<const std::byte> bytes);
 class SocketAddress {
 public:
     static std::optional<SocketAddress> FromLiteral(const std::string& text, TIPVersion version);
-    static std::optional<SocketAddress> LocalOf(int handle);  // errno tells why there is none
+    // Of a socket. errno tells why there is none.
+    static std::optional<SocketAddress> LocalOf(int handle);
+    static std::optional<SocketAddress> RemoteOf(int handle);
 
     int Family() const { return storage_.ss_family; }
     std::string Text() const { return AddressText(AddressBytes()); }

@@ -91,7 +91,7 @@ void TVkVioTcp::Connect() {
     try {
         ProxyAddress to = FirstHop();
         SocketAddress address = Resolve(to, deadline, stop);
-        auto socket = Current();  // one that Bind made
+        auto socket = GetSocket();  // one that Bind made
         if (!socket) socket = MakeSocket(address.Family());
         if (int error = socket->Connect(address, deadline, stop)) FailToReach(to.Host, connecting, error);
         socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);

@@ -17,7 +17,12 @@ std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
     if (withTls) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Tls, "TLS encryption"));
     if (plan.SSHOptions.Enabled) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Ssh, "SSH tunnelling"));
     if (plan.HttpOptions.Enabled) return Needed(plan.Handlers.HttpTunnel, "HTTP tunnelling")(plan);
-    return std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
+    auto tcp = std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
+    if (!plan.BindAddress.empty()) {
+        tcp->SetBindAddress(plan.BindAddress);
+        tcp->Bind();
+    }
+    return tcp;
 }
 
 }  // namespace

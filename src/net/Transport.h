@@ -10,6 +10,7 @@
 class TVkIOHandle;
 class TVkVio;
 struct TransportPlan;
+struct TQsSSLSessionInfo;
 
 // Opens a way to plan.Host and plan.Port, such as TLS or an SSH tunnel. TLS is still off. Raises when that fails, and soon after
 // stop was asked.
@@ -26,6 +27,8 @@ struct TransportHandlers {
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
 struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
+    // Of an earlier connection to the same server, for TLS to resume. The certificate that was accepted then counts.
+    std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 
     // A new connected stream that owns everything below it. With TLS it is one that can SetIsSecure(true), still in the
     // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing.

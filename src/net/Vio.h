@@ -11,6 +11,9 @@
 #include "runtime/Bytes.h"
 #include "runtime/Sync.h"
 
+class Socket;
+struct TQsSSLSessionInfo;
+
 // The byte stream under every network connection: plain TCP, TLS, a tunnel.
 //
 // One thread reads and one writes. Shutdown, Close and the last error may be used from any thread, and closing
@@ -64,6 +67,12 @@ public:
     virtual bool GetIsSecure() const { return false; }
     // Hash of the server's certificate, for binding a login to this TLS connection; empty when there is none.
     virtual Bytes EndpointBinding() const { return {}; }
+    // What a later connection needs to resume this one's TLS session; nullptr when there is none. For the thread that reads.
+    virtual std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return nullptr; }
+
+    // The one below everything, for its options and addresses; nullptr when there is none, as inside a tunnel. It stays open
+    // while somebody uses it, so that its number never becomes a stranger's under a blocked read.
+    virtual std::shared_ptr<Socket> GetSocket() const { return nullptr; }
 
     // The last failure. A read forgets it. A write that succeeds does not: the thread that reads may be about to ask for it.
     std::string LastError() const;

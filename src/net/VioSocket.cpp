@@ -47,14 +47,14 @@ private:
     bool hasEarly_ = false;
 };
 
-std::shared_ptr<Socket> TVkVioSocket::Current() const {
+std::shared_ptr<Socket> TVkVioSocket::GetSocket() const {
     if (Inherited()) return nullptr;  // before any lock: a thread of the parent may have held it
     std::lock_guard guard(socketLock_);
     return socket_;
 }
 
 std::shared_ptr<Socket> TVkVioSocket::Required() const {
-    auto socket = Current();
+    auto socket = GetSocket();
     if (!socket) ThrowNotConnected();
     return socket;
 }
@@ -75,13 +75,8 @@ void TVkVioSocket::InternalClose() {
     }
 }
 
-int TVkVioSocket::GetSocket() const {
-    auto socket = Current();
-    return socket ? socket->Handle() : -1;
-}
-
 void TVkVioSocket::Shutdown(int mode) {
-    if (auto socket = Current()) socket->Shutdown(mode);
+    if (auto socket = GetSocket()) socket->Shutdown(mode);
 }
 
 void TVkVioSocket::SetSocketOption(int level, int name, int value) { Required()->SetOption(level, name, value); }
@@ -104,7 +99,7 @@ bool TVkVioSocket::WaitForData(int milliseconds) {
 }
 
 std::size_t TVkVioSocket::Write(std::span<const std::byte> from) {
-    if (Current()) return TVkVio::Write(from);
+    if (GetSocket()) return TVkVio::Write(from);
     SetError("Error on data writing to the connection: Invalid socket", 0);
     return 0;
 }
@@ -124,7 +119,7 @@ std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
 }
 
 std::size_t TVkVioSocket::WriteBesideReader(std::span<const std::byte> from, bool waits) {
-    const auto socket = Current();
+    const auto socket = GetSocket();
     if (!socket) return 0;
     answered_ = 0;
     Transfer transfer = socket->TryWrite(from);

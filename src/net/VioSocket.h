@@ -15,7 +15,7 @@ public:
     int GetReceiveTimeout() const override { return receiveTimeout_; }
     void SetReceiveTimeout(int seconds) override { receiveTimeout_ = seconds; }
 
-    bool GetConnected() const override { return Current() != nullptr; }
+    bool GetConnected() const override { return GetSocket() != nullptr; }
     void Shutdown() override { Shutdown(SHUT_RDWR); }
     void Shutdown(int mode);
 
@@ -27,11 +27,9 @@ public:
     bool WaitForData(int milliseconds) override;
     void SetSocketOption(int level, int name, int value);
 
-    int GetSocket() const;  // -1: none
+    std::shared_ptr<Socket> GetSocket() const override;
 
 protected:
-    // The socket stays open while somebody uses it, so that its number never becomes a stranger's under a blocked read.
-    std::shared_ptr<Socket> Current() const;
     std::shared_ptr<Socket> Required() const;  // or raises "Socket not connected"
     void Adopt(std::shared_ptr<Socket> socket);
     void InternalClose() override;

@@ -103,8 +103,9 @@ TPgRow::TPgRow(Ref<TObjectType> type, const CodecSettings& settings) : type_(std
 
 // Attributes
 
+static const Variant null = Variant::NullValue();
+
 const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
-    static const Variant null = Variant::NullValue();
     const TPgRow* row = this;
     const Variant* value = &null;
     for (std::size_t step : type_->FindPath(path)) {

@@ -72,9 +72,9 @@ void CrlCache::Save(const std::string& url, const TQsCRL& list) const {
 }
 
 CrlCache& SharedCrlCache() {
-    static CrlCache& cache = *new CrlCache([] {
+    static std::atomic<CrlCache*> cache;
+    return MakeOnce(cache, [] {
         const char* home = std::getenv("HOME");
-        return home != nullptr && *home != '\0' ? std::string(home) + "/.cache/postgresql/crl" : std::string();
-    }());
-    return cache;
+        return std::make_unique<CrlCache>(home != nullptr && *home != '\0' ? std::string(home) + "/.cache/postgresql/crl" : "");
+    });
 }

@@ -3,6 +3,7 @@
 #include "crypto/CipherFactory.h"
 #include "crypto/QsError.h"
 #include "crypto/curve/Curve25519.h"
+#include "runtime/Sync.h"
 
 namespace {
 
@@ -15,11 +16,11 @@ void Check(bool isSound) {
     if (!isSound) throw EQsError(seBrokenKey);
 }
 
-// The curve on which a key signs. It is never destroyed: keys may outlive everything else.
+// The curve on which a key signs.
 const TQsCustomECCryptography& GetCurve(TQsECName name) {
     if (name != TQsECName::x25519) return GetECCryptography(name);
-    static const auto& curve = *new TQsECCryptographyEd25519;
-    return curve;
+    static std::atomic<const TQsECCryptographyEd25519*> curve;
+    return MakeOnce(curve, [] { return std::make_unique<const TQsECCryptographyEd25519>(); });
 }
 
 // What a key must fulfil before anybody computes with it. The private half has to be that of the public one: signatures

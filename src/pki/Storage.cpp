@@ -10,6 +10,7 @@
 #include "crypto/QsError.h"
 #include "pki/File.h"
 #include "pki/SshKey.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -85,32 +86,32 @@ std::vector<TQsCertificate::Ptr> TQsStorage::FindBySubject(const TQsDistinguishe
 }
 
 std::optional<TQsKey> TQsMemoryStorage::FindKey(std::string_view name) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found = keys_.find(name);
     return found == keys_.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::optional<TQsKey> TQsMemoryStorage::FindPrivateKey(std::string_view name) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found = privateKeys_.find(name);
     return found == privateKeys_.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::optional<TQsKey> TQsMemoryStorage::FindPrivateKeyOf(const TQsKey& publicKey) const {
     if (!publicKey.IsReady()) return std::nullopt;
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found =
         std::ranges::find_if(privateKeys_, [&](const auto& entry) { return entry.second.EqualsPublic(publicKey); });
     return found == privateKeys_.end() ? std::nullopt : std::optional(found->second);
 }
 
 void TQsMemoryStorage::AddKey(const std::string& name, const TQsKey& key, bool replace) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     Insert(key.GetIsPrivate() ? privateKeys_ : keys_, name, key, replace);
 }
 
 bool TQsMemoryStorage::DeleteKey(std::string_view name) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found = keys_.find(name);
     if (found == keys_.end()) return false;
     keys_.erase(found);
@@ -118,37 +119,37 @@ bool TQsMemoryStorage::DeleteKey(std::string_view name) {
 }
 
 std::vector<std::string> TQsMemoryStorage::GetKeyNames() const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     std::vector<std::string> names;
     for (const auto& [name, key] : keys_) names.push_back(name);
     return names;
 }
 
 TQsCertificate::Ptr TQsMemoryStorage::FindCertificate(std::string_view name) const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found = certificates_.find(name);
     return found == certificates_.end() ? nullptr : found->second;
 }
 
 void TQsMemoryStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     Insert(certificates_, name, certificate, replace);
 }
 
 std::vector<TQsCertificate::Ptr> TQsMemoryStorage::GetCertificates() const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     std::vector<TQsCertificate::Ptr> certificates;
     for (const auto& [name, certificate] : certificates_) certificates.push_back(certificate);
     return certificates;
 }
 
 void TQsMemoryStorage::AddCRL(TQsCRL::Ptr crl) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     crls_.push_back(std::move(crl));
 }
 
 std::vector<TQsCRL::Ptr> TQsMemoryStorage::GetCRLs() const {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     return crls_;
 }
 

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -54,7 +53,7 @@ public:
 private:
     template <class T> using Names = std::map<std::string, T, std::less<>>;
 
-    mutable std::mutex mutex_;
+    // All storages have one lock, for the members below.
     Names<TQsKey> keys_, privateKeys_;
     Names<TQsCertificate::Ptr> certificates_;
     std::vector<TQsCRL::Ptr> crls_;

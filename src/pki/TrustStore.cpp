@@ -88,6 +88,6 @@ bool CertificateFolder::HasHashedNames() const {
 }
 
 const CertificateFolder& SystemTrustStore() {
-    static const auto& store = *new CertificateFolder("/etc/ssl/certs");
-    return store;
+    static std::atomic<const CertificateFolder*> store;
+    return MakeOnce(store, [] { return std::make_unique<const CertificateFolder>("/etc/ssl/certs"); });
 }

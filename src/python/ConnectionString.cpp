@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pg/session/ConnectionKeys.h"
+#include "runtime/Sync.h"
 
 namespace {
 
@@ -31,6 +32,9 @@ bool IsIgnoredPair(std::string_view name, std::string_view value) {
 }  // namespace
 
 const TConnectionStringBuilder& GetConnectionStringBuilder() {
-    static const auto& builder = *new TConnectionStringBuilder({keys, PgConnectionKeys}, IsIgnoredPair);
-    return builder;
+    static std::atomic<const TConnectionStringBuilder*> builder;
+    return MakeOnce(builder, [] {
+        return std::unique_ptr<const TConnectionStringBuilder>(
+            new TConnectionStringBuilder({keys, PgConnectionKeys}, IsIgnoredPair));
+    });
 }

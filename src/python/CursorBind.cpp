@@ -58,7 +58,8 @@ bool HasZone(PyObject* value) { return reinterpret_cast<_PyDateTime_BaseTZInfo*>
 // The wall clock and the offset both stay: the type of the parameter decides which of them counts.
 Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (!HasZone(value)) return stamp;
-    static PyObject* const method = PyUnicode_InternFromString("utcoffset");
+    static PyObject* method = nullptr;  // belongs to the interpreter lock
+    if (!method) method = Check(PyUnicode_InternFromString("utcoffset")).Release();
     const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
     if (delta.Get() == Py_None) return stamp;
     const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());

@@ -56,10 +56,7 @@ constexpr ExceptionClass classes[] = {
 };
 
 // Filled at import and never freed: exceptions are raised until the very end.
-std::map<std::string_view, PyObject*, LessNoCase>& Registry() {
-    static auto& registry = *new std::map<std::string_view, PyObject*, LessNoCase>;
-    return registry;
-}
+auto& registry = *new std::map<std::string_view, PyObject*, LessNoCase>;
 
 // What the server says may be in any encoding before the session has settled on one.
 PyObject* NewMessage(std::string_view text) {
@@ -107,7 +104,7 @@ void RaiseUnknownClass(std::string_view name) {
 
 void TPythonErrorType::AddExceptions(PyObject* module) {
     for (const ExceptionClass& item : classes) {
-        PyObject*& type = Registry()[item.Name];
+        PyObject*& type = registry[item.Name];
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
             PyRef bases = PyRef::Borrow(item.Base ? Find(item.Base) : PyExc_Exception);
@@ -119,8 +116,8 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
 }
 
 PyObject* TPythonErrorType::Find(std::string_view name) {
-    const auto found = Registry().find(name);
-    return found == Registry().end() ? nullptr : found->second;
+    const auto found = registry.find(name);
+    return found == registry.end() ? nullptr : found->second;
 }
 
 void RaiseDbError(std::string_view className, std::string_view message) {

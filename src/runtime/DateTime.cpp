@@ -182,16 +182,13 @@ int OffsetOfInstant(std::time_t utc) {
     return localtime_r(&utc, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
 }
 
-std::atomic<int>& ProcessOffset() {
-    static std::atomic<int> seconds = OffsetOfInstant(std::time(nullptr));
-    return seconds;
-}
+std::atomic<int> processOffset = OffsetOfInstant(std::time(nullptr));
 
 }  // namespace
 
-int GetUtcOffsetSeconds() { return ProcessOffset(); }
+int GetUtcOffsetSeconds() { return processOffset; }
 
-void SetUtcOffsetSeconds(int seconds) { ProcessOffset() = seconds; }
+void SetUtcOffsetSeconds(int seconds) { processOffset = seconds; }
 
 int GetUtcOffsetSecondsAt(const DateTimeFields& localTime) {
     const std::int64_t days = DayNumber(localTime.Year, localTime.Month, localTime.Day) - std::int64_t{DayOf1970};

@@ -117,8 +117,8 @@ const Encoding& Encoding::GetEncoding(int codePage) {
 }
 
 const Encoding& Encoding::GetUnknown() {
-    static const auto& unknown = *new Encoding(0, "ASCII");
-    return unknown;
+    static std::atomic<const Encoding*> unknown;
+    return MakeOnce(unknown, [] { return std::unique_ptr<const Encoding>(new Encoding(0, "ASCII")); });
 }
 
 Encoding::Encoding(int codePage, std::string name) : codePage_(codePage), name_(std::move(name)), isUtf8_(name_ == "UTF-8") {

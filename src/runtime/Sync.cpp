@@ -92,21 +92,15 @@ namespace {
 
 // How many forks lie between the first process and this one.
 std::atomic<unsigned> generation = 0;
-
-void CountForks() {
-    [[maybe_unused]] static const int registered =
-        pthread_atfork(nullptr, nullptr, [] { generation.fetch_add(1, std::memory_order_relaxed); });
-}
+[[maybe_unused]] const int isCounting =
+    pthread_atfork(nullptr, nullptr, [] { generation.fetch_add(1, std::memory_order_relaxed); });
 
 // The finished flag of the WorkerThread that runs on this thread.
 thread_local const std::atomic<bool>* currentWorker = nullptr;
 
 }  // namespace
 
-ForkMark::ForkMark() {
-    CountForks();
-    generation_ = generation.load(std::memory_order_relaxed);
-}
+ForkMark::ForkMark() : generation_(generation.load(std::memory_order_relaxed)) {}
 
 bool ForkMark::Inherited() const { return generation_ != generation.load(std::memory_order_relaxed); }
 

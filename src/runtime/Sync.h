@@ -102,6 +102,20 @@ template <class Owner> std::mutex& ProcessMutex() {
     return processMutex<Owner>;
 }
 
+// What a process makes when it first needs it, and keeps:
+//
+//     static std::atomic<CrlCache*> cache;
+//     return MakeOnce(cache, [] { return std::make_unique<CrlCache>(); });
+//
+// Threads that come at the same time make one each, and the first one is everybody's. So no forked child waits for a thread of
+// its parent that was just making it. A static variable of a function would: none has an initialiser that runs.
+template <class T, class Make> T& MakeOnce(std::atomic<T*>& place, Make make) {
+    if (T* const found = place) return *found;
+    std::unique_ptr<T> made = make();
+    T* first = nullptr;
+    return place.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
+}
+
 // Starts at once. The destructor asks it to stop and joins; it only lets go when called on the thread itself or in a forked
 // child.
 class WorkerThread {

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "runtime/Sync.h"
+
 namespace {
 
 constexpr std::uint64_t EveryByte = 0x0101010101010101;
@@ -85,9 +87,16 @@ char* PutCharacter(char* to, char32_t value) {
     return to;
 }
 
+// The system makes them under a lock, which a forked child may inherit. So it happens under one of ours.
+locale_t NewLocale(int categories, const char* name) {
+    const std::lock_guard lock(ProcessMutex<locale_t>());
+    return newlocale(categories, name, nullptr);
+}
+
 // Language rules for case. Where even C.UTF-8 is missing only ASCII letters have a case.
 std::string MapCharacters(std::string_view text, wint_t (*map)(wint_t, locale_t)) {
-    static const locale_t rules = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    static std::atomic<const locale_t*> known;
+    const locale_t rules = MakeOnce(known, [] { return std::make_unique<const locale_t>(NewLocale(LC_CTYPE_MASK, "C.UTF-8")); });
     std::string mapped;
     mapped.reserve(text.size());
     while (!text.empty()) {
@@ -105,17 +114,19 @@ std::string MapCharacters(std::string_view text, wint_t (*map)(wint_t, locale_t)
 }
 
 // The user's sorting rules, or null where they are plain code-point order, are not installed, or are not for UTF-8 text.
+locale_t FindCollation() {
+    const locale_t user = NewLocale(LC_ALL_MASK, "");
+    if (!user) return user;
+    const std::string_view name = nl_langinfo_l(NL_LOCALE_NAME(LC_COLLATE), user);
+    const bool isForUtf8 = std::string_view(nl_langinfo_l(_NL_COLLATE_CODESET, user)) == "UTF-8";
+    if (isForUtf8 && name != "C" && name != "POSIX" && !name.starts_with("C.")) return user;
+    freelocale(user);
+    return nullptr;
+}
+
 locale_t UserCollation() {
-    static const locale_t collation = [] {
-        const locale_t user = newlocale(LC_ALL_MASK, "", nullptr);
-        if (!user) return user;
-        const std::string_view name = nl_langinfo_l(NL_LOCALE_NAME(LC_COLLATE), user);
-        const bool isForUtf8 = std::string_view(nl_langinfo_l(_NL_COLLATE_CODESET, user)) == "UTF-8";
-        if (isForUtf8 && name != "C" && name != "POSIX" && !name.starts_with("C.")) return user;
-        freelocale(user);
-        return locale_t{};
-    }();
-    return collation;
+    static std::atomic<const locale_t*> collation;
+    return MakeOnce(collation, [] { return std::make_unique<const locale_t>(FindCollation()); });
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "crypto/cipher/Aes.h"
 #include "crypto/hash/Hash.h"
 #include "crypto/hash/Hmac.h"
+#include "runtime/Sync.h"
 #include "tls/SecurityOptions.h"
 
 namespace {
@@ -38,8 +39,8 @@ struct Ticket {
 static_assert(sizeof(Ticket) == 192);
 
 TicketKeys& Keys() {
-    static TicketKeys keys;
-    return keys;
+    static std::atomic<TicketKeys*> keys;
+    return MakeOnce(keys, [] { return std::make_unique<TicketKeys>(); });
 }
 
 void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, const Ticket& ticket) {
@@ -95,7 +96,7 @@ std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsS
 }  // namespace
 
 TTicketKey TicketKeys::Current(std::int64_t now) {
-    std::lock_guard guard(mutex_);
+    std::lock_guard guard(ProcessMutex<TicketKeys>());
     if (!current_ || now - changedAt_ > keyLifetime) {
         previous_ = current_;
         current_.emplace();
@@ -107,7 +108,7 @@ TTicketKey TicketKeys::Current(std::int64_t now) {
 }
 
 std::optional<TTicketKey> TicketKeys::Find(std::span<const std::byte> name) {
-    std::lock_guard guard(mutex_);
+    std::lock_guard guard(ProcessMutex<TicketKeys>());
     for (const auto& key : {current_, previous_})
         if (key && std::ranges::equal(key->Name, name)) return key;
     return std::nullopt;

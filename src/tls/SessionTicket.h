@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <mutex>
 #include <optional>
 
 #include "crypto/ByteUtils.h"
@@ -36,7 +35,7 @@ public:
     std::optional<TTicketKey> Find(std::span<const std::byte> name);
 
 private:
-    std::mutex mutex_;
+    // All objects have one lock, for the members below.
     std::optional<TTicketKey> current_, previous_;
     std::int64_t changedAt_ = 0;
 };

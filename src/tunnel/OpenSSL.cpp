@@ -2,17 +2,20 @@
 
 #include <dlfcn.h>
 
-#include <mutex>
+#include "runtime/Sync.h"
 
 namespace {
 
-std::mutex loading;
-std::string libraryName;
+std::string libraryName;  // under a lock
 
 void* OpenLibrary() {
+    const std::string wanted = [] {
+        const std::lock_guard guard(ProcessMutex<OpenSSL>());
+        return libraryName;
+    }();
     // The plain name comes with the files for developers; a machine that only runs programs has the numbered ones.
     for (const char* name : {"libssl.so", "libssl.so.3", "libssl.so.1.1"}) {
-        if (void* library = dlopen(libraryName.empty() ? name : libraryName.c_str(), RTLD_LAZY | RTLD_LOCAL)) return library;
+        if (void* library = dlopen(wanted.empty() ? name : wanted.c_str(), RTLD_LAZY | RTLD_LOCAL)) return library;
     }
     std::string text =
         "OpenSSL client library couldn't be loaded. Please place libssl.so file to system folder (included to LD_LIBRARY_PATH) "
@@ -68,13 +71,11 @@ OpenSSL::OpenSSL(void* library) {
 }
 
 const OpenSSL& OpenSSL::Load() {
-    static const OpenSSL* loaded = nullptr;
-    std::lock_guard guard(loading);
-    if (!loaded) loaded = new OpenSSL(OpenLibrary());
-    return *loaded;
+    static std::atomic<const OpenSSL*> loaded;
+    return MakeOnce(loaded, [] { return std::unique_ptr<const OpenSSL>(new OpenSSL(OpenLibrary())); });
 }
 
 void OpenSSL::SetLibraryName(std::string name) {
-    std::lock_guard guard(loading);
+    const std::lock_guard guard(ProcessMutex<OpenSSL>());
     libraryName = std::move(name);
 }

@@ -99,8 +99,8 @@ public:
 
 private:
     static TQsMemoryStorage& Memory() {
-        static TQsMemoryStorage storage;
-        return storage;
+        static std::atomic<TQsMemoryStorage*> storage;
+        return MakeOnce(storage, [] { return std::make_unique<TQsMemoryStorage>(); });
     }
 
     TQsFileStorage files_;

@@ -132,6 +132,7 @@ struct Settings {
         Security.Protocols = {spTls1, spTls11, spTls12};
         Security.CipherSuites = ParseSuites(options);
         Security.DisableInsertEmptyFragment = true;
+        Security.UseSecureSessionResumption = options.UseSecureSessionResumption;
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
         if (!SocketAddress::FromLiteral(options.ServerName, TIPVersion::ivIPBoth)) Security.ServerName = options.ServerName;
@@ -144,11 +145,10 @@ struct Settings {
         rules.TrustSelfSignedCertificate = options.TrustSelfSignedCertificate;
         rules.TrustServerCertificate = options.TrustServerCertificate;
         if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
-        // A list that is not there yet has to come while the connection may still wait.
-        rules.Chain.ObtainCRL = [deadline = AfterSeconds(plan.Timeout), proxy = plan.ProxyOptions](const auto& url,
-                                                                                                   const auto& issuer) {
+        // Fetching a list may take as long as any wait of the connection, and no longer than the caller has time.
+        rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
-                const int left = deadline.Left();
+                const int left = AfterSeconds(timeout).Left();
                 try {
                     return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy);
                 } catch (const OperationCanceledException&) {  // time is over: there is no list
@@ -169,8 +169,9 @@ struct Settings {
 
 class SSLHandle final : public TVkIOHandle {
 public:
-    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options)
-        : stream_(std::move(stream)), secure_(*stream_, std::move(options)) {}
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options,
+              std::shared_ptr<const TQsSSLSessionInfo> resumed)
+        : stream_(std::move(stream)), secure_(*stream_, std::move(options), std::move(resumed)) {}
     ~SSLHandle() override { SSLHandle::Shutdown(); }
 
     void Shutdown() override {
@@ -205,6 +206,10 @@ public:
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
+    std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const override {
+        return isSecure_ ? std::make_shared<const TQsSSLSessionInfo>(secure_.GetSessionInfo()) : nullptr;
+    }
+    std::shared_ptr<Socket> GetSocket() const override { return stream_->GetSocket(); }
     void Renegotiate() override {
         if (!isSecure_) throw EQsError(seConnectionNotSecure);
         secure_.Renegotiate();
@@ -226,6 +231,6 @@ private:
 
 std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     const auto settings = std::make_shared<const Settings>(plan);
-    return std::make_unique<SSLHandle>(plan.Open(false, stop),
-                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security));
+    return std::make_unique<SSLHandle>(
+        plan.Open(false, stop), std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan.SessionInfo);
 }

@@ -29,6 +29,11 @@ class ModuleTest(unittest.TestCase):
         symbols = subprocess.run(["nm", "-D", "--defined-only", postgresql.__file__], stdout=subprocess.PIPE, check=True)
         self.assertEqual([line.split()[-1] for line in symbols.stdout.decode().splitlines()], ["PyInit_postgresql"])
 
+    def test_no_thread_waits_for_what_another_one_makes(self):
+        """A forked child does not have that other thread. MakeOnce in runtime/Sync.h needs no waiting."""
+        symbols = subprocess.run(["nm", "-D", "--undefined-only", postgresql.__file__], stdout=subprocess.PIPE, check=True)
+        self.assertNotIn("__cxa_guard_acquire", symbols.stdout.decode())
+
     def test_type_objects(self):
         codes = {"STRING": [507, 508], "BINARY": [506, 517], "NUMBER": [516, 502, 515, 511, 501, 514, 510, 512],
                  "DATETIME": [509, 518, 520, 519, 521], "ROWID": [523],

@@ -1,4 +1,5 @@
 import hashlib
+import http.server
 import json
 import os
 import socket
@@ -240,6 +241,42 @@ class TlsTest(unittest.TestCase):
                 self.assertEqual(cursor.execute("SELECT count(*) FROM echoed").fetchone(), (20000,))
             finally:
                 peer.terminate()
+
+    def test_new_handshakes_fetch_new_revocation_lists(self):
+        """Also when more time has passed since connecting than that was allowed to take."""
+        make = certificates.Maker(self.folder)
+        make.issuers["root"] = "root"
+        fetched = []
+
+        class Lists(http.server.BaseHTTPRequestHandler):
+            def do_GET(self):
+                make.revocation_list("short", "root", ("-crlsec", "3"))
+                self.send_response(200)
+                self.end_headers()
+                self.wfile.write(make.read("short.crl").encode())
+                fetched.append(self.path)
+
+            def log_message(self, *_):
+                pass
+
+        with http.server.HTTPServer(("127.0.0.1", 0), Lists) as lists, tempfile.TemporaryDirectory() as home:
+            threading.Thread(target=lists.serve_forever, daemon=True).start()
+            make.server("short_list", crlDistributionPoints="URI:http://localhost:%d/" % lists.server_port)
+            terminator = [sys.executable, os.path.join(SUPPORT, "tls_terminator.py"), self.server.environment["PGPORT"],
+                          self.path("short_list.crt"), self.path("short_list.key"), "100000"]
+            with subprocess.Popen(terminator, env=server.ENVIRONMENT, stdout=subprocess.PIPE) as peer:
+                try:
+                    settings = self.settings(Port=int(peer.stdout.readline()), ConnectTimeout=4)
+                    self.assertEqual(run_program("""if True:
+                        cursor = postgresql.connect(**%r).cursor()
+                        time.sleep(4.5)
+                        for _ in range(3):
+                            print(len(cursor.execute("SELECT repeat('x', 100000)").fetchone()[0]))""" % settings, HOME=home),
+                        "100000\n" * 3)
+                finally:
+                    peer.terminate()
+                    lists.shutdown()
+        self.assertEqual(len(fetched), 2)
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),

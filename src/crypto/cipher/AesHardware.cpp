@@ -111,15 +111,12 @@ template <int Count> AES_INLINE Block AbsorbAt(const GHashPowers& powers, Block 
 // Newer processors do each instruction on two blocks at a time.
 constexpr std::size_t WideStep = 2 * Lanes;
 
-bool HasWideInstructions() {
-    // Not every compiler knows these two in __builtin_cpu_supports.
-    static const bool has = [] {
-        constexpr unsigned Needed = bit_VAES | bit_VPCLMULQDQ;
-        unsigned a, b, c = 0, d;
-        return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (c & Needed) == Needed && __builtin_cpu_supports("avx2");
-    }();
-    return has;
-}
+// Not every compiler knows these two in __builtin_cpu_supports.
+const bool hasWideInstructions = [] {
+    constexpr unsigned Needed = bit_VAES | bit_VPCLMULQDQ;
+    unsigned a, b, c = 0, d;
+    return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (c & Needed) == Needed && __builtin_cpu_supports("avx2");
+}();
 
 #define WIDE_INLINE WIDE_CODE __attribute__((always_inline)) inline
 WIDE_INLINE __m256i Twice(Block value) { return _mm256_broadcastsi128_si256(value); }
@@ -176,10 +173,8 @@ WIDE_CODE Block AbsorbWide(const GHashPowers& powers, Block sum, const std::byte
 
 }  // namespace
 
-bool HasAesInstructions() {
-    static const bool has = FindAesInstructions();
-    return has;
-}
+static const bool hasAesInstructions = FindAesInstructions();
+bool HasAesInstructions() { return hasAesInstructions; }
 
 AES_CODE void AesHardware::EncryptBlocks(const AesKeys& keys, std::byte* data, std::size_t count) {
     for (; count >= Lanes; count -= Lanes, data += 16 * Lanes) EncryptAt<Lanes>(keys, data);
@@ -205,7 +200,7 @@ AES_CODE void AesHardware::EncryptChained(const AesKeys& keys, std::byte* previo
 AES_CODE void AesHardware::XorKeyStream(const AesKeys& keys, const std::byte* counter, std::byte* data, std::size_t count) {
     Block number = ReverseBytes(Load(counter));
 #if defined(__x86_64__)
-    if (const std::size_t wide = count - count % WideStep; wide > 0 && HasWideInstructions()) {
+    if (const std::size_t wide = count - count % WideStep; wide > 0 && hasWideInstructions) {
         number = XorCountersWide(keys, number, data, wide);
         count -= wide;
         data += 16 * wide;
@@ -233,7 +228,7 @@ AES_CODE void AesHardware::InitGHash(const std::byte* hashKey, GHashPowers& powe
 AES_CODE void AesHardware::GHash(const GHashPowers& powers, std::byte* sum, const std::byte* data, std::size_t count) {
     Block total = ReverseBytes(Load(sum));
 #if defined(__x86_64__)
-    if (const std::size_t wide = count - count % WideStep; wide > 0 && HasWideInstructions()) {
+    if (const std::size_t wide = count - count % WideStep; wide > 0 && hasWideInstructions) {
         total = AbsorbWide(powers, total, data, wide);
         count -= wide;
         data += 16 * wide;

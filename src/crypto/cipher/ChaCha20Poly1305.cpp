@@ -95,6 +95,8 @@ WidestWay FindWidestWay() {
     return {};
 }
 
+const WidestWay widest = FindWidestWay();
+
 }  // namespace
 
 TCipher_Chacha20Poly1305::TCipher_Chacha20Poly1305() : TSymmetricAlgorithm(Class) { SetMode(TCipherMode::cmCTR); }
@@ -116,7 +118,6 @@ void TCipher_Chacha20Poly1305::XorKeyStream(std::span<std::byte> data) {
     state[12] = counter_;
     std::memcpy(&state[13], iv_.data(), 12);
 
-    static const WidestWay widest = FindWidestWay();
     for (; data.size() >= widest.Count * BlockSize; data = data.subspan(widest.Count * BlockSize)) {
         widest.XorKeyStream(state, data.data());
         state[12] += static_cast<std::uint32_t>(widest.Count);

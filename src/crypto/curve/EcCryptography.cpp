@@ -2,11 +2,11 @@
 
 #include <array>
 #include <memory>
-#include <mutex>
 
 #include "crypto/QsError.h"
 #include "crypto/curve/Curve25519.h"
 #include "crypto/curve/EcWeierstrass.h"
+#include "runtime/Sync.h"
 
 TQsECKeyPair TQsCustomECCryptography::GenerateKeyPair(IQsRandom& random) const {
     TQsECKeyPair pair{DrawPrivateValue(random), {}};
@@ -15,23 +15,12 @@ TQsECKeyPair TQsCustomECCryptography::GenerateKeyPair(IQsRandom& random) const {
 }
 
 const TQsCustomECCryptography& GetECCryptography(TQsECName name) {
-    struct Entry {
-        std::once_flag Once;
-        std::unique_ptr<const TQsCustomECCryptography> Curve;
-    };
-    // Never destroyed: threads may still sign while the process ends.
-    static auto& entries = *new std::array<Entry, static_cast<std::size_t>(TQsECName::sect571k1) + 1>;
+    using Curve = const TQsCustomECCryptography;
+    static std::array<std::atomic<Curve*>, static_cast<std::size_t>(TQsECName::sect571k1) + 1> curves;
     const auto index = static_cast<std::size_t>(name);
-    if (index >= entries.size()) throw EQsError(TQsErrorCode::seUnknownEllipticCurveId);
-    std::call_once(entries[index].Once, [&] {
-        auto& curve = entries[index].Curve;
-        if (name == TQsECName::x25519) {
-            curve = std::make_unique<TQsECCryptographyX25519>();
-        } else if (name < TQsECName::sect163r1) {
-            curve = MakePrimeCurve(name);
-        } else {
-            curve = MakeBinaryCurve(name);
-        }
+    if (index >= curves.size()) throw EQsError(TQsErrorCode::seUnknownEllipticCurveId);
+    return MakeOnce(curves[index], [name]() -> std::unique_ptr<Curve> {
+        if (name == TQsECName::x25519) return std::make_unique<TQsECCryptographyX25519>();
+        return name < TQsECName::sect163r1 ? MakePrimeCurve(name) : MakeBinaryCurve(name);
     });
-    return *entries[index].Curve;
 }

@@ -156,14 +156,17 @@ __attribute__((target("sha,sse4.1"))) void CompressByInstructions(std::array<std
 
 }  // namespace
 
+#if defined(__x86_64__)
+// Not every compiler knows "sha" in __builtin_cpu_supports.
+static const bool hasShaInstructions = [] {
+    unsigned a, b = 0, c, d;
+    return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA) != 0 && __builtin_cpu_supports("sse4.1");
+}();
+#endif
+
 bool HasShaInstructions() {
 #if defined(__x86_64__)
-    // Not every compiler knows "sha" in __builtin_cpu_supports.
-    static const bool has = [] {
-        unsigned a, b = 0, c, d;
-        return __get_cpuid_count(7, 0, &a, &b, &c, &d) && (b & bit_SHA) != 0 && __builtin_cpu_supports("sse4.1");
-    }();
-    return has;
+    return hasShaInstructions;
 #else
     return false;
 #endif

@@ -7,6 +7,7 @@
 #include "data/convert/DataConverters.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Sync.h"
 
 using enum TConvertStatus;
 
@@ -90,6 +91,6 @@ TConverterManager MakeConverters() {
 constinit const TDBTypeInfos PgDBTypeInfos{types};
 
 const TConverterManager& GetPgConverters() {
-    static const auto& converters = *new TConverterManager(MakeConverters());
-    return converters;
+    static std::atomic<const TConverterManager*> converters;
+    return MakeOnce(converters, [] { return std::make_unique<const TConverterManager>(MakeConverters()); });
 }

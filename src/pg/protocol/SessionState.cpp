@@ -112,8 +112,9 @@ void SessionState::ClosesSent(std::size_t count) {
     closeLater_.erase(closeLater_.begin(), closeLater_.begin() + static_cast<std::ptrdiff_t>(count));
 }
 
+static const std::string unknown;
+
 const std::string& SessionState::GetParameterStatus(std::string_view name) const {
-    static const std::string unknown;
     const auto found = parameters_.find(name);
     return found == parameters_.end() ? unknown : found->second;
 }

@@ -4,7 +4,7 @@
 
 TEST(QsError, TextIsThatOfTheCodeAndNeverFormatted) {
     EXPECT_STREQ(EQsError(TQsErrorCode::seSuccess).what(), "");
-    EXPECT_STREQ(EQsError(TQsErrorCode::seInvalidInputArg).what(), "Invalid input argument: %s");
+    EXPECT_STREQ(EQsError(TQsErrorCode::seBadKeyData).what(), "Could not import key from the data: %s");
     EXPECT_STREQ(EQsError(TQsErrorCode::seAuthenticationFailed).what(), "Authentication failed ");
     EXPECT_STREQ(EQsError(TQsErrorCode::seConnectionClosedWithMessage).what(),
                  "Connection was closed by the other side with message: \r\n%s");

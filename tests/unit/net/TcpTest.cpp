@@ -226,7 +226,7 @@ TEST(Tcp, WorksWithManyOpenFiles) {
     if (files.back() < 0) GTEST_SKIP() << "this process may not open so many files";
     Peer peer({"sleep:0.05", "send:2a"});
     auto vio = ConnectTo(peer.Port);
-    EXPECT_GT(vio->GetSocket(), 1024);
+    EXPECT_GT(vio->GetSocket()->Handle(), 1024);
     EXPECT_TRUE(vio->WaitForData(2000));
     std::byte one[1];
     EXPECT_EQ(vio->ReadNoWait(one), 1u);

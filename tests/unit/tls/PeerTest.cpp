@@ -383,7 +383,7 @@ TEST_F(PeerTest, AServerThatIsGoneAfterItsGoodbye) {
         connection.Send(AsBytes("last words"));
         connection.Shutdown();
         const linger none{1, 0};
-        setsockopt(tcp->GetSocket(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
+        setsockopt(tcp->GetSocket()->Handle(), SOL_SOCKET, SO_LINGER, &none, sizeof none);
         tcp->Close();
     });
     TVkVioTcp tcp("127.0.0.1", listener.GetLocalPort(), TIPVersion::ivIPv4);
