@@ -6,6 +6,7 @@ import subprocess
 import tempfile
 import time
 import unittest
+import unittest.mock
 from datetime import date
 
 from postgresql import connection_pool
@@ -15,20 +16,30 @@ PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%
 
 
 class PlanTest(DatabaseTest):
+    """Each in a database of its own: what functions it has decides about plans."""
+
+    def setUp(self):
+        psql("DROP DATABASE IF EXISTS plans WITH (FORCE)")
+        psql("CREATE DATABASE plans")
+        replaced = unittest.mock.patch.dict(os.environ, PGDATABASE="plans")
+        replaced.start()
+        self.addCleanup(replaced.stop)
+        super().setUp()
+
     def count_plans(self):
         return self.fetch(PLANS)
 
     def repeat(self, statement, *parameters):
-        """The rows of the last of several runs: by then the server has a plan."""
-        for _ in range(4):
+        """The rows of the last of several runs: by then the server has a plan, where it may."""
+        for _ in range(5):
             rows = self.cursor.execute(statement, *parameters).fetchall()
         return rows
 
     def test_what_is_kept(self):
-        self.cursor.execute("CREATE TEMP TABLE kept (n int, x numeric)")
-        self.cursor.execute("CREATE FUNCTION pg_temp.idle() RETURNS int LANGUAGE sql AS 'SELECT 1'")
-        # Beside functions, which may change tables too, plans wait until the server no longer counts that one.
-        self.cursor.execute("SELECT pg_stat_force_next_flush()")
+        psql("CREATE TABLE kept (n int, x numeric, changed timestamptz); INSERT INTO kept VALUES (1, 2);"
+             "CREATE FUNCTION note_change() RETURNS trigger LANGUAGE plpgsql AS "
+             "$$ BEGIN NEW.changed := now(); RETURN NEW; END $$;"
+             "CREATE TRIGGER note_change BEFORE UPDATE ON kept FOR EACH ROW EXECUTE FUNCTION note_change()")
         cases = [
             ("SELECT 1", (), 1),
             ("SELECT x FROM kept WHERE n = :n AND x < :x", (1, 2.5), 1),
@@ -38,12 +49,53 @@ class PlanTest(DatabaseTest):
             ("SELECT timestamp 'now'", (), 0),
             ("SELECT now(), 'known'", (), 1),
         ]
-        for statement, parameters, expected in cases:
-            with self.subTest(statement):
-                before = self.count_plans()
-                for _ in range(4):
-                    self.cursor.execute(statement, parameters)
-                self.assertEqual(self.count_plans() - before, expected)
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            for statement, parameters, expected in cases:
+                with self.subTest(statement, autocommit=autocommit):
+                    self.cursor.execute("SET work_mem = 64")
+                    self.assertEqual(self.count_plans(), 0)
+                    for _ in range(4):
+                        self.cursor.execute(statement, parameters)
+                    self.assertEqual(self.count_plans(), expected)
+
+    def test_where_nothing_is_kept(self):
+        for body in "ALTER TABLE kept ADD b int", "EXECUTE 'anything'", "PERFORM set_config('search_path', 'a', false)":
+            with self.subTest(body):
+                psql("CREATE OR REPLACE FUNCTION change() RETURNS void LANGUAGE plpgsql AS $$ BEGIN %s; END $$" % body)
+                cursor = self.connect().cursor()
+                for _ in range(5):
+                    cursor.execute("SELECT 1")
+                self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
+
+    def test_nobody_sees_the_questions_before_a_plan(self):
+        psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
+             "GRANT ALL ON seen TO guest; REVOKE SELECT ON pg_proc, pg_trigger, pg_depend FROM PUBLIC")
+        connection = self.connect(UserId="guest", Password="guest", Autocommit=False)
+        cursor = connection.cursor()
+        for text in "SELECT a FROM seen", "UPDATE seen SET a = 2":
+            for _ in range(5):
+                cursor.execute(text)
+                self.assertEqual(psql("SELECT query FROM pg_stat_activity WHERE usename = 'guest'"), text)
+        cursor.executemany("INSERT INTO seen VALUES (:a)", [(a,) for a in range(200)])
+        self.assertEqual(cursor.rowcount, 200)
+        connection.commit()
+        for _ in range(5):
+            cursor.execute("SHOW work_mem")
+            cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
+            connection.commit()
+
+    def test_a_table_that_comes_back(self):
+        psql("CREATE TABLE stage (n int);"
+             "CREATE FUNCTION end_import() RETURNS void LANGUAGE plpgsql AS $$ BEGIN DROP TABLE pg_temp.stage; END $$")
+        self.cursor.execute("CREATE TEMP TABLE stage (n int)")
+        self.connection.autocommit = False
+        self.cursor.execute("SELECT end_import()")
+        for number in range(5):
+            self.cursor.execute("INSERT INTO stage VALUES (:n)", (number,))
+        self.connection.rollback()
+        self.cursor.execute("INSERT INTO stage VALUES (:n)", (99,))
+        self.assertEqual(self.fetch("SELECT n FROM pg_temp.stage"), 99)
 
     def test_the_server_keeps_a_hundred(self):
         for number in range(150):
@@ -152,7 +204,6 @@ class PlanTest(DatabaseTest):
                     connection = self.connect(Autocommit=autocommit)
                     cursor = connection.cursor()
                     cursor.execute("CREATE TEMP TABLE other ()")  # From the second one on the server does not notice by itself.
-                    cursor.execute("SELECT pg_stat_force_next_flush()")
                     for number in range(8):
                         if number == 4:
                             cursor.execute(way)
@@ -171,7 +222,6 @@ class PlanTest(DatabaseTest):
              "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
              "FOR EACH ROW EXECUTE FUNCTION hide_late()")
         self.cursor.execute("CREATE TEMP TABLE other ()")
-        self.cursor.execute("SELECT pg_stat_force_next_flush()")
         for number in range(8):
             if number == 4:
                 self.cursor.execute("INSERT INTO signal VALUES (1)")
