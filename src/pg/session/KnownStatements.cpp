@@ -62,10 +62,11 @@ KnownStatement* KnownStatements::Find(std::string_view key) {
 KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
     statement.runs_ = 1;
     if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
-    Forget(key);
     if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) Clear();
-    size_ += key.size();
-    return statements_.emplace(key, std::move(statement)).first->second;
+    const auto [place, isNew] = statements_.try_emplace(std::string(key));
+    if (isNew) size_ += key.size();
+    DropPlan(place->second);
+    return place->second = std::move(statement);
 }
 
 void KnownStatements::Forget(std::string_view key) {

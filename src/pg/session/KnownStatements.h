@@ -64,6 +64,7 @@ public:
         std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
     };
     Plan UsePlan(std::string_view key, KnownStatement& statement);
+    bool HasPlans() const { return !planned_.empty(); }
     void SessionReset();  // the server has dropped all plans, or will before anything else
 
     // What must be known of the session and its database before it keeps plans; empty when no statement is worth one, or the

@@ -268,7 +268,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } else if (!RunKnown(parsed_->Text, result, options)) {
             RunDescribed(parsed_->Text, result, options);
         }
-        if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+        if (connection_.GetKnownStatements().HasPlans() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
