@@ -16,7 +16,8 @@ MD5_SALT = b"\x01\x02\xfe\xff"
 KEY = struct.pack("!ii", 4711, -42)  # process and secret
 
 canceled = threading.Event()
-settings = {b"client_encoding": b"LATIN1", b"DateStyle": b"ISO, MDY", b"server_version": b"8.4.22"}
+settings = {b"client_encoding": b"LATIN1", b"DateStyle": b"ISO, MDY", b"server_version": b"8.4.22",
+            b"standard_conforming_strings": b"off"}
 
 
 def md5(data):
@@ -102,7 +103,9 @@ class Session:
         if text.startswith(b"SET client_encoding TO "):
             settings[b"client_encoding"] = text.split()[-1]
             return b"CSET\0"
-        if text.split()[0] in (b"BEGIN", b"COMMIT", b"ROLLBACK"):
+        if b"pg_prepared_statements" in text:
+            return columns(b"parameter_types") + row(b"{25,25,17}") + b"CSELECT\0"
+        if text.split()[0] in (b"BEGIN", b"COMMIT", b"ROLLBACK", b"PREPARE", b"DEALLOCATE"):
             return b"C" + text.split()[0] + b"\0"
         if text == b"fail":
             return b"NNOTICE:  it will fail: now\n\0EERROR:  it failed: as told\n\0"

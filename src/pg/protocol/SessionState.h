@@ -41,7 +41,8 @@ public:
     void CloseStatementLater(const std::string& name) { CloseLater('S' + name); }
     void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
 
-    bool IsRedshift = false;  // such a server knows no Close messages
+    bool IsRedshift = false;      // such a server knows no Close messages
+    bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // The rest is for requests. One of them at a time has the session.
 

@@ -1,0 +1,107 @@
+#!/usr/bin/env python3
+"""Speaks protocol 2.0 for the real server of PGHOST and PGPORT, which has given it up.
+
+    protocol20_bridge.py [VERSION]      the version that the server is said to have
+
+Prints its port and serves until its input ends. Roles log in without a password.
+"""
+import os
+import socket
+import struct
+import sys
+import threading
+
+SERVER = os.environ["PGHOST"], int(os.environ["PGPORT"])
+VERSION = b"".join(map(os.fsencode, sys.argv[1:]))
+
+
+def frame(code, body):
+    return code + struct.pack("!i", len(body) + 4) + body
+
+
+class Session:
+    def __init__(self, client):
+        self.client, self.server = client, socket.create_connection(SERVER)
+        self.from_client, self.from_server = client.makefile("rb"), self.server.makefile("rb")
+        self.copies = False  # The server waits for data.
+
+    def serve(self):
+        size, code = struct.unpack("!ii", self.from_client.read(8))
+        startup = self.from_client.read(size - 8)
+        if code != 2 << 16:  # a request to cancel
+            self.server.sendall(struct.pack("!ii", size, code) + startup)
+            self.server.recv(1)
+            return self.client.close()
+        database, user = startup[:64].rstrip(b"\0"), startup[64:96].rstrip(b"\0")
+        body = struct.pack("!i", 3 << 16) + b"user\0" + user + b"\0database\0" + database + b"\0\0"
+        self.server.sendall(frame(b"", body))
+        threading.Thread(target=self.answer, daemon=True).start()
+        while True:
+            code = self.from_client.read(1)
+            if self.copies:
+                line = code + self.from_client.readline()
+                self.copies = line != b"\\.\n"
+                self.server.sendall(frame(b"d", line) if self.copies else frame(b"c", b""))
+            elif code == b"Q":
+                text = b"".join(iter(lambda: self.from_client.read(1), b"\0"))
+                self.server.sendall(frame(b"Q", text + b"\0"))
+            else:  # the end, or what no server would understand
+                return self.server.close()
+
+    def answer(self):
+        while True:
+            code = self.from_server.read(1)
+            if not code:
+                return self.client.close()
+            body = self.from_server.read(struct.unpack("!i", self.from_server.read(4))[0] - 4)
+            if code == b"G":
+                self.copies = True
+            self.client.sendall(self.translate(code, body))
+
+    def translate(self, code, body):
+        if code in b"EN":
+            fields = {field[:1]: field[1:] for field in body.split(b"\0")}
+            return code + fields[b"S"] + b":  " + fields[b"M"] + b"\n\0"
+        if code == b"T":
+            columns, rest = b"", body[2:]
+            while rest:
+                name, rest = rest.split(b"\0", 1)
+                columns += name + b"\0" + rest[6:16]
+                rest = rest[18:]
+            return b"Pblank\0T" + body[:2] + columns
+        if code == b"D":
+            return code + self.translate_row(body)
+        if code == b"A":
+            return code + body[:body.index(b"\0", 4) + 1]
+        return {b"S": b"", b"G": b"G", b"H": b"H", b"d": body, b"c": b"\\.\n", b"I": b"I\0", b"Z": b"Z"}.get(code, code + body)
+
+    @staticmethod
+    def translate_row(body):
+        bits, values, at = "", b"", 2
+        while at < len(body):
+            size = struct.unpack_from("!i", body, at)[0]
+            value = body[at + 4:at + 4 + max(size, 0)]
+            if VERSION and body[2:].startswith(b"\0\0\0\x0eserver_version") and bits:
+                value = VERSION
+            at += 4 + max(size, 0)
+            bits += "0" if size < 0 else "1"
+            values += struct.pack("!i", len(value) + 4) + value if size >= 0 else b""
+        bits += "0" * (-len(bits) % 8)
+        return bytes(int(bits[i:i + 8], 2) for i in range(0, len(bits), 8)) + values
+
+
+def accept(listener):
+    while True:
+        client = listener.accept()[0]
+        client.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+        threading.Thread(target=Session(client).serve, daemon=True).start()
+
+
+def main():
+    listener = socket.create_server(("127.0.0.1", 0))
+    print(listener.getsockname()[1], flush=True)
+    threading.Thread(target=accept, args=(listener,), daemon=True).start()
+    sys.stdin.read()
+
+
+main()
