@@ -10,6 +10,8 @@ import struct
 import sys
 import threading
 
+from protocol20 import row
+
 PASSWORD = b"secretpw"
 CRYPTED = b"abLZt3uEKpz7w"  # crypt(3) of the password with the salt "ab"
 MD5_SALT = b"\x01\x02\xfe\xff"
@@ -26,13 +28,6 @@ def md5(data):
 
 def columns(*names):
     return b"T" + struct.pack("!h", len(names)) + b"".join(name + b"\0" + struct.pack("!ihi", 25, -1, -1) for name in names)
-
-
-def row(*values):
-    bits = "".join("0" if value is None else "1" for value in values)
-    bits += "0" * (-len(bits) % 8)
-    data = b"".join(struct.pack("!i", len(value) + 4) + value for value in values if value is not None)
-    return b"D" + bytes(int(bits[i:i + 8], 2) for i in range(0, len(bits), 8)) + data
 
 
 class Session:

@@ -11,6 +11,8 @@ import struct
 import sys
 import threading
 
+from protocol20 import row
+
 SERVER = os.environ["PGHOST"], int(os.environ["PGPORT"])
 VERSION = b"".join(map(os.fsencode, sys.argv[1:]))
 
@@ -70,24 +72,21 @@ class Session:
                 rest = rest[18:]
             return b"Pblank\0T" + body[:2] + columns
         if code == b"D":
-            return code + self.translate_row(body)
+            values = read_row(body)
+            return row(*values) if values[0] != b"server_version" else row(values[0], VERSION or values[1])
         if code == b"A":
             return code + body[:body.index(b"\0", 4) + 1]
         return {b"S": b"", b"G": b"G", b"H": b"H", b"d": body, b"c": b"\\.\n", b"I": b"I\0", b"Z": b"Z"}.get(code, code + body)
 
-    @staticmethod
-    def translate_row(body):
-        bits, values, at = "", b"", 2
-        while at < len(body):
-            size = struct.unpack_from("!i", body, at)[0]
-            value = body[at + 4:at + 4 + max(size, 0)]
-            if VERSION and body[2:].startswith(b"\0\0\0\x0eserver_version") and bits:
-                value = VERSION
-            at += 4 + max(size, 0)
-            bits += "0" if size < 0 else "1"
-            values += struct.pack("!i", len(value) + 4) + value if size >= 0 else b""
-        bits += "0" * (-len(bits) % 8)
-        return bytes(int(bits[i:i + 8], 2) for i in range(0, len(bits), 8)) + values
+
+def read_row(body):
+    values, at = [], 2
+    while at < len(body):
+        size = struct.unpack_from("!i", body, at)[0]
+        at += 4
+        values.append(body[at:at + size] if size >= 0 else None)
+        at += max(size, 0)
+    return values
 
 
 def accept(listener):

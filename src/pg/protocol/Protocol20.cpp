@@ -615,7 +615,6 @@ void TPgSQLProtocol20::ReadRow(WireReader& body) {
         values[i] = body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize);
     }
     if (question_->Kind == Asked::Own) return TellParameter(AsText(values.at(0).value()), AsText(values.at(1).value()));
-
     if (!question_->Commands.empty() && question_->Commands.front().Origin == From::Description)
         return TellTypes(AsText(values.at(0).value()));
 
@@ -699,9 +698,12 @@ void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
     // A portal tells by another message that there may be more, and never says FETCH.
     if (command.Limit && *command.Limit > 0 && tag == "FETCH " + std::to_string(*command.Limit))
         return toSession_.Append(MakeMessage('s'));
-    const std::string answer = command.Limit ? "SELECT" + std::string(tag.substr(tag.find(' '))) : std::string(tag);
     TPgSQLNet::OpenMessage message(toSession_, 'C');
-    AppendCString(toSession_, answer);
+    if (command.Limit && tag.starts_with("FETCH")) {
+        toSession_.Append("SELECT");
+        tag.remove_prefix(5);
+    }
+    AppendCString(toSession_, tag);
 }
 
 void TPgSQLProtocol20::ReadReady() {
