@@ -85,6 +85,9 @@ class Protocol20Test(DatabaseTest):
         self.connection.rollback()
         self.assertEqual(psql("SELECT id FROM old ORDER BY 1"), "1\n2")
 
+    def test_floats_come_whole(self):
+        self.assertEqual(self.fetch("SHOW extra_float_digits"), "2")  # Servers of today do without.
+
     def test_settings_return_to_what_they_were(self):
         self.connection.autocommit = False
         self.cursor.execute("SET client_encoding TO latin1")

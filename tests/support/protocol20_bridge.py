@@ -34,8 +34,8 @@ class Session:
             self.server.sendall(struct.pack("!ii", size, code) + startup)
             self.server.recv(1)
             return self.client.close()
-        database, user = startup[:64].rstrip(b"\0"), startup[64:96].rstrip(b"\0")
-        body = struct.pack("!i", 3 << 16) + b"user\0" + user + b"\0database\0" + database + b"\0\0"
+        fields = zip((b"database", b"user", b"options"), struct.unpack_from("64s32s64s", startup))
+        body = struct.pack("!i", 3 << 16) + b"".join(k + b"\0" + v.rstrip(b"\0") + b"\0" for k, v in fields) + b"\0"
         self.server.sendall(frame(b"", body))
         threading.Thread(target=self.answer, daemon=True).start()
         while True:

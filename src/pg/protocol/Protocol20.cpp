@@ -25,7 +25,7 @@ constexpr std::size_t MaxTextSize = 16 << 20;
 // What a newer server tells in the login and after each change. Others are not asked for: nobody reads them.
 constexpr const char* ParametersQuery =
     "SELECT name, setting FROM pg_catalog.pg_settings WHERE lower(name) IN "
-    "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version', 'standard_conforming_strings')";
+    "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version', 'standard_conforming_strings', 'timezone')";
 
 void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
     const auto field = out.Extend(size);
@@ -195,7 +195,8 @@ void TPgSQLProtocol20::WriteStartup(WireReader body) {
     toServer_.AppendBE<std::int32_t>(ProtocolVersion20);
     AppendField(toServer_, database, 64);
     AppendField(toServer_, user, 32);
-    AppendField(toServer_, {}, 3 * 64);  // options, unused, terminal
+    AppendField(toServer_, "-c extra_float_digits=2", 64);  // else texts of floats are rounded before version 12
+    AppendField(toServer_, {}, 2 * 64);                     // unused, terminal
     isStarted_ = true;
 }
 
