@@ -10,13 +10,16 @@ import struct
 import sys
 import threading
 
+from protocol20 import row
+
 PASSWORD = b"secretpw"
 CRYPTED = b"abLZt3uEKpz7w"  # crypt(3) of the password with the salt "ab"
 MD5_SALT = b"\x01\x02\xfe\xff"
 KEY = struct.pack("!ii", 4711, -42)  # process and secret
 
 canceled = threading.Event()
-settings = {b"client_encoding": b"LATIN1", b"DateStyle": b"ISO, MDY", b"server_version": b"8.4.22"}
+settings = {b"client_encoding": b"LATIN1", b"DateStyle": b"ISO, MDY", b"server_version": b"8.4.22",
+            b"standard_conforming_strings": b"off"}
 
 
 def md5(data):
@@ -25,13 +28,6 @@ def md5(data):
 
 def columns(*names):
     return b"T" + struct.pack("!h", len(names)) + b"".join(name + b"\0" + struct.pack("!ihi", 25, -1, -1) for name in names)
-
-
-def row(*values):
-    bits = "".join("0" if value is None else "1" for value in values)
-    bits += "0" * (-len(bits) % 8)
-    data = b"".join(struct.pack("!i", len(value) + 4) + value for value in values if value is not None)
-    return b"D" + bytes(int(bits[i:i + 8], 2) for i in range(0, len(bits), 8)) + data
 
 
 class Session:
@@ -102,7 +98,9 @@ class Session:
         if text.startswith(b"SET client_encoding TO "):
             settings[b"client_encoding"] = text.split()[-1]
             return b"CSET\0"
-        if text.split()[0] in (b"BEGIN", b"COMMIT", b"ROLLBACK"):
+        if b"pg_prepared_statements" in text:
+            return columns(b"parameter_types") + row(b"{25,25,17}") + b"CSELECT\0"
+        if text.split()[0] in (b"BEGIN", b"COMMIT", b"ROLLBACK", b"PREPARE", b"DEALLOCATE"):
             return b"C" + text.split()[0] + b"\0"
         if text == b"fail":
             return b"NNOTICE:  it will fail: now\n\0EERROR:  it failed: as told\n\0"

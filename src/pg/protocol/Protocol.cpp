@@ -30,6 +30,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     cancelTarget_ = nullptr;
     ImmediateNotices = settings.ImmediateNotices;
     IsRedshift = settings.RedshiftMode;
+    TakesOnlyTexts = settings.SpeaksProtocol20();
     auto login = TPgSQLLogin(std::move(plan), settings, OnNotice != nullptr).Run();
     cancelTarget_ = login.Cancel;
     login.Stream.Vio()->SetTimeout(0);

@@ -3,15 +3,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <optional>
 #include <vector>
 
-#include "pg/format/Encoders.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/MessageStream.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/Encoding.h"
-#include "runtime/FunctionRef.h"
-#include "runtime/Number.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
@@ -19,30 +16,16 @@ namespace {
 
 constexpr std::int32_t ProtocolVersion20 = 131072;
 constexpr std::string_view EndOfCopy = "\\.\n";
-constexpr int LengthSize = 4;
+constexpr std::uint32_t LengthSize = 4;
+
+// The server keeps some kilobytes for each command of a query until it is through with all, and takes no longer text than 1 GB.
+constexpr std::size_t MaxCommands = 1000;
+constexpr std::size_t MaxTextSize = 16 << 20;
 
 // What a newer server tells in the login and after each change. Others are not asked for: nobody reads them.
-constexpr std::string_view ParametersQuery =
+constexpr const char* ParametersQuery =
     "SELECT name, setting FROM pg_catalog.pg_settings WHERE lower(name) IN "
-    "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version')";
-
-bool MentionsParameters(std::string_view text) {
-    const auto lower = LowerAscii(text);
-    return lower.find("client_encoding") != lower.npos || lower.find("datestyle") != lower.npos;
-}
-
-// Calls with the number and the place of each $1, $2...
-void ForEachMarker(std::string_view text, FunctionRef<void(int number, std::size_t start, std::size_t end)> call) {
-    TPgParser lexer(text);
-    lexer.SkipComments = true;
-    std::string_view lexem;
-    for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
-        if (code != lkSymbol || lexem != "$") continue;
-        const auto start = static_cast<std::size_t>(lexer.LexemPos());
-        if (lexer.GetNext(lexem) != lkNumber) continue;
-        if (const auto number = TryParseDecimal<int>(lexem)) call(*number, start, start + 1 + lexem.size());
-    }
-}
+    "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version', 'standard_conforming_strings', 'timezone')";
 
 void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
     const auto field = out.Extend(size);
@@ -53,6 +36,37 @@ void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
 void AppendCString(ByteBuffer& out, std::string_view text) {
     out.Append(text);
     out.AppendBE<char>(0);
+}
+
+template <class Write> std::string MakeMessage(char code, Write&& write) {
+    ByteBuffer out;
+    {
+        TPgSQLNet::OpenMessage message(out, code);
+        write(out);
+    }
+    return std::string(AsText(out.Data()));
+}
+std::string MakeMessage(char code) {
+    return MakeMessage(code, [](auto&) {});
+}
+
+std::string MakeError(char code, std::string_view severity, std::string_view text) {
+    return MakeMessage(code, [&](auto& out) {
+        out.Append("S");
+        AppendCString(out, severity);
+        out.Append("M");
+        AppendCString(out, text);
+        out.template AppendBE<char>(0);
+    });
+}
+
+// The columns are told when they arrive.
+std::string DescribeParameters(const std::vector<std::uint32_t>& types) {
+    const auto parameters = MakeMessage('t', [&](auto& out) {
+        out.template AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
+        for (const auto type : types) out.template AppendBE<std::uint32_t>(type);
+    });
+    return parameters + MakeMessage('n');
 }
 
 // Reads a 3.0 list of format codes and tells the one of each value.
@@ -69,39 +83,75 @@ bool IsBinary(const std::vector<std::int16_t>& formats, std::size_t index) {
 }  // namespace
 
 TPgSQLProtocol20::TPgSQLProtocol20(std::unique_ptr<TVkVio> server)
-    : server_(std::move(server)), questions_{{Asked::Login}}, encoding_(FindClientEncoding("UTF8")) {}
+    : server_(std::move(server)), encoding_(FindClientEncoding("UTF8")) {}
 
 std::string TPgSQLProtocol20::Decode(std::string_view text) const { return encoding_->Decode(AsBytes(text)); }
+
+bool TPgSQLProtocol20::HasEscapes() const {
+    const auto found = parameters_.find("standard_conforming_strings");
+    return found == parameters_.end() || found->second != "on";
+}
 
 // To the server
 
 std::size_t TPgSQLProtocol20::WriteNoWait(std::span<const std::byte> from) {
     std::lock_guard guard(mutex_);
     written_ += AsText(from);
-    try {
-        while (WriteMessage()) {
-        }
-    } catch (const std::exception& error) {  // a text that cannot be read, or is too large
-        server_->Close();
-        SetError(error.what(), EPROTO);
-        return 0;
-    }
-    const auto size = toServer_.Size();
-    const auto sent = server_->Write(toServer_.Data());
-    if (!questions_.empty() && questions_.front().Kind == Asked::Login) Wipe(toServer_.Data());  // a password
-    toServer_.Clear();
-    SetError(server_->LastError(), server_->LastErrorCode());
-    return sent == size ? from.size() : 0;
+    return WriteWaiting() ? from.size() : 0;
 }
 
-bool TPgSQLProtocol20::WriteMessage() {
-    const std::size_t codeSize = started_ ? 1 : 0;
-    if (written_.size() < codeSize + LengthSize) return false;
-    const auto size = codeSize + LoadBE<std::uint32_t>(written_.data() + codeSize);
-    if (written_.size() < size) return false;
+// As much as the server can take now.
+bool TPgSQLProtocol20::WriteWaiting() {
+    std::size_t done = 0;
+    try {
+        while (!question_ || copyIn_) {
+            const auto size = WriteMessage(std::string_view(written_).substr(done));
+            if (size == 0) break;
+            done += size;
+        }
+    } catch (const std::exception& error) {  // a text that cannot be read, or is too large
+        End(error.what());
+    }
+    if (!isLoggedIn_) Wipe(std::as_writable_bytes(std::span(written_).first(done)));  // a password
+    written_.erase(0, done);
 
-    const char code = started_ ? written_[0] : '\0';
-    WireReader body(AsBytes(written_).subspan(codeSize + LengthSize, size - codeSize - LengthSize));
+    const auto size = toServer_.Size();
+    const auto sent = server_->Write(toServer_.Data());
+    if (!isLoggedIn_) Wipe(toServer_.Data());
+    toServer_.Clear();
+    SetError(server_->LastError(), server_->LastErrorCode());
+    return sent == size;
+}
+
+// Returns its size; 0 when it has to wait.
+std::size_t TPgSQLProtocol20::WriteMessage(std::string_view waiting) {
+    const std::size_t codeSize = isStarted_ ? 1 : 0;
+    if (waiting.size() < codeSize + LengthSize) return 0;
+    const auto size = codeSize + LoadBE<std::uint32_t>(waiting.data() + codeSize);
+    if (waiting.size() < size) return 0;
+
+    const char code = isStarted_ ? waiting[0] : '\0';
+    const WireReader body(AsBytes(waiting.substr(0, size)).subspan(codeSize + LengthSize));
+    if (copyIn_) {
+        switch (code) {
+            case 'd':
+                WriteCopy(AsText(body.Rest()));
+                break;
+            case 'c':
+                EndCopy();
+                break;
+            case 'H':
+            case 'S':
+                break;
+            case 'f':
+                GiveUpCopy();
+                break;
+            default:  // the session does not know of the COPY yet
+                GiveUpCopy();
+                return 0;
+        }
+        return size;
+    }
     switch (code) {
         case '\0':
             WriteStartup(body);
@@ -109,10 +159,9 @@ bool TPgSQLProtocol20::WriteMessage() {
         case 'p':
             toServer_.AppendBE<std::uint32_t>(static_cast<std::uint32_t>(LengthSize + body.Left()));
             toServer_.Append(body.Rest());
-            Wipe(std::as_writable_bytes(std::span(written_).first(size)));  // a password
             break;
         case 'Q':
-            Ask({Asked::Text}, Decode(body.ReadCString()));
+            WriteText(body);
             break;
         case 'F':
             WriteFunctionCall(body);
@@ -120,22 +169,17 @@ bool TPgSQLProtocol20::WriteMessage() {
         case 'X':
             toServer_.AppendBE<char>('X');
             break;
-        case 'd':
-            toServer_.Append(body.Rest());
-            hasCopied_ = true;
-            break;
-        case 'c':
-            toServer_.Append(EndOfCopy);
-            copyIn_ = false;
-            break;
-        case 'f':
-            GiveUpCopy();
+        case 'S':
+            if (isOwnTransaction_ && !commands_.empty()) {  // its COMMIT must not run when they fail
+                AskPart();
+                return 0;
+            }
+            Sync();
             break;
         default:
-            WriteStatement(code, body);
+            if (!skipsToSync_ || code == 'H') WriteStatement(code, body);
     }
-    written_.erase(0, size);
-    return true;
+    return size;
 }
 
 void TPgSQLProtocol20::WriteStartup(WireReader body) {
@@ -151,8 +195,9 @@ void TPgSQLProtocol20::WriteStartup(WireReader body) {
     toServer_.AppendBE<std::int32_t>(ProtocolVersion20);
     AppendField(toServer_, database, 64);
     AppendField(toServer_, user, 32);
-    AppendField(toServer_, {}, 3 * 64);  // options, unused, terminal
-    started_ = true;
+    AppendField(toServer_, "-c extra_float_digits=2", 64);  // else texts of floats are rounded before version 12
+    AppendField(toServer_, {}, 2 * 64);                     // unused, terminal
+    isStarted_ = true;
 }
 
 void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
@@ -162,90 +207,265 @@ void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
     ReadFormats(body);
     toServer_.AppendBE<std::int32_t>(body.ReadWord());
     toServer_.Append(body.Rest().first(body.Left() - sizeof(std::int16_t)));  // without the format of the result
-    questions_.push_back({Asked::Function});
+    question_ = {Asked::Function};
 }
 
-// The messages up to a Sync become one query, which runs as a whole or not at all, as they would.
+void TPgSQLProtocol20::WriteText(WireReader body) {
+    const PlainStatement statement(Decode(body.ReadCString()), HasEscapes());
+    Question question{Asked::Text};
+    for (const auto role : statement.Commands) question.Commands.push_back({From::Session, role});
+    Ask(std::move(question), statement.Text);
+}
+
+// Messages of the extended protocol
+
 void TPgSQLProtocol20::WriteStatement(char code, WireReader body) {
     switch (code) {
         case 'P':
-            body.ReadCString();
-            statement_ = Decode(body.ReadCString());
-            break;
+            return Parse(body);
         case 'B':
-            Bind(body);
-            break;
+            return Bind(body);
         case 'D':
-            if (body.ReadByte() != 'S') break;
-            next_.Params = 0;
-            ForEachMarker(statement_, [&](int number, auto, auto) { next_.Params = std::max(next_.Params, number); });
-            break;
+            return Describe(body);
         case 'E':
-            AddToList(texts_, std::exchange(bound_, {}), "\n;");
-            next_.Kind = Asked::Statement;
-            break;
-        case 'S':
-            if (!std::exchange(skipsSync_, false)) Ask(std::exchange(next_, {Asked::Description}), std::exchange(texts_, {}));
-            break;
-        default:  // Flush, and Close: nothing is kept
-            break;
+            return Execute(body);
+        case 'C':
+            return CloseNamed(body);
+        case 'H':
+            // The session may wait for a description. For the end of a command it waits at the Sync.
+            if (commands_.empty()) {
+                toSession_.Append(std::exchange(answers_, {}));
+            } else if (!answers_.empty() || commands_.back().Origin == From::Us) {
+                AskPart();
+            }
+            return;
+        default:  // the data of a COPY that has failed
+            return;
     }
+}
+
+void TPgSQLProtocol20::Parse(WireReader body) {
+    const std::string name(body.ReadCString());
+    auto statement = std::make_shared<Statement>(Decode(body.ReadCString()), HasEscapes());
+    if (statement->Commands.size() > 1) return Refuse("cannot insert multiple commands into a prepared statement");
+    statement->DeclaredTypes.resize(body.ReadWord());
+    for (auto& type : statement->DeclaredTypes) type = body.ReadUInt32();
+    statements_[name] = std::move(statement);
+    answers_ += MakeMessage('1');
+}
+
+std::shared_ptr<TPgSQLProtocol20::Statement> TPgSQLProtocol20::FindStatement(const std::string& name) {
+    const auto found = statements_.find(name);
+    if (found != statements_.end()) return found->second;
+    Refuse("prepared statement \"" + name + "\" does not exist");
+    return nullptr;
 }
 
 void TPgSQLProtocol20::Bind(WireReader body) {
-    body.ReadCString();
-    body.ReadCString();
+    const std::string portal(body.ReadCString()), name(body.ReadCString());
+    const auto statement = FindStatement(name);
+    if (!statement) return;
+
     const auto formats = ReadFormats(body);
-    std::vector<std::string> literals(body.ReadWord());
+    const bool knowsEscapeStrings = parameters_.contains("standard_conforming_strings");
+    std::vector<std::string> literals(body.ReadWord(), "NULL");
+    if (literals.size() < statement->ParamCount) return Refuse("there are fewer values than parameters");
     for (std::size_t i = 0; i < literals.size(); ++i) {
         WireReader value;
-        if (!body.ReadValue(value)) {
-            literals[i] = "NULL";
-        } else if (IsBinary(formats, i)) {
-            literals[i] = ValueToLiteral(Bytes(value.Rest().begin(), value.Rest().end()), false);
-        } else {
-            literals[i] = ValueToLiteral(Decode(AsText(value.Rest())), false);
+        if (!body.ReadValue(value)) continue;
+        const auto type = i < statement->DeclaredTypes.size() ? statement->DeclaredTypes[i] : 0;
+        if (!IsBinary(formats, i)) {
+            literals[i] = TextLiteral(Decode(AsText(value.Rest())), knowsEscapeStrings);
+            const auto typeName = GetTypeName(type);
+            if (typeName != "unknown") literals[i].append("::").append(typeName);
+            continue;
+        }
+        if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
+        literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::bytea";
+    }
+    const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0];
+    portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
+    answers_ += MakeMessage('2');
+}
+
+void TPgSQLProtocol20::Describe(WireReader body) {
+    const bool isStatement = body.ReadByte() == 'S';
+    const std::string name(body.ReadCString());
+    if (!isStatement) {
+        if (auto* portal = FindPortal(name)) portal->Run.IsDescribed = true;
+        return;
+    }
+    const auto statement = FindStatement(name);
+    if (!statement) return;
+    const std::string_view version = parameters_["server_version"];
+    const bool tellsNoTypes = version.starts_with("7.") || version.starts_with("8.0") || version.starts_with("8.1");
+    if (statement->ParamCount > 0 && statement->CanBePrepared && !tellsNoTypes) return AskForTypes(*statement);
+    answers_ += DescribeParameters(std::vector<std::uint32_t>(statement->ParamCount));
+}
+
+void TPgSQLProtocol20::AskForTypes(const Statement& statement) {
+    const auto name = "described_" + std::to_string(++described_);
+    std::string types;
+    for (const auto type : statement.DeclaredTypes) AddToList(types, GetTypeName(type));
+    if (!types.empty()) types = "(" + types + ")";
+    Add({}, "PREPARE " + name + types + " AS " + statement.Text);
+    Add({From::Description},
+        "SELECT parameter_types::pg_catalog.oid[] FROM pg_catalog.pg_prepared_statements WHERE name = '" + name + "'");
+    Add({}, "DEALLOCATE " + name);
+}
+
+// One that is not known here is a cursor that the session has declared. Null: there is none.
+TPgSQLProtocol20::Portal* TPgSQLProtocol20::FindPortal(const std::string& name) {
+    const auto [found, isNew] = portals_.try_emplace(name);
+    if (isNew && name.empty()) {
+        portals_.erase(found);
+        return nullptr;
+    }
+    auto& portal = found->second;
+    if (isNew) portal = {{}, {From::Session, TransactionRole::None, std::make_shared<Statement>("", false)}, true, true};
+    return &portal;
+}
+
+void TPgSQLProtocol20::Execute(WireReader body) {
+    const std::string name(body.ReadCString());
+    const auto limit = body.ReadUInt32();
+    auto* portal = FindPortal(name);
+    if (!portal) return Refuse("there is no portal to execute");
+    const auto& source = *portal->Run.Source;
+    if (!portal->IsCursor && limit > 0 && !name.empty() && source.CanBeCursor) {
+        Add({}, "DECLARE " + PgSQLInfo.Quote(name) + " CURSOR FOR " + portal->Text);
+        portal->IsCursor = true;
+    }
+    if (portal->IsCursor) {
+        auto command = portal->Run;
+        command.Limit = limit;
+        portal->Run.IsDescribed = false;
+        Add(std::move(command), "FETCH " + (limit == 0 ? "ALL" : std::to_string(limit)) + " FROM " + PgSQLInfo.Quote(name));
+    } else {
+        source.Commands.empty() ? void(answers_ += MakeMessage('I')) : Add(std::move(portal->Run), portal->Text);
+        portals_.erase(name);
+    }
+    if (commands_.size() >= MaxCommands || (commands_.size() > 1 && texts_.size() >= MaxTextSize)) AskPart();
+}
+
+void TPgSQLProtocol20::CloseNamed(WireReader body) {
+    const bool isStatement = body.ReadByte() == 'S';
+    const std::string name(body.ReadCString());
+    if (isStatement) {
+        statements_.erase(name);
+    } else if (const auto portal = portals_.extract(name); !portal.empty() && portal.mapped().IsCursor) {
+        const auto sql = "CLOSE " + PgSQLInfo.Quote(name);
+        if (portal.mapped().IsHeld) {
+            closeLater_.push_back(sql);
+        } else if (status_ == 'T') {
+            Add({}, sql);
         }
     }
-    bound_.clear();
-    std::size_t copied = 0;
-    ForEachMarker(statement_, [&](int number, std::size_t start, std::size_t end) {
-        const auto index = static_cast<std::size_t>(number - 1);
-        if (index >= literals.size()) return;
-        bound_.append(statement_, copied, start - copied).append(literals[index]);
-        copied = end;
-    });
-    bound_.append(statement_, copied);
+    answers_ += MakeMessage('3');
 }
 
-void TPgSQLProtocol20::Ask(Question question, std::string_view text) {
-    question.ToSavepoint = EqualsNoCase(text.substr(0, 11), "ROLLBACK TO");
-    question.ChangesParameters = question.Kind != Asked::Parameters && MentionsParameters(text);
+void TPgSQLProtocol20::Add(Command command, std::string_view text) {
+    command.Before = std::exchange(answers_, {});
+    commands_.push_back(std::move(command));
+    AddToList(texts_, text, "\n;");
+}
+
+// The rest follows in the same transaction.
+void TPgSQLProtocol20::AskPart() {
+    const auto begins = [](const auto& command) { return command.Role == TransactionRole::Begins; };
+    const auto isFromSession = [](const auto& command) { return command.Origin == From::Session; };
+    if (status_ == 'I' && std::ranges::none_of(commands_, begins) && std::ranges::any_of(commands_, isFromSession)) {
+        isOwnTransaction_ = true;
+        texts_.insert(0, "BEGIN\n;");
+        commands_.push_front({From::Us, TransactionRole::Begins});
+    }
+    Ask({Asked::Part, std::exchange(commands_, {}), std::exchange(answers_, {})}, std::exchange(texts_, {}));
+}
+
+void TPgSQLProtocol20::Sync() {
+    if (std::exchange(isOwnTransaction_, false) && status_ != 'I') {
+        texts_ = skipsToSync_ ? "ROLLBACK" : "COMMIT";
+        commands_.push_back({From::Us, TransactionRole::Ends});
+    } else if (isRefused_ && status_ == 'T') {
+        texts_ = "refused by the client";  // an error, which the transaction must not survive
+    }
+    skipsToSync_ = isRefused_ = false;
+    Ask({Asked::Group, std::exchange(commands_, {}), std::exchange(answers_, {})}, std::exchange(texts_, {}));
+}
+
+// Nothing of what waits for the Sync runs.
+void TPgSQLProtocol20::Refuse(const std::string& reason) {
+    commands_.clear();
+    texts_.clear();
+    answers_ += MakeError('E', "ERROR", encoding_->Encode(reason));
+    skipsToSync_ = isRefused_ = true;
+}
+
+void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
+    // It does what SET does, which is seen by its answer.
+    if (question.Kind != Asked::Own && strcasestr(text.c_str(), "set_config")) asksForParameters_ = mayRevert_ = true;
     toServer_.AppendBE<char>('Q');
     AppendCString(toServer_, encoding_->Encode(text));
-    questions_.push_back(question);
+    question_ = std::move(question);
 }
 
-// There is no message for it. Without data the COPY ends well and has no effect; else only the end of the session undoes it.
-void TPgSQLProtocol20::GiveUpCopy() {
+// COPY ... FROM STDIN
+
+// The server stops at an end mark. It would take what follows for messages, whoever has written that.
+void TPgSQLProtocol20::WriteCopy(std::string_view data) {
+    for (const char c : data) {
+        const bool endsLine = c == '\n' || c == '\r';
+        if (copied_.IsEnded || (endsLine && copied_.IsEndMark && (copied_.Column > 2 || c == '\r')))
+            return End("Protocol 2.0 takes no data behind an end mark of COPY");
+        copied_.IsEnded = endsLine && copied_.IsEndMark;
+        copied_.IsEndMark = copied_.IsEscape && c == '.';
+        copied_.IsEscape = c == '\\' && !copied_.IsEscape;
+        copied_.Column = endsLine ? 0 : copied_.Column + 1;
+    }
+    copied_.HasData |= !data.empty();
+    toServer_.Append(data);
+}
+
+void TPgSQLProtocol20::EndCopy() {
+    if (copied_.Column > 0) WriteCopy("\n");
+    if (!copied_.IsEnded) toServer_.Append(EndOfCopy);
     copyIn_ = false;
-    if (hasCopied_) return server_->Close();
-    toServer_.Append(EndOfCopy);
-    skipsSync_ = questions_.front().Kind == Asked::Statement;  // a newer server would have passed over the one before
+}
+
+// There is no message for it. Without data the COPY ends well and has no effect; else only the end of the session undoes it, and
+// keeps commands behind it from running.
+void TPgSQLProtocol20::GiveUpCopy() {
+    if (copied_.HasData || question_->Commands.size() > 1) return End("Protocol 2.0 cannot take back the data of a COPY");
+    EndCopy();
+}
+
+void TPgSQLProtocol20::End(std::string_view reason) {
+    copyIn_ = false;
+    toSession_.Append(MakeError('E', "FATAL", reason));
+    toServer_.Clear();
+    server_->Close();
 }
 
 // To the session
 
-bool TPgSQLProtocol20::WaitForData(int milliseconds) { return taken_ < toSession_.Size() || server_->WaitForData(milliseconds); }
+bool TPgSQLProtocol20::WaitForData(int milliseconds) {
+    {
+        std::lock_guard guard(mutex_);
+        if (taken_ < toSession_.Size()) return true;
+    }
+    return server_->WaitForData(milliseconds);
+}
 
 std::size_t TPgSQLProtocol20::ReadNoWait(std::span<std::byte> to) {
+    std::unique_lock lock(mutex_);
     while (taken_ == toSession_.Size()) {
+        lock.unlock();
         std::byte block[16384];
         const auto count = server_->ReadNoWait(block);
         SetError(server_->LastError(), server_->LastErrorCode());
         if (count == 0) return 0;
 
-        std::lock_guard guard(mutex_);
+        lock.lock();
         toSession_.Clear();
         taken_ = 0;
         received_ += AsText({block, count});
@@ -253,6 +473,7 @@ std::size_t TPgSQLProtocol20::ReadNoWait(std::span<std::byte> to) {
         while (ReadMessage(rest)) {
         }
         received_.erase(0, received_.size() - rest.Left());
+        WriteWaiting();
     }
     const auto count = std::min(to.size(), toSession_.Size() - taken_);
     std::memcpy(to.data(), toSession_.Data().data() + taken_, count);
@@ -284,8 +505,9 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
         toSession_.Append(content);
         toSession_.Append(more);
     };
-    constexpr std::string_view answers = "TDCIVZ";
-    if (questions_.empty() && answers.find(code) != answers.npos) return copy({});  // for the session to refuse
+    constexpr std::string_view answers = "TDCIVGHZ";
+    const bool endsLogin = code == 'Z' && !isLoggedIn_;
+    if (!question_ && !endsLogin && answers.find(code) != answers.npos) return copy({});  // for the session to refuse
     switch (code) {
         case 'R': {
             constexpr int crypt = 4, md5 = 5;
@@ -311,7 +533,8 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             return ReadComplete(body.ReadCString());
         case 'I':
             body.ReadCString();
-            return ReadEmpty();
+            if (question_->Kind == Asked::Text) copy({});
+            return;
         case 'V':
             return ReadFunctionResult(body);
         case 'Z':
@@ -320,12 +543,12 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
             body.ReadCString();
             return;
         case 'G':
-            copyIn_ = true;
-            hasCopied_ = false;
-            return copy({}, {"\0\0\0", 3});
         case 'H':
-            copyOut_ = true;
-            return;
+            BeginAnswer();
+            copyIn_ = code == 'G';
+            copyOut_ = code == 'H';
+            copied_ = {};
+            return copy({}, {"\0\0\0", 3});
         default:
             return copy({});
     }
@@ -334,40 +557,55 @@ void TPgSQLProtocol20::ReadAnswer(char code, WireReader& body) {
 void TPgSQLProtocol20::ReadError(char code, WireReader& body) {
     // A server that does not speak 2.0 at all says so in 3.0.
     if (WireReader(body).ReadByte() == 0) {
-        const auto content = body.ReadBytes(std::max<std::uint32_t>(body.ReadUInt32(), LengthSize) - LengthSize);
+        const auto content = body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize);
         TPgSQLNet::OpenMessage message(toSession_, code);
         return toSession_.Append(content);
     }
     auto text = body.ReadCString();
-    auto severity = text.find(':') == text.npos ? std::string_view("ERROR") : FetchToken(text, ":");
-    if (code == 'E' && status_ == 'T') status_ = 'E';
+    auto severity = text.find(':') == text.npos ? std::string_view("ERROR") : Trim(FetchToken(text, ":"));
     if (code == 'E' && copyIn_) severity = "FATAL";  // the server takes the data on their way for messages
-    if (!questions_.empty() && questions_.front().Kind == Asked::Parameters) return;
-    TPgSQLNet::OpenMessage message(toSession_, code);
-    toSession_.Append("S");
-    AppendCString(toSession_, Trim(severity));
-    toSession_.Append("M");
-    AppendCString(toSession_, Trim(text));
-    toSession_.AppendBE<char>(0);
+    if (code == 'E' && question_ && severity != "FATAL") {
+        const bool isRefusal = question_->Kind == Asked::Group && question_->Commands.empty();
+        if (status_ == 'T') status_ = 'E';
+        if (question_->Kind == Asked::Own || isRefusal) return;
+        question_->HasFailed = true;
+        if (!question_->Commands.empty()) {
+            const auto& command = question_->Commands.front();
+            toSession_.Append(command.Before);
+            // A COMMIT that fails has ended the transaction, unless the text was wrong. An answer tells.
+            asksForParameters_ |= command.Role == TransactionRole::Ends;
+        }
+    }
+    toSession_.Append(MakeError(code, severity, Trim(text)));
+}
+
+// In front of the first answer to a command.
+void TPgSQLProtocol20::BeginAnswer(std::string_view columns) {
+    if (question_->Kind == Asked::Text) return toSession_.Append(columns);
+    if (question_->Commands.empty()) return;
+    auto& command = question_->Commands.front();
+    toSession_.Append(std::exchange(command.Before, {}));
+    if (command.Origin != From::Session) return;
+    auto& known = command.Source->Columns;
+    const bool areOthers = !columns.empty() && !known.empty() && columns != known;
+    if (!std::exchange(command.IsDescribed, false) && !areOthers) return;
+    toSession_.Append(columns.empty() ? MakeMessage('n') : known = columns);
 }
 
 void TPgSQLProtocol20::ReadFields(WireReader& body) {
-    ByteBuffer fields;
     const auto count = body.ReadWord();
-    fields.AppendBE<std::uint16_t>(count);
-    for (int i = 0; i < count; ++i) {
-        AppendCString(fields, body.ReadCString());
-        fields.AppendBE<std::uint32_t>(0);  // table
-        fields.AppendBE<std::uint16_t>(0);  // and column
-        fields.Append(body.ReadBytes(10));  // type, its size and modifier
-        fields.AppendBE<std::uint16_t>(0);  // text
-    }
+    const auto columns = MakeMessage('T', [&](auto& out) {
+        out.template AppendBE<std::uint16_t>(count);
+        for (int i = 0; i < count; ++i) {
+            AppendCString(out, body.ReadCString());
+            out.template AppendBE<std::uint32_t>(0);  // table
+            out.template AppendBE<std::uint16_t>(0);  // and column
+            out.Append(body.ReadBytes(10));           // type, its size and modifier
+            out.template AppendBE<std::uint16_t>(0);  // text
+        }
+    });
     fieldCount_ = count;
-    auto& question = questions_.front();
-    if (question.Kind == Asked::Parameters || (question.Kind == Asked::Statement && std::exchange(question.HasFields, true)))
-        return;
-    TPgSQLNet::OpenMessage message(toSession_, 'T');
-    toSession_.Append(fields.Data());
+    BeginAnswer(columns);
 }
 
 void TPgSQLProtocol20::ReadRow(WireReader& body) {
@@ -375,10 +613,11 @@ void TPgSQLProtocol20::ReadRow(WireReader& body) {
     std::vector<std::optional<std::span<const std::byte>>> values(fieldCount_);
     for (std::size_t i = 0; i < fieldCount_; ++i) {
         if ((present[i / 8] & std::byte(0x80 >> i % 8)) == std::byte{0}) continue;
-        values[i] = body.ReadBytes(std::max<std::uint32_t>(body.ReadUInt32(), LengthSize) - LengthSize);
+        values[i] = body.ReadBytes(std::max(body.ReadUInt32(), LengthSize) - LengthSize);
     }
-    if (questions_.front().Kind == Asked::Parameters)
-        return TellParameter(AsText(values.at(0).value()), AsText(values.at(1).value()));
+    if (question_->Kind == Asked::Own) return TellParameter(AsText(values.at(0).value()), AsText(values.at(1).value()));
+    if (!question_->Commands.empty() && question_->Commands.front().Origin == From::Description)
+        return TellTypes(AsText(values.at(0).value()));
 
     TPgSQLNet::OpenMessage message(toSession_, 'D');
     toSession_.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(fieldCount_));
@@ -388,7 +627,18 @@ void TPgSQLProtocol20::ReadRow(WireReader& body) {
     }
 }
 
+// Such as "{23,25}".
+void TPgSQLProtocol20::TellTypes(std::string_view types) {
+    std::vector<std::uint32_t> oids;
+    types = types.substr(1, types.size() - 2);
+    while (!types.empty()) oids.push_back(ToOid(FetchToken(types, ",")));
+    toSession_.Append(DescribeParameters(oids));
+}
+
 void TPgSQLProtocol20::TellParameter(std::string_view name, std::string_view value) {
+    auto& known = parameters_[LowerAscii(name)];
+    if (known == value) return;
+    known = value;
     if (EqualsNoCase(name, "client_encoding")) {
         const auto* encoding = FindClientEncoding(value);
         encoding_ = encoding ? encoding : &Encoding::GetUnknown();
@@ -423,39 +673,62 @@ void TPgSQLProtocol20::ReadFunctionResult(WireReader& body) {
 }
 
 void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
-    const auto& question = questions_.front();
+    BeginAnswer();
+    Command command;
+    if (!question_->Commands.empty()) {
+        command = std::move(question_->Commands.front());
+        question_->Commands.pop_front();
+    }
     if (tag == "BEGIN" || tag == "START TRANSACTION") status_ = 'T';
-    if (tag == "COMMIT" || tag == "ROLLBACK" || tag == "PREPARE TRANSACTION") status_ = question.ToSavepoint ? 'T' : 'I';
-    if (question.Kind == Asked::Parameters) return;
+    if (tag == "ROLLBACK") std::erase_if(portals_, [](const auto& portal) { return !portal.second.IsHeld; });
+    if (tag == "COMMIT" || tag == "ROLLBACK" || tag == "PREPARE TRANSACTION") {
+        status_ = command.Role == TransactionRole::GoesOn ? 'T' : 'I';
+        asksForParameters_ |= mayRevert_;
+        mayRevert_ &= status_ == 'T';
+    }
+    if (tag == "SET" || tag == "RESET" || tag == "DISCARD ALL") asksForParameters_ = mayRevert_ = true;
+    if (tag == "DISCARD ALL" || tag == "DEALLOCATE ALL") statements_.clear();
+
+    if (question_->Kind == Asked::Own) {
+        if (status_ == 'E') status_ = 'I';  // the transaction has ended after all
+        return;
+    }
+    if (question_->Kind == Asked::Group || question_->Kind == Asked::Part) {
+        if (command.Origin != From::Session) return;
+    }
+    // A portal tells by another message that there may be more, and never says FETCH.
+    if (command.Limit && *command.Limit > 0 && tag == "FETCH " + std::to_string(*command.Limit))
+        return toSession_.Append(MakeMessage('s'));
     TPgSQLNet::OpenMessage message(toSession_, 'C');
+    if (command.Limit && tag.starts_with("FETCH")) {
+        toSession_.Append("SELECT");
+        tag.remove_prefix(5);
+    }
     AppendCString(toSession_, tag);
 }
 
-// The answer to an empty text. A description asked for no more than that.
-void TPgSQLProtocol20::ReadEmpty() {
-    const auto& question = questions_.front();
-    if (question.Kind != Asked::Description) {
-        TPgSQLNet::OpenMessage message(toSession_, 'I');
-        return;
-    }
-    if (question.Params < 0) return;
-    {
-        TPgSQLNet::OpenMessage message(toSession_, 't');
-        toSession_.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(question.Params));
-        for (int i = 0; i < question.Params; ++i) toSession_.AppendBE<std::uint32_t>(0);
-    }
-    TPgSQLNet::OpenMessage message(toSession_, 'n');
-}
-
 void TPgSQLProtocol20::ReadReady() {
-    const auto question = questions_.front();
-    questions_.pop_front();
-    parametersChanged_ |= question.ChangesParameters || question.Kind == Asked::Login;
-    if (parametersChanged_ && questions_.empty() && status_ != 'E') {
-        parametersChanged_ = false;
-        Ask({Asked::Parameters}, ParametersQuery);
-        server_->Write(toServer_.Data());
-        return toServer_.Clear();  // the session is ready after the answer
+    if (!std::exchange(isLoggedIn_, true)) {
+        // As it is in versions that do not have the setting.
+        toSession_.Append(
+            MakeMessage('S', [](auto& out) { out.Append(std::string_view("standard_conforming_strings\0off", 32)); }));
+        asksForParameters_ = true;
+    } else {
+        const auto question = std::exchange(question_, std::nullopt).value();
+        if (!question.HasFailed) toSession_.Append(question.After);
+        if (question.Kind == Asked::Part) {
+            skipsToSync_ = question.HasFailed;
+            return;
+        }
+    }
+    if (std::exchange(asksForParameters_, false)) return Ask({Asked::Own}, ParametersQuery);
+    if (status_ == 'I') {
+        std::erase_if(portals_, [](const auto& portal) { return !portal.second.IsHeld; });
+        if (!closeLater_.empty()) {
+            const auto sql = std::move(closeLater_.back());
+            closeLater_.pop_back();
+            return Ask({Asked::Own}, sql);
+        }
     }
     TPgSQLNet::OpenMessage message(toSession_, 'Z');
     toSession_.AppendBE<char>(status_);

@@ -295,7 +295,8 @@ void PgRequest::GiveUp() {
     if (!failure_) failure_ = std::make_exception_ptr(OperationCanceledException("The request was given up"));
     if (session_.IsBroken()) return;
     net_.Out().Clear();
-    if (runs_ || !open_) Parse("", "request given up by the client");
+    // Under protocol 2.0 the server sees only what is executed.
+    if (runs_ || !open_) AddCommand("request given up by the client");
     Sync();
     Send();
     ReadAnswers(true);
@@ -452,7 +453,8 @@ void PgRequest::ReadReady(WireReader body) {
 // that has refused the COPY by itself meanwhile answers both. The answer to an empty statement tells where that ends.
 void PgRequest::RefuseCopy() {
     if (++refusedCopies_ > groups_.size()) RaiseUnexpectedResponse();  // each ends its group
-    Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "COPY FROM STDIN is possible only with a loader")));
+    Fail(std::make_exception_ptr(
+        EPgError(TPgSeverity::sError, "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader")));
     const auto ending = answered_ < groups_.size() ? groups_[answered_].End : Ending::Sync;
     if (ending == Ending::Sync) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     {

@@ -101,6 +101,7 @@ public:
         BeginBind(portal, statement, {}, 0);
         EndBind();
     }
+    bool TakesOnlyTexts() const { return session_.TakesOnlyTexts; }
     // With `columns` it is the portal of the Bind before, whose statement always returns the same ones: the server is asked once.
     void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns = nullptr);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);

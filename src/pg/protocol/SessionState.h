@@ -49,7 +49,8 @@ public:
     void CloseStatementLater(const std::string& name) { CloseLater('S' + name); }
     void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
 
-    bool IsRedshift = false;  // such a server knows no Close messages
+    bool IsRedshift = false;      // such a server knows no Close messages
+    bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended, and
     // whenever a text may have got another meaning: something was created, a setting changed, or that was undone.

@@ -9,7 +9,9 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_
     formats_.clear();
     for (int i = item; i < end; ++i) {
         for (std::size_t param = 0; param < bound_.size(); ++param) {
-            formats_.push_back(areSure_ && CanWriteBinary(types_[param], Value(param, i)));
+            const auto type = types_[param];
+            const bool takesBinary = areSure_ && (type == oidBytea || type == 0 || !request.TakesOnlyTexts());
+            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)));
         }
     }
     auto& out = request.BeginBind(portal, statement, formats_, formats_.size());

@@ -238,7 +238,7 @@ TEST_F(CommandTest, SaysWhatIsWrong) {
         {"SELECT $1::int", "Invalid parameters specified"},
         {"SELEC 1", "syntax error at or near \"SELEC\""},
         {"SELECT 1/0", "division by zero"},
-        {"COPY pg_class FROM STDIN", "COPY FROM STDIN is possible only with a loader"},
+        {"COPY pg_class FROM STDIN", "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader"},
     };
     for (const auto& [sql, message] : cases) {
         EXPECT_EQ(Failure(sql), message) << sql;

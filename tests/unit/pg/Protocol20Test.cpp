@@ -142,7 +142,7 @@ TEST_F(Protocol20Test, StatementsWithValues) {
     request.Run();
     ASSERT_EQ(answers.Texts.size(), 2u);
     EXPECT_EQ(session_.Decode(answers.Texts[0]),
-              "SELECT '$1', E'it''s a \\\\ é'::text || '5' /* $3 */, \"$4\", E'it''s a \\\\ é', E'\\\\x0102'");
+              "SELECT '$1', E'it''s a \\\\ é'::text || '5' /* $3 */, \"$4\", E'it''s a \\\\ é', E'\\\\001\\\\002'::bytea");
     EXPECT_EQ(answers.Texts[1], "SELECT '$1', NULL::text || NULL /* $3 */, \"$4\", NULL, NULL");
     EXPECT_EQ(session_.TransactionStatus(), 'T');
 }
@@ -166,7 +166,8 @@ TEST_F(Protocol20Test, Copies) {
     EXPECT_EQ(copied.Lines, (std::vector<std::string>{"1\tone\n", "2\ttwo\n"}));
 
     // Nobody has data for it.
-    EXPECT_EQ(ErrorOf([&] { QueryText(session_, "COPY t FROM STDIN"); }), "COPY FROM STDIN is possible only with a loader");
+    EXPECT_EQ(ErrorOf([&] { QueryText(session_, "COPY t FROM STDIN"); }),
+              "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader");
     EXPECT_EQ(Ask(session_, "SELECT 1"), "SELECT 1");
 
     // What was sent cannot be taken back, so the session has to end.
@@ -187,6 +188,86 @@ TEST_F(Protocol20Test, FunctionsAndNotifications) {
     };
     QueryText(session_, "listen");
     EXPECT_EQ(heard, "channel99");
+}
+
+// What the old protocol lacks, on a real server.
+class Protocol20Bridge : public ServerTest {
+protected:
+    void SetUp() override {
+        ServerTest::SetUp();
+        if (IsSkipped()) return;
+        bridge_.emplace("protocol20_bridge.py");
+        auto plan = Plan();
+        plan->Host = "127.0.0.1";
+        plan->Port = std::stoi(bridge_->ReadLine());
+        auto login = Login();
+        login.Username = "login_trust";
+        login.ProtocolVersion = TProtocolVersion::pv20;
+        session_.Connect(plan, login);
+        QueryText(session_, "CREATE TEMP TABLE t (a text)");
+    }
+    std::string Count() { return QueryValue(session_, "SELECT count(*) FROM t"); }
+
+    struct Counter final : ResultHandler {
+        void OnRows(RowBatch& rows) override {
+            for (std::span<const std::byte> row; rows.Next(row);) Events += 'r';
+        }
+        void OnComplete(const CommandTag& tag) override { Events += tag.CommandName; }
+        void OnSuspended() override { Events += '.'; }
+        std::string Events;
+    } counter_;
+    std::optional<SupportProgram> bridge_;
+    TPgSQLProtocol session_;
+};
+
+// The server would take what stands behind the end mark for a query.
+TEST_F(Protocol20Bridge, DataAreNeverCommands) {
+    QueryText(session_, "BEGIN");
+    {
+        TPgSQLCopyIn copy(session_, "COPY t FROM STDIN");
+        copy.Write(AsBytes("one\nC:\\\\.\ntwo\n\\"));
+        copy.Write(AsBytes(".\n"));  // at the end it stands in many files
+        copy.Finish();
+    }
+    EXPECT_EQ(Count(), "3");
+    for (const std::string_view mark : {"\\.\n", "x\\.\n", "\\.\r"}) {
+        SetUp();
+        const auto data = "one\n" + std::string(mark) + "QSELECT lo_create(4711)" + std::string(1, '\0');
+        EXPECT_NE(ErrorOf([&] {
+                      TPgSQLCopyIn copy(session_, "COPY t FROM STDIN");
+                      copy.Write(AsBytes(data));
+                      copy.Finish();
+                  }),
+                  "");
+        EXPECT_EQ(QueryValue(*ServerTest::Connect(), "SELECT count(*) FROM pg_largeobject_metadata WHERE oid = 4711"), "0");
+    }
+}
+
+TEST_F(Protocol20Bridge, PortalsAreReadInBlocks) {
+    PgRequest request(session_, counter_);
+    request.Prelude("BEGIN");
+    request.Parse("", "SELECT * FROM generate_series(1, 5)");
+    request.Bind("p");
+    for (int i = 0; i < 3; ++i) request.Execute("p", 2);
+    request.Run();
+    EXPECT_EQ(counter_.Events, "rr.rr.rSELECT");
+}
+
+TEST_F(Protocol20Bridge, WhatIsGivenUpHasNoEffect) {
+    for (const bool inTransaction : {false, true}) {
+        if (inTransaction) QueryText(session_, "BEGIN");
+        {
+            PgRequest request(session_, counter_);
+            request.Parse("", "INSERT INTO t VALUES (repeat('x', 100))");
+            for (int i = 0; i < 5000; ++i) {
+                request.Bind();
+                request.Execute("");
+            }
+        }
+        EXPECT_EQ(session_.TransactionStatus(), inTransaction ? 'E' : 'I');
+        if (inTransaction) QueryText(session_, "ROLLBACK");
+        EXPECT_EQ(Count(), "0");
+    }
 }
 
 // A server of today does not know the protocol any more, and its answer must be understood.

@@ -1,0 +1,117 @@
+#include "pg/protocol/PlainStatement.h"
+
+#include <algorithm>
+
+#include "pg/format/Encoders.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+#include "sql/PgDialect.h"
+
+using enum TransactionRole;
+
+namespace {
+
+template <class... Words> bool IsOneOf(std::string_view word, Words... words) { return (EqualsNoCase(word, words) || ...); }
+
+TransactionRole RoleOf(std::string_view firstWord) {
+    if (IsOneOf(firstWord, "BEGIN", "START")) return Begins;
+    return IsOneOf(firstWord, "COMMIT", "END", "ROLLBACK", "ABORT", "PREPARE") ? Ends : None;
+}
+
+}  // namespace
+
+PlainStatement::PlainStatement(std::string text, bool hasEscapes) : Text(std::move(text)) {
+    TPgParser lexer(Text, hasEscapes);
+    lexer.SkipComments = true;
+    std::string_view lexem;
+    bool isInCommand = false, isNo = false;
+    int depth = 0;
+    for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
+        depth += code == syOpen ? 1 : code == syClose ? -1 : 0;
+        if (code == sySemicolon && depth == 0) {  // the actions of a rule stand in brackets
+            isInCommand = false;
+        } else if (!std::exchange(isInCommand, true)) {
+            Commands.push_back(RoleOf(lexem));
+            CanBeCursor = IsOneOf(lexem, "(", "SELECT", "VALUES", "TABLE");
+            CanBePrepared = CanBeCursor || IsOneOf(lexem, "WITH", "INSERT", "UPDATE", "DELETE");
+        } else if (Commands.back() == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
+            if (EqualsNoCase(lexem, "TO") || (EqualsNoCase(lexem, "CHAIN") && !isNo)) Commands.back() = GoesOn;
+            isNo = EqualsNoCase(lexem, "NO");
+        }
+        if (code != lkSymbol || lexem != "$") continue;
+        const auto start = static_cast<std::size_t>(lexer.LexemPos());
+        const auto number = lexer.GetNext(lexem) == lkNumber ? TryParseDecimal<std::size_t>(lexem).value_or(0) : 0;
+        if (number == 0) {
+            lexer.Back();
+            continue;
+        }
+        Markers.push_back({number, start, start + 1 + lexem.size()});
+        ParamCount = std::max(ParamCount, number);
+    }
+}
+
+std::string PlainStatement::WithValues(std::span<const std::string> literals) const {
+    std::string text;
+    std::size_t copied = 0;
+    for (const auto& marker : Markers) {
+        text.append(Text, copied, marker.Start - copied).append(literals[marker.Number - 1]);
+        copied = marker.End;
+    }
+    return text.append(Text, copied);
+}
+
+std::string TextLiteral(std::string_view text, bool knowsEscapeStrings) {
+    const auto literal = ValueToLiteral(std::string(text), false);
+    return literal.substr(!knowsEscapeStrings && literal.starts_with('E'));
+}
+
+std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings) {
+    std::string text;
+    for (const char c : AsText(bytes)) {
+        if (c >= ' ' && c <= '~' && c != '\\') {
+            text += c;
+            continue;
+        }
+        const auto digit = [&](int shift) { return static_cast<char>('0' + (static_cast<unsigned char>(c) >> shift & 7)); };
+        text.append({'\\', digit(6), digit(3), digit(0)});
+    }
+    return TextLiteral(text, knowsEscapeStrings);
+}
+
+std::string_view GetTypeName(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidBool:
+            return "bool";
+        case oidBytea:
+            return "bytea";
+        case oidInt2:
+            return "int2";
+        case oidInt4:
+            return "int4";
+        case oidInt8:
+            return "int8";
+        case oidFloat4:
+            return "float4";
+        case oidFloat8:
+            return "float8";
+        case oidNumeric:
+            return "numeric";
+        case oidText:
+            return "text";
+        case oidDate:
+            return "date";
+        case oidTime:
+            return "time";
+        case oidTimeTZ:
+            return "timetz";
+        case oidTimeStamp:
+            return "timestamp";
+        case oidTimeStampTZ:
+            return "timestamptz";
+        case oidInterval:
+            return "interval";
+        default:
+            return "unknown";
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What a command does to the transaction.
+enum class TransactionRole : std::uint8_t {
+    None,
+    Begins,
+    Ends,
+    GoesOn,  // it ends one, or a part of it, and then another one is open
+};
+
+// A statement for servers that take no values beside the text. All texts are in UTF-8 here.
+struct PlainStatement {
+    // hasEscapes: in plain 'texts' a backslash protects the quote behind it.
+    PlainStatement(std::string text, bool hasEscapes);
+
+    // Puts literals in the place of $1, $2... Those in texts and comments are none.
+    std::string WithValues(std::span<const std::string> literals) const;
+
+    struct Marker {
+        std::size_t Number, Start, End;
+    };
+    std::string Text;
+    std::vector<Marker> Markers;
+    std::size_t ParamCount = 0;
+    std::vector<TransactionRole> Commands;
+    bool CanBePrepared = false;  // with the command PREPARE
+    bool CanBeCursor = false;
+};
+
+// Literals that every server version reads. Those before 8.1 know no E'...'.
+std::string TextLiteral(std::string_view text, bool knowsEscapeStrings);
+std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings);
+
+// Of a type that decides what an operator does with a value; "unknown" leaves it to the server.
+std::string_view GetTypeName(std::uint32_t typeOid);
