@@ -137,6 +137,8 @@ private:
     std::optional<StatusSet> errors_;
 };
 
+std::int64_t GetTime(const ChainOptions& options) { return options.Time != 0 ? options.Time : std::time(nullptr); }
+
 TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, const ChainOptions& options, StatusSet& errors) {
     try {
         return options.ObtainCRL(url, issuer);
@@ -148,10 +150,11 @@ TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, cons
 }
 
 // One list that speaks for the certificate is enough: several addresses are several ways to the same list.
-StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificate& issuer, std::int64_t time,
-                          std::span<const TQsCRL::Ptr> known, const ChainOptions& options) {
+StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificate& issuer, std::span<const TQsCRL::Ptr> known,
+                          const ChainOptions& options) {
     const auto ask = [&](const TQsCRL& list) -> std::optional<StatusSet> {
-        if (!list.IsValid(issuer, time) || !list.Covers(certificate)) return std::nullopt;
+        // Some authorities make a list when it is asked for, so it is judged by the time after that.
+        if (!list.IsValid(issuer, GetTime(options)) || !list.Covers(certificate)) return std::nullopt;
         return list.Contains(certificate.GetSerialNumber()) ? StatusSet{csCertificateIsRevoked} : StatusSet{};
     };
     bool isKnown = false;
@@ -182,7 +185,7 @@ void Add(StatusSet& to, StatusSet errors) {
 TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCertificates, const TrustAnchors& anchors,
                                     const ChainOptions& options) {
     if (peerCertificates.empty()) throw EQsError(TQsErrorCode::seCertificateNotExists);
-    const std::int64_t time = options.Time != 0 ? options.Time : std::time(nullptr);
+    const std::int64_t time = GetTime(options);
     const TQsCertificate::Ptr& own = peerCertificates.front();
 
     if (own->GetIsSelfSigned()) {
@@ -203,7 +206,6 @@ TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCer
     errors = *search.GetErrors();
     const Chain& chain = search.GetBest();
     const auto known = anchors.GetCRLs();
-    for (std::size_t i = 0; i + 1 < chain.size(); ++i)
-        Add(errors, CheckRevocation(*chain[i], *chain[i + 1], time, known, options));
+    for (std::size_t i = 0; i + 1 < chain.size(); ++i) Add(errors, CheckRevocation(*chain[i], *chain[i + 1], known, options));
     return errors;
 }

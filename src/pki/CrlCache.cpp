@@ -10,15 +10,15 @@
 #include "runtime/Sync.h"
 
 TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download) {
-    const std::int64_t now = std::time(nullptr);
+    const auto isValid = [&](const TQsCRL& list) { return list.IsValid(issuer, std::time(nullptr)); };
     const auto keep = [&](const TQsCRL::Ptr& list) {
         std::lock_guard lock(ProcessMutex<CrlCache>());
         lists_[url] = list;
     };
 
-    if (const auto list = Find(url); list && list->IsValid(issuer, now)) return list;
+    if (const auto list = Find(url); list && isValid(*list)) return list;
     // A file of ours is believed no more than what comes from the network.
-    if (const auto list = Load(url); list && list->IsValid(issuer, now)) {
+    if (const auto list = Load(url); list && isValid(*list)) {
         keep(list);
         return list;
     }
@@ -32,7 +32,7 @@ TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issue
         return nullptr;
     }
     const TQsCRL::Ptr list = TQsCRL::Import(content);
-    if (list->GetNextUpdate() != 0 && list->IsValid(issuer, now)) {
+    if (list->GetNextUpdate() != 0 && isValid(*list)) {
         keep(list);
         Save(url, *list);
     }

@@ -50,7 +50,7 @@ class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session) : session_(&session) {}
 
-    static constexpr std::size_t MaxTextSize = 256 * 1024;  // longer ones are not remembered
+    static constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
 
     // Valid until the next call of Learn or Forget.
     KnownStatement* Find(std::string_view key);

@@ -117,6 +117,7 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
 // The country of the server decides, or a SET.
 void TPgSQLConnection::ReadMoneyUnit() {
     const auto one = QueryText(GetProtocol(), "SELECT '1'::pg_catalog.money").GetValue(0, 0);
+    session_->Codec.IsMoneyUnitKnown = true;
     session_->Codec.MoneyUnit = 1;
     for (auto digits = std::ranges::count_if(one, IsDigit); digits > 1; --digits) session_->Codec.MoneyUnit *= 10;
 }

@@ -45,13 +45,16 @@ bool MayStore(TParsedSQLType type, std::string_view sql) {
 // and fetches it again for each row, which may take ten times as long as the row itself.
 constexpr std::size_t MaxBinaryColumns = 100;
 
+// Asking about a longer one would cost more than reading its columns as texts.
+constexpr std::size_t LongText = 16 * 1024;
+
 // Numbers cost no more as texts. Since version 12 those of floats are exact.
 bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
 // Under which a statement is remembered whose parameters are declared with these types.
-std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
+std::string_view KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes, std::string& memory) {
     if (declaredTypes.empty()) return sql;
-    return sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
+    return memory = sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
@@ -120,7 +123,9 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
 
-bool TPgSQLCommand::IsQuery() const { return IsDML() || parsed_->Type == qtSelect || parsed_->Type == qtSelectProc; }
+bool TPgSQLCommand::IsQuery() const { return IsDML() || parsed_->Type == qtSelect; }
+
+bool TPgSQLCommand::ChangesData() const { return IsDML() && parsed_->Type != qtSelectProc; }
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
@@ -195,7 +200,8 @@ KnownStatement& TPgSQLCommand::Learn(const std::string& sql, const StatementDesc
     statement.ParamTypes = description.ParamTypes;
     statement.DeclaredTypes = std::move(declaredTypes);
     ChooseFormats(statement, description.Columns);
-    const auto key = KeyOf(sql, statement.DeclaredTypes);
+    std::string memory;
+    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
     return connection_.GetKnownStatements().Learn(key, std::move(statement));
 }
 
@@ -265,7 +271,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             connection_.GetKnownStatements().Forget(sql);
         } else if (IsSimple()) {
             RunText(parsed_->Text, result);
-        } else if (!RunKnown(parsed_->Text, result, options)) {
+        } else if (!RunKnown(parsed_->Text, result, options) && !RunUnasked(parsed_->Text, result, options)) {
             RunDescribed(parsed_->Text, result, options);
         }
         if (connection_.GetKnownStatements().HasPlans() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
@@ -320,11 +326,11 @@ std::vector<std::uint32_t> TPgSQLCommand::GetLastingTypes(const KnownStatement& 
 // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
 bool TPgSQLCommand::ReadsTexts(const KnownStatement& known) const {
     if (known.ResultFormats.empty()) return false;
-    return IsDML() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
+    return ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
 }
 
 // What is known of the statement, unless its next run needs to know how things are now.
-TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options) const {
+TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const {
     if (!options.Portal.empty() || TakesLists(options)) return {};
     auto& statements = connection_.GetKnownStatements();
     auto* known = statements.Find(sql);
@@ -340,9 +346,8 @@ TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunO
         }
     }
     const auto ownTypes = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
-    auto key = KeyOf(sql, ownTypes);
-    if (!ownTypes.empty()) known = statements.Find(key);
-    return {known, std::move(key)};
+    const auto key = KeyOf(sql, ownTypes, memory);
+    return {ownTypes.empty() ? known : statements.Find(key), key};
 }
 
 void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
@@ -357,7 +362,8 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
 bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options) {
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
-    const auto [known, key] = FindKnown(sql, options);
+    std::string memory;
+    const auto [known, key] = FindKnown(sql, options, memory);
     if (!known) return false;
 
     const char status = protocol.TransactionStatus();
@@ -397,6 +403,18 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
     // A plan casts values of other types than those that are known to survive it.
     const bool hasOtherTypes = !result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes;
     if (hasOtherTypes || result.HasOtherTypes) statements.Forget(key);
+    return true;
+}
+
+// A new text without values need not be described when it just changes data, or is long and will hardly come again.
+bool TPgSQLCommand::RunUnasked(const std::string& sql, CommandResult& result, const RunOptions& options) {
+    const bool isWorthIt = ChangesData() || sql.size() > LongText;
+    if (!isWorthIt || !parsed_->Bound.empty() || options.Items > 1 || !options.Portal.empty()) return false;
+    RunText(sql, result);
+    KnownStatement statement;
+    statement.CanHavePlan = true;
+    if (result.HasRows) statement.ResultFormats = {0};
+    if (ChangesData()) connection_.GetKnownStatements().Learn(sql, std::move(statement));
     return true;
 }
 

@@ -96,15 +96,16 @@ private:
     void Run(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
     bool RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options);
+    bool RunUnasked(const std::string& sql, CommandResult& result, const RunOptions& options);
     void RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options);
     void AddStatement(PgRequest& request, std::string_view name, const KnownStatement& known, bool isSure,
                       const RunOptions& options, std::shared_ptr<DescribedColumns> columns = nullptr) const;
 
     struct Found {
         KnownStatement* Statement = nullptr;
-        std::string Key;
+        std::string_view Key;
     };
-    Found FindKnown(const std::string& sql, const RunOptions& options) const;
+    Found FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const;
     bool ReadsTexts(const KnownStatement& known) const;
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure, const RunOptions& options) const;
     // In the transaction of the request, which is another one afterwards when there are types to be looked up.
@@ -120,6 +121,7 @@ private:
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool IsQuery() const;
+    bool ChangesData() const;  // by itself, whatever its functions do
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
     // Lists of rows are several times faster than single ones; beyond so many there is nothing more to gain.

@@ -79,8 +79,9 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         field->TextFormat = column.FormatCode == 0;
         decoders_.push_back(&KeepBytes);
         const auto& types = connection_.GetTypes();
+        const bool isUnclear = types.GetWireType(column.TypeOID) == oidMoney && !settings_.IsMoneyUnitKnown;
         const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
-        if (settingsFollow_ || mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
+        if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
             laterFields_.push_back(field->ActualFieldNo);
             keepsRows_ = true;
         }
@@ -182,11 +183,13 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
 
 void RowReader::Finish() {
     if (laterFields_.empty()) return;
-    if (settingsFollow_) ReadLaterSettings();
     std::vector<std::uint32_t> oids;
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
+    const auto isMoney = [this](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
+    if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
+    settingsFollow_ ? ReadLaterSettings() : ReadSettings();
 
     const DecodeContext context{settings_, storage_->Memory};
     for (const int index : laterFields_) {
