@@ -10,12 +10,13 @@
 // Different lengths are never equal.
 int ConstantTimeCompare(std::span<const std::byte> a, std::span<const std::byte> b);
 
-// All ones when it is so, else zero, without a branch that tells which; for numbers below 2^63.
-inline std::uint64_t MaskIfLess(std::uint64_t a, std::uint64_t b) {
-    std::uint64_t isLess = (a - b) >> 63;
-    asm("" : "+r"(isLess));  // keeps the compiler from making a branch of it after all
-    return -isLess;
+// All ones for 1, zero for 0, without a branch that tells which.
+constexpr std::uint64_t MaskOf(std::uint64_t bit) {
+    if (!std::is_constant_evaluated()) asm("" : "+r"(bit));  // keeps the compiler from making a branch of it after all
+    return -bit;
 }
+// The same for what is so or not so; for numbers below 2^63.
+inline std::uint64_t MaskIfLess(std::uint64_t a, std::uint64_t b) { return MaskOf((a - b) >> 63); }
 inline std::uint64_t MaskIfEqual(std::uint64_t a, std::uint64_t b) { return MaskIfLess(a ^ b, 1); }
 
 // to[i] ^= from[i], for as many bytes as `from` has.

@@ -237,7 +237,7 @@ private:
             std::lock_guard lock(mutex_);
             isAnnounced_ = false;
             if (HasData()) {
-                received_.insert(received_.end(), reply.begin() + flagSize, reply.end());
+                std::copy(reply.begin() + flagSize, reply.end(), std::back_inserter(received_));
             } else {
                 received_ = std::move(reply);
                 position_ = flagSize;

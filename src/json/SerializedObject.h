@@ -144,8 +144,8 @@ template <class T> bool ReadProperty(const TVkJSONValue& value, T& to) {
         SetProperties(*to, static_cast<const TVkJSONObject&>(value));
     } else {
         static_assert(detail::IsOptional<T>, "not a type that properties can have");
+        if (!isNull) return ReadProperty(value, to.emplace());
         to.reset();
-        return isNull || ReadProperty(value, to.emplace());
     }
     return true;
 }

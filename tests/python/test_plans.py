@@ -311,7 +311,7 @@ class PlanTest(DatabaseTest):
         self.assertEqual(len(processes), 1)
 
 
-@unittest.skipUnless(shutil.which("pgbouncer", path="/usr/sbin:/usr/bin"), "pgbouncer is not installed")
+@unittest.skipUnless(shutil.which("pgbouncer"), "pgbouncer is not installed")
 class PoolerTest(unittest.TestCase):
     """Behind a pooler in transaction mode any transaction may run in another session of the server."""
 
@@ -336,8 +336,7 @@ class PoolerTest(unittest.TestCase):
             shutil.chown(folder + "/users", "postgres")
             launcher = ["setpriv", "--reuid", "postgres", "--regid", "postgres", "--clear-groups"]
         with open(folder + "/log", "w") as log:
-            process = subprocess.Popen(launcher + ["pgbouncer", folder + "/settings"], stdout=log, stderr=log,
-                                       env=dict(os.environ, PATH="/usr/sbin:/usr/bin"))
+            process = subprocess.Popen(launcher + ["pgbouncer", folder + "/settings"], stdout=log, stderr=log)
         self.addCleanup(process.wait)
         self.addCleanup(process.terminate)
         for _ in range(500):

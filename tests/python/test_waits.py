@@ -55,7 +55,7 @@ for number in range(2):
 try:
     cursor.execute("SELECT 'FLOOD %s'")
 except (KeyboardInterrupt, postgresql.Error) as error:
-    print(type(error).__name__)
+    print(type(error).__name__, flush=True)
 os._exit(0)
 """ % (settings, code)), expected + "\n")
 

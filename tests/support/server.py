@@ -148,7 +148,8 @@ class Server:
             "PGHOST": "127.0.0.1", "PGPORT": str(port), "PGDATABASE": "postgres",
             "PGUSER": "postgres", "PGPASSWORD": password,
             "PGSSLMODE": "disable", "PGSSLROOTCERT": self._path("data/server.crt"),
-            "PATH": self._programs + os.pathsep + os.environ.get("PATH", os.defpath),
+            # Debian has other servers in /usr/sbin, where the programs of ordinary users are not looked for.
+            "PATH": os.pathsep.join((self._programs, os.environ.get("PATH", os.defpath), "/usr/sbin")),
         }
 
     def configure(self, settings="", certificate=None, authority=None, access=ACCESS):

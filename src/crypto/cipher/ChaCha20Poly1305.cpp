@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "crypto/ByteUtils.h"
+#include "crypto/math/Limbs.h"
 #include "runtime/Error.h"
 
 namespace {
@@ -181,41 +182,40 @@ void Poly1305::Absorb(std::span<const std::byte> data, LastBlock last) {
 
 // sum = (sum + block) * factor modulo 2^130 - 5, kept a little above 130 bits.
 void Poly1305::AbsorbBlock(const std::byte* block, std::uint64_t bitAbove) {
-    using Wide = unsigned __int128;
     const auto [r0, r1] = factor_;
     auto [h0, h1, h2] = sum_;
-
-    Wide carry = Wide{h0} + LoadLE<std::uint64_t>(block);
-    h0 = static_cast<std::uint64_t>(carry);
-    carry = Wide{h1} + LoadLE<std::uint64_t>(block + 8) + (carry >> 64);
-    h1 = static_cast<std::uint64_t>(carry);
-    h2 += static_cast<std::uint64_t>(carry >> 64) + bitAbove;
+    const auto add = [&h0 = h0, &h1 = h1, &h2 = h2](Limb low, Limb high) {
+        WideLimb sum = WideLimb{h0} + low;
+        h0 = static_cast<Limb>(sum);
+        sum = WideLimb{h1} + high + (sum >> 64);
+        h1 = static_cast<Limb>(sum);
+        h2 += static_cast<Limb>(sum >> 64);
+    };
+    add(LoadLE<Limb>(block), LoadLE<Limb>(block + 8));
+    h2 += bitAbove;
 
     // The factor has its upper bits clear, so these sums stay within 128 bits.
-    const Wide d0 = Wide{h0} * r0;
-    const Wide d1 = Wide{h0} * r1 + Wide{h1} * r0 + (d0 >> 64);
-    const Wide d2 = Wide{h1} * r1 + Wide{h2} * r0 + (d1 >> 64);
-    const std::uint64_t d3 = h2 * r1 + static_cast<std::uint64_t>(d2 >> 64);
+    const WideLimb d0 = WideLimb{h0} * r0;
+    const WideLimb d1 = WideLimb{h0} * r1 + WideLimb{h1} * r0 + (d0 >> 64);
+    const WideLimb d2 = WideLimb{h1} * r1 + WideLimb{h2} * r0 + (d1 >> 64);
+    const Limb d3 = h2 * r1 + static_cast<Limb>(d2 >> 64);
 
     // What lies above bit 130 comes back five times: four times as it stands, once two bits lower.
-    const std::uint64_t top = static_cast<std::uint64_t>(d2);
-    const Wide above = Wide{d3} << 64 | (top & ~std::uint64_t{3});
-    const Wide low = Wide{static_cast<std::uint64_t>(d1)} << 64 | static_cast<std::uint64_t>(d0);
-    Wide sum = low + above;
-    h2 = (top & 3) + (sum < low);
-    const Wide quarter = above >> 2;
-    sum += quarter;
-    h2 += sum < quarter;
-    sum_ = {static_cast<std::uint64_t>(sum), static_cast<std::uint64_t>(sum >> 64), h2};
+    h0 = static_cast<Limb>(d0);
+    h1 = static_cast<Limb>(d1);
+    h2 = static_cast<Limb>(d2) & 3;
+    const Limb above = static_cast<Limb>(d2) & ~Limb{3};
+    add(above, d3);
+    add(above >> 2 | d3 << 62, d3 >> 2);
+    sum_ = {h0, h1, h2};
 }
 
 void Poly1305::Finish(std::byte* tag) {
-    using Wide = unsigned __int128;
-    const Wide low = Wide{sum_[1]} << 64 | sum_[0];
     // The sum is below twice 2^130 - 5, so it is taken off at most once.
-    const Wide less = low + 5;
-    const std::uint64_t isBelow = MaskIfLess(sum_[2] + (less < low), 4);
-    const Wide mask = Wide{isBelow} << 64 | isBelow;
-    const Wide reduced = ((low & mask) | (less & ~mask)) + (Wide{addend_[1]} << 64 | addend_[0]);
-    std::memcpy(tag, &reduced, 16);
+    constexpr Limb five[3] = {5};
+    Limb result[3];
+    AddLimbs(result, sum_.data(), five, 3);
+    SelectLimbs(result, result[2] >> 2, result, sum_.data(), 2);
+    AddLimbs(result, result, addend_.data(), 2);
+    std::memcpy(tag, result, 16);
 }

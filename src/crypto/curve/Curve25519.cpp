@@ -39,8 +39,9 @@ void Clamp(Number& scalar) {
 }
 
 void SwapIf(Limb condition, Element& a, Element& b) {
+    const Limb mask = MaskOf(condition);
     for (std::size_t i = 0; i < a.size(); ++i) {
-        const Limb difference = (a[i] ^ b[i]) & -condition;
+        const Limb difference = (a[i] ^ b[i]) & mask;
         a[i] ^= difference;
         b[i] ^= difference;
     }

@@ -62,7 +62,7 @@ private:
 };
 
 void TQsECCryptographyF2m::SwapIf(Limb condition, Quotient& p, Quotient& q) {
-    const Limb mask = -condition;
+    const Limb mask = MaskOf(condition);
     for (const auto coordinate : {&Quotient::X, &Quotient::Z}) {
         for (std::size_t i = 0; i < Gf2Field::MaxLimbs; ++i) {
             const Limb difference = ((p.*coordinate)[i] ^ (q.*coordinate)[i]) & mask;

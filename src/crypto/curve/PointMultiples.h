@@ -27,7 +27,7 @@ template <class Point, std::size_t Count> Point SelectMultiple(const std::array<
     constexpr std::size_t Size = sizeof(Point) / sizeof(Limb);
     std::array<Limb, Size> sum{};
     for (Limb entry = 0; entry < multiples.size(); ++entry) {
-        const Limb mask = -(((entry ^ index) - 1) >> 63);
+        const Limb mask = MaskIfEqual(entry, index);
         const auto limbs = std::bit_cast<std::array<Limb, Size>>(multiples[entry]);
         for (std::size_t i = 0; i < Size; ++i) sum[i] |= limbs[i] & mask;
     }

@@ -7,6 +7,8 @@
 #include <span>
 #include <type_traits>
 
+#include "crypto/ByteUtils.h"
+
 // GCC does not find the carry flag by itself.
 #if defined(__x86_64__) && !defined(__clang__)
 #define HAS_CARRY_INTRINSICS
@@ -67,7 +69,7 @@ LIMB_LOOP Limb SubtractLimbs(Limb* result, const Limb* a, const Limb* b, std::si
 
 // result = takeA ? a : b, where takeA is 1 or 0.
 LIMB_LOOP void SelectLimbs(Limb* result, Limb takeA, const Limb* a, const Limb* b, std::size_t count) {
-    const Limb mask = -takeA;
+    const Limb mask = MaskOf(takeA);
 #pragma GCC unroll 9
     for (std::size_t i = 0; i < count; ++i) result[i] = (a[i] & mask) | (b[i] & ~mask);
 }
@@ -88,7 +90,7 @@ LIMB_LOOP void AddModulo(Limb* result, const Limb* a, const Limb* b, const Limb*
 
 // result = a - b modulo m, for a and b below m.
 LIMB_LOOP void SubtractModulo(Limb* result, const Limb* a, const Limb* b, const Limb* m, std::size_t count) {
-    const Limb mask = -SubtractLimbs(result, a, b, count);
+    const Limb mask = MaskOf(SubtractLimbs(result, a, b, count));
     Carry carry = 0;
 #pragma GCC unroll 9
     for (std::size_t i = 0; i < count; ++i) result[i] = AddWithCarry(result[i], m[i] & mask, carry);

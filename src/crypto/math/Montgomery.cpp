@@ -10,7 +10,7 @@ constexpr std::size_t WindowSize = 16;  // powers kept for four bits of the expo
 void Select(Limb* result, const LimbVector& table, std::size_t index, std::size_t size) {
     std::fill_n(result, size, 0);
     for (std::size_t entry = 0; entry < WindowSize; ++entry) {
-        const Limb mask = -static_cast<Limb>(((entry ^ index) - 1) >> 63);
+        const Limb mask = MaskIfEqual(entry, index);
         for (std::size_t i = 0; i < size; ++i) result[i] |= table[entry * size + i] & mask;
     }
 }

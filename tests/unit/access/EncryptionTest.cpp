@@ -57,10 +57,10 @@ TEST(EncryptionTest, WritesTheStoredForm) {
                 EXPECT_EQ(BytesToHex(Part(stored, 0, TagSize)), "c544e5292c9c42a5b94fe27912702901");
                 if (length > 0) reference.Compare(Part(stored, stored.size() - H, H), "hash", hash.Name, data);
 
-                Bytes head(HeadSize + length);
+                Bytes head(HeadSize);
                 StoreLE<std::uint32_t>(&head[0], 0x56454e43);
                 StoreLE<std::uint32_t>(&head[4], static_cast<std::uint32_t>(length));
-                std::ranges::copy(data, head.begin() + HeadSize);
+                head.insert(head.end(), data.begin(), data.end());
                 head.resize(head.size() / B * B);
                 Bytes iv(B);
                 std::ranges::copy(Part(stored, TagSize, IVSize), iv.begin());

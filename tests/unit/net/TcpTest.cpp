@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/time.h>
 
 #include <chrono>
@@ -221,9 +222,13 @@ TEST(Tcp, AConnectEndsAfterItsTimeoutOrWhenItIsClosed) {
 }
 
 TEST(Tcp, WorksWithManyOpenFiles) {
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    if (before.rlim_max < 1200) GTEST_SKIP() << "this user may not open 1200 files";
+    const rlimit limit{std::max<rlim_t>(before.rlim_cur, 1200), before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &limit);
     std::vector<int> files;
-    while (files.empty() || (files.back() >= 0 && files.back() < 1100)) files.push_back(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    if (files.back() < 0) GTEST_SKIP() << "this process may not open so many files";
+    while (files.empty() || files.back() < 1100) files.push_back(open("/dev/null", O_RDONLY | O_CLOEXEC));
     Peer peer({"sleep:0.05", "send:2a"});
     auto vio = ConnectTo(peer.Port);
     EXPECT_GT(vio->GetSocket()->Handle(), 1024);
@@ -231,6 +236,7 @@ TEST(Tcp, WorksWithManyOpenFiles) {
     std::byte one[1];
     EXPECT_EQ(vio->ReadNoWait(one), 1u);
     for (int file : files) close(file);
+    setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST(Tcp, AForkedChildLeavesTheStreamToItsParent) {

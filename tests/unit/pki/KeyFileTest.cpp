@@ -143,13 +143,20 @@ TEST_F(KeyFileTest, FormsOfSsh) {
     for (const char* kind : {"rsa -b 2048", "dsa", "ecdsa -b 256", "ecdsa -b 384", "ecdsa -b 521", "ed25519"}) {
         std::string name = std::string("ssh_") + kind;
         std::erase_if(name, [](char c) { return c == ' ' || c == '-'; });
-        ASSERT_TRUE(Run("ssh-keygen -q -N '' -C 'a comment' -f " + name + " -t " + kind));
-        ASSERT_TRUE(Run("ssh-keygen -e -f " + name + " >" + name + ".rfc4716"));
+        const bool isDsa = name == "ssh_dsa";  // which ssh-keygen has given up
+        if (isDsa) {
+            ASSERT_TRUE(Run("puttygen -q -t dsa -b 1024 --random-device=/dev/urandom -C 'a comment' --new-passphrase /dev/null "
+                            "-O private-openssh-new -o ssh_dsa && puttygen ssh_dsa -O public-openssh -o ssh_dsa.pub && "
+                            "puttygen ssh_dsa -O public -o ssh_dsa.rfc4716"));
+        } else {
+            ASSERT_TRUE(Run("ssh-keygen -q -N '' -C 'a comment' -f " + name + " -t " + kind));
+            ASSERT_TRUE(Run("ssh-keygen -e -f " + name + " >" + name + ".rfc4716"));
+        }
         const TQsKey publicKey = ImportKey(Read(name + ".pub"));
         EXPECT_TRUE(ImportKey(Read(name + ".rfc4716")).EqualsPublic(publicKey));
-        ASSERT_TRUE(Run("cut -d' ' -f1,2 " + name + ".pub >several && ssh-keygen -y -P '' -f " + name + " >>several"));
+        ASSERT_TRUE(Run("cut -d' ' -f1,2 " + name + ".pub >several && puttygen -L " + name + " >>several"));
         EXPECT_TRUE(ImportKey(Read("several")).EqualsPublic(publicKey));
-        if (name != "ssh_ed25519") {
+        if (!isDsa && name != "ssh_ed25519") {
             ASSERT_TRUE(Run("ssh-keygen -e -m PKCS8 -f " + name + " >" + name + ".pem"));
             EXPECT_TRUE(ImportKey(Read(name + ".pem")).EqualsPublic(publicKey));
         }

@@ -79,7 +79,8 @@ TEST(SSHClient, NeedsNoMacBesideACipherThatAuthenticates) {
 TEST(SSHClient, SpeaksEveryAlgorithmOfOpenSSH) {
     const SshServer server({"Ciphers +aes128-cbc,aes192-cbc,aes256-cbc,3des-cbc", "MACs +hmac-md5",
                             "KexAlgorithms +diffie-hellman-group1-sha1,diffie-hellman-group14-sha1,"
-                            "diffie-hellman-group-exchange-sha1"});
+                            "diffie-hellman-group14-sha256,diffie-hellman-group16-sha512,diffie-hellman-group18-sha512,"
+                            "diffie-hellman-group-exchange-sha1,diffie-hellman-group-exchange-sha256"});
     const auto data = RandomBytes(100000);
     const auto check = [&](const char* what, auto change) {
         SCOPED_TRACE(what);
@@ -444,6 +445,10 @@ TEST(SSHClient, TellsWhenDataArrive) {
 }
 
 TEST(SSHClient, ChangesPasswords) {
+    // sshd hands its terminals to the group "tty". Only root may do so where the system has not done it already.
+    if (getuid() != 0 && std::system("script -eqc 'stat -c %G $(tty) | grep -qx tty' /dev/null") != 0) {
+        GTEST_SKIP() << "sshd cannot open a terminal for this user";
+    }
     const SshServer server;
     std::ofstream(server.Folder + "/.profile") << R"(
         passwd() {

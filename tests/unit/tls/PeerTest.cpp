@@ -336,9 +336,10 @@ TEST_F(PeerTest, CertificatesAfterTheHandshake) {
             readUntil("SSL_do_handshake -> 1");  // it has asked
             EXPECT_FALSE(connection.WaitForData(0));
             connection.Send(AsBytes("after " + command + "\n"));
-            const auto text = readUntil("after " + command);
+            auto text = readUntil("after " + command);
             EXPECT_TRUE(text.ends_with("after " + command + "\n")) << text;
-            EXPECT_EQ(text.find("depth=0 CN = localhost\nverify return:1") != std::string::npos, hasCertificate && command == "c")
+            std::erase(text, ' ');  // "CN = localhost" or "CN=localhost"
+            EXPECT_EQ(text.find("depth=0CN=localhost\nverifyreturn:1") != std::string::npos, hasCertificate && command == "c")
                 << text;
         }
     }

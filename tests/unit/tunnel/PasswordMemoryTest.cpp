@@ -84,15 +84,15 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
                 plan.SSHOptions.Hostname = plan.Host;
                 plan.SSHOptions.Username = "me";
                 plan.SSHOptions.Password = password;
-                plan.SSHOptions.Path = folder + "/" + std::to_string(plan.Port);
-                std::filesystem::create_directory(plan.SSHOptions.Path);
+                plan.SSHOptions.Path = folder;
+                std::filesystem::create_directory(folder);
                 const auto tunnel = TSSHIOHandler::Connect(plan, {});
                 EXPECT_EQ(CountCopies(masked) > 0, password == Password) << "the search does not work";
             }
             EXPECT_EQ(CountCopies(masked), 0u) << login;
+            std::filesystem::remove_all(folder);  // the next gateway has another key, perhaps on the same port
         }
     }
-    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

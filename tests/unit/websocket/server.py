@@ -8,14 +8,14 @@ import subprocess
 import sys
 from urllib.parse import parse_qs, urlsplit
 
-import websockets
 from websockets.frames import Opcode
 from websockets.legacy.framing import Frame
 from websockets.legacy.handshake import build_response
+from websockets.legacy.server import serve
 
 
-async def serve(socket, path):
-    action = path[1:]
+async def handle(socket):
+    action = socket.path[1:]
     if action == "echo":
         async for message in socket:
             await socket.send(message)
@@ -73,8 +73,8 @@ def make_tls(certificate):
 
 async def main():
     options = {"subprotocols": ["chat"], "compression": None, "max_size": None}
-    servers = [await websockets.serve(serve, "127.0.0.1", 0, **options),
-               await websockets.serve(serve, "127.0.0.1", 0, ssl=make_tls(sys.argv[1]), **options),
+    servers = [await serve(handle, "127.0.0.1", 0, **options),
+               await serve(handle, "127.0.0.1", 0, ssl=make_tls(sys.argv[1]), **options),
                await asyncio.start_server(misbehave, "127.0.0.1", 0)]
     print(*(server.sockets[0].getsockname()[1] for server in servers), flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
