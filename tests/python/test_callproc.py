@@ -32,6 +32,9 @@ CREATE FUNCTION over(a numeric) RETURNS text LANGUAGE sql AS $$ SELECT 'numeric'
 CREATE FUNCTION over(a int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$;
 CREATE FUNCTION over(a bool) RETURNS text LANGUAGE sql AS $$ SELECT 'bool' $$;
 CREATE FUNCTION over(a int, b int) RETURNS text LANGUAGE sql AS $$ SELECT 'int, int' $$;
+CREATE FUNCTION near(a numeric) RETURNS text LANGUAGE sql AS $$ SELECT 'numeric' $$;
+CREATE FUNCTION near(a bigint) RETURNS text LANGUAGE sql AS $$ SELECT 'bigint' $$;
+CREATE FUNCTION near(a float8) RETURNS text LANGUAGE sql AS $$ SELECT 'float8' $$;
 
 CREATE TABLE done(i int);
 CREATE PROCEDURE work(a int) LANGUAGE sql AS 'INSERT INTO done VALUES (a)';
@@ -124,6 +127,11 @@ class CallProcTest(DatabaseTest):
                                  ((datetime.date(2024, 2, 29),), "date"), ((1, 2), "int, int")):
             with self.subTest(values):
                 self.assertEqual(self.cursor.callproc("over", values)[0], expected)
+        # Where no type is the value's own, the server decides.
+        for name, value in ("near", 1), ("near", 10 ** 12), ("over", None):
+            with self.subTest(name, value=value):
+                literal = "NULL" if value is None else value
+                self.assertEqual(self.cursor.callproc(name, (value,))[0], self.fetch("SELECT %s(%s)" % (name, literal)))
         # By number, in the order in which they were made.
         for name, value, expected in (("over:1", "2024-02-29", "date"), ("over:4", 1, "int"), ("calls.over:2", 1, "text")):
             with self.subTest(name):

@@ -23,9 +23,9 @@ struct Suitable {
 };
 
 Suitable SuitableForInteger(std::int64_t value) {
-    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
-    if (value != static_cast<std::int16_t>(value)) return {"int4", {oidInt4, oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
-    return {"int4", {oidInt4, oidInt8, oidInt2, oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidFloat8, oidNumeric, oidFloat4}, 'N'};
+    if (value != static_cast<std::int16_t>(value)) return {"int4", {oidInt4, oidFloat8, oidInt8, oidNumeric, oidFloat4}, 'N'};
+    return {"int4", {oidInt4, oidFloat8, oidInt8, oidNumeric, oidFloat4, oidInt2}, 'N'};
 }
 
 Suitable SuitableForObject(const TSharedObject& object) {
@@ -64,7 +64,6 @@ Suitable SuitableFor(const Variant& value) {
 
 // How far a type is from the value's own.
 int GetDistance(const Variant& value, const PgRoutineParam& type) {
-    if (value.IsNull()) return 0;
     const auto suitable = SuitableFor(value);
     const auto found = std::ranges::find(suitable.Types, type.TypeOID);
     if (found != suitable.Types.end()) return static_cast<int>(found - suitable.Types.begin());
