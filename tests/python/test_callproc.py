@@ -32,6 +32,9 @@ CREATE FUNCTION over(a numeric) RETURNS text LANGUAGE sql AS $$ SELECT 'numeric'
 CREATE FUNCTION over(a int) RETURNS text LANGUAGE sql AS $$ SELECT 'int' $$;
 CREATE FUNCTION over(a bool) RETURNS text LANGUAGE sql AS $$ SELECT 'bool' $$;
 CREATE FUNCTION over(a int, b int) RETURNS text LANGUAGE sql AS $$ SELECT 'int, int' $$;
+CREATE FUNCTION near(a numeric) RETURNS text LANGUAGE sql AS $$ SELECT 'numeric' $$;
+CREATE FUNCTION near(a bigint) RETURNS text LANGUAGE sql AS $$ SELECT 'bigint' $$;
+CREATE FUNCTION near(a float8) RETURNS text LANGUAGE sql AS $$ SELECT 'float8' $$;
 
 CREATE TABLE done(i int);
 CREATE PROCEDURE work(a int) LANGUAGE sql AS 'INSERT INTO done VALUES (a)';
@@ -124,6 +127,11 @@ class CallProcTest(DatabaseTest):
                                  ((datetime.date(2024, 2, 29),), "date"), ((1, 2), "int, int")):
             with self.subTest(values):
                 self.assertEqual(self.cursor.callproc("over", values)[0], expected)
+        # Where no type is the value's own, the server decides.
+        for name, value in ("near", 1), ("near", 10 ** 12), ("over", None):
+            with self.subTest(name, value=value):
+                literal = "NULL" if value is None else value
+                self.assertEqual(self.cursor.callproc(name, (value,))[0], self.fetch("SELECT %s(%s)" % (name, literal)))
         # By number, in the order in which they were made.
         for name, value, expected in (("over:1", "2024-02-29", "date"), ("over:4", 1, "int"), ("calls.over:2", 1, "text")):
             with self.subTest(name):
@@ -152,6 +160,43 @@ class CallProcTest(DatabaseTest):
         self.cursor.callproc("work", (3,))
         self.connection.commit()
         self.assertEqual(count(), "{1,3,7}")
+
+    def test_what_has_changed_since_the_last_call(self):
+        """By another session, or by a function that this one runs: the driver is told of neither."""
+        function = "CREATE %s FUNCTION %s RETURNS %s LANGUAGE plpgsql AS $$ BEGIN INSERT INTO calls.done VALUES (%d); %s END $$"
+        drop = "DROP FUNCTION calls.changing; "
+        psql("TRUNCATE calls.done")
+        steps = (
+            (function % ("", "calls.changing(a int)", "text", 1, "RETURN 'text';"), (5,), ("text", 5), [("text",)]),
+            (function % ("", '"Other Calls".changing(a int)', "text", 2, "RETURN 'hides';"), (5,), ("hides", 5), [("hides",)]),
+            ('DROP FUNCTION "Other Calls".changing', (5,), ("text", 5), [("text",)]),
+            (function % ("", "calls.changing(a text)", "text", 3, "RETURN 'other';"), ("5",), ("other", "5"), [("other",)]),
+            (drop.replace("changing", "changing(int)"), (None,), ("other", None), [("other",)]),
+            (drop + function % ("", "calls.changing(a int)", "SETOF int", 4, "RETURN NEXT a;"), ("5",), ("5",), [(5,)]),
+            (drop + function % ("", "calls.changing(a int)", "SETOF int", 5, "RETURN;"), (5,), (5,), []),
+            (drop + function % ("", "calls.changing(a int)", "int", 6, "RETURN a + 1;"), (5,), (6, 5), [(6,)]),
+            (function % ("OR REPLACE", "calls.changing(a int, OUT b int)", "int", 7, "b := a + 2;"), (5,), (5, 7), [(7,)]),
+            (drop + function % ("", "calls.changing(a int, b int)", "int", 8, "RETURN a + b;"), (5, 6), (11, 5, 6), [(11,)]),
+            (drop + "CREATE AGGREGATE calls.changing(int) (SFUNC = int4pl, STYPE = int, INITCOND = 7)", (5,), (12, 5), [(12,)]))
+        psql("CREATE FUNCTION calls.run(sql text) RETURNS void LANGUAGE plpgsql AS 'BEGIN EXECUTE sql; END'")
+
+        def run_here(sql):
+            self.cursor.execute("SELECT calls.run(?)", (sql,))
+
+        # Within a transaction the server itself need not notice what others do.
+        for run, autocommit in (psql, True), (run_here, False):
+            self.connection.autocommit = autocommit
+            run_here("SET search_path = \"Other Calls\", calls")
+            for change, values, expected, rows in steps:
+                with self.subTest(change, autocommit=autocommit):
+                    run(change)
+                    for _ in range(3):
+                        self.assertEqual(self.cursor.callproc("changing", values), expected)
+                        self.assertEqual(self.cursor.fetchall(), rows)
+            # Each call has called one function, and once.
+            count = "SELECT string_agg(i || '*' || n, ' ' ORDER BY i) FROM (SELECT i, count(*) n FROM calls.done GROUP BY i) c"
+            self.assertEqual(self.fetch(count), "1*6 2*3 3*6 4*3 5*3 6*3 7*3 8*3")
+            run("DROP AGGREGATE calls.changing(int); TRUNCATE calls.done")
 
     def test_failures(self):
         psql("TRUNCATE calls.done")

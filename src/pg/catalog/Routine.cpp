@@ -17,7 +17,7 @@ namespace {
 // One row for each type that a routine takes or returns. Joining the types like this lets the server use their index.
 constexpr const char* routinesSQL =
     "SELECT p.oid, n.nspname, p.proname, p.proretset, p.prorettype, p.proargtypes, p.proargnames, %s,"
-    " t.oid, pg_catalog.format_type(t.oid, -1)"
+    " t.oid, (SELECT nspname FROM pg_catalog.pg_namespace WHERE oid = t.typnamespace), t.typname"
     " FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace"
     " JOIN pg_catalog.pg_type t ON t.oid = ANY (%s) WHERE %s ORDER BY %s, p.oid";
 
@@ -35,7 +35,9 @@ enum Column {
     colAllTypes,
     colModes,
     colCategory,
+    colArguments,
     colTypeOid,
+    colTypeSchema,
     colTypeName,
 };
 
@@ -49,12 +51,15 @@ std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
 
     // Redshift has the catalog of an old server.
     if (!connection.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'f', 0, 0, null, null, ''", "p.proargtypes::oid[] || p.prorettype", condition,
+        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', ''", "p.proargtypes::oid[] || p.prorettype", condition,
                             "n.nspname");
     }
-    const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "'f'";
+    const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
-    return fmt::sprintf(routinesSQL, kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory",
+    return fmt::sprintf(routinesSQL,
+                        kind +
+                            ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory,"
+                            " pg_catalog.pg_get_function_identity_arguments(p.oid)",
                         "p.proargtypes::oid[] || p.proallargtypes || p.prorettype || p.provariadic", condition,
                         canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
 }
@@ -77,8 +82,11 @@ std::vector<std::string> ReadArray(const std::string& text) {
 PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     const auto value = [&](int column) -> const std::string& { return rows.GetValue(column, row); };
     PgRoutine routine;
+    routine.OID = ToOid(value(colOid));
     routine.Schema = value(colSchema);
     routine.Name = value(colName);
+    routine.Arguments = value(colArguments);
+    routine.IsFunction = value(colKind) == "f";
     routine.IsProcedure = value(colKind) == "p";
     routine.ReturnsSet = value(colReturnsSet) == "t";
     routine.Defaults = ParseInt32(value(colDefaults));
@@ -100,7 +108,8 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
 
 void SetType(PgRoutineParam& param, const TPgSQLResultSet& rows, int row) {
     if (param.TypeOID != ToOid(rows.GetValue(colTypeOid, row))) return;
-    param.TypeName = rows.GetValue(colTypeName, row);
+    param.TypeName = PgSQLInfo.QuoteIfNeeded(rows.GetValue(colTypeSchema, row)) + "." +
+                     PgSQLInfo.QuoteIfNeeded(rows.GetValue(colTypeName, row));
     const auto& category = rows.GetValue(colCategory, row);
     param.Category = category.empty() ? '\0' : category[0];
 }

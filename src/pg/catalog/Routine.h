@@ -13,7 +13,7 @@ struct PgRoutineParam {
     std::string Label;  // what a command calls it: never empty, and no two are equal
     char Mode = 'i';    // i in, o out, b both, v variadic, t a column of the table that is returned
     std::uint32_t TypeOID = 0;
-    std::string TypeName;  // as SQL text
+    std::string TypeName;  // as SQL text, with its schema
     char Category = 0;     // of types, as in pg_type; P is a pseudo-type, which stands for any type that a value may have
 
     bool IsInput() const { return Mode == 'i' || Mode == 'b' || Mode == 'v'; }
@@ -22,8 +22,11 @@ struct PgRoutineParam {
 
 // A function or procedure of the server.
 struct PgRoutine {
+    std::uint32_t OID = 0;
     std::string Schema;
     std::string Name;
+    std::string Arguments;    // as the server writes them, with their names and modes
+    bool IsFunction = false;  // a plain one, no aggregate or the like; servers before 11 do not tell
     bool IsProcedure = false;
     bool ReturnsSet = false;
     int Defaults = 0;  // how many of the last inputs have one

@@ -17,15 +17,19 @@ namespace {
 // Which types suit a value
 
 struct Suitable {
-    const char* TypeName;              // of the best one
-    std::vector<std::uint32_t> Types;  // it comes first
-    char Category;                     // others of this category will do
+    const char* TypeName;                // of the best one
+    std::vector<std::uint32_t> Types;    // it comes first; the server turns it into the others by itself, in the order it prefers
+    std::vector<std::uint32_t> Casts{};  // into these only when it is told to
+    char Category = 0;                   // others of this category will do
 };
 
 Suitable SuitableForInteger(std::int64_t value) {
-    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
-    if (value != static_cast<std::int16_t>(value)) return {"int4", {oidInt4, oidInt8, oidNumeric, oidFloat8, oidFloat4}, 'N'};
-    return {"int4", {oidInt4, oidInt8, oidInt2, oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    if (value != static_cast<std::int32_t>(value)) return {"int8", {oidInt8, oidFloat8, oidNumeric, oidFloat4}, {}, 'N'};
+    const bool isSmall = value == static_cast<std::int16_t>(value);
+    return {"int4",
+            {oidInt4, oidFloat8, oidInt8, oidNumeric, oidFloat4},
+            isSmall ? std::vector<std::uint32_t>{oidInt2} : std::vector<std::uint32_t>(),
+            'N'};
 }
 
 Suitable SuitableForObject(const TSharedObject& object) {
@@ -36,36 +40,36 @@ Suitable SuitableForObject(const TSharedObject& object) {
     constexpr ObjectType types[] = {{dtPgPoint, "point"}, {dtPgLSeg, "lseg"},        {dtPgBox, "box"},       {dtPgPath, "path"},
                                     {dtPgLine, "line"},   {dtPgPolygon, "polygon"},  {dtPgCircle, "circle"}, {dtPgDate, "date"},
                                     {dtPgTime, "time"},   {dtPgInterval, "interval"}};
-    if (dynamic_cast<const TPgNumeric*>(&object)) return {"numeric", {oidNumeric, oidFloat8, oidFloat4}, 'N'};
+    if (dynamic_cast<const TPgNumeric*>(&object)) return {"numeric", {oidNumeric, oidFloat8, oidFloat4}, {}, 'N'};
     for (const auto& type : types) {
         const auto sample = NewValueObject(type.Type);
-        if (typeid(*sample) == typeid(object)) return {type.Name, {GetTypeOid(type.Type, 0)}, 0};
+        if (typeid(*sample) == typeid(object)) return {type.Name, {GetTypeOid(type.Type, 0)}};
     }
-    return {nullptr, {}, 'U'};
+    return {nullptr, {}, {}, 'U'};
 }
 
 Suitable SuitableFor(const Variant& value) {
     if (const auto* time = value.Get<TSQLTimeStamp>()) {
-        if (time->Year == 0) return {"time", {oidTime}, 'D'};
-        return {"timestamp", {oidTimeStamp, oidTimeStampTZ, oidDate}, 'D'};
+        if (time->Year == 0) return {"time", {oidTime}, {}, 'D'};
+        return {"timestamp", {oidTimeStamp, oidTimeStampTZ}, {oidDate}, 'D'};
     }
     if (const auto* time = value.Get<TSQLTimeStampOffset>()) {
-        if (time->Year == 0) return {"timetz", {oidTimeTZ, oidTime}, 'D'};
-        return {"timestamptz", {oidTimeStampTZ, oidTimeStamp, oidDate}, 'D'};
+        if (time->Year == 0) return {"timetz", {oidTimeTZ}, {oidTime}, 'D'};
+        return {"timestamptz", {oidTimeStampTZ}, {oidTimeStamp, oidDate}, 'D'};
     }
     if (const auto* object = value.Get<Ref<TSharedObject>>()) return SuitableForObject(**object);
-    if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, 'S'};
-    if (value.Get<bool>()) return {"bool", {oidBool}, 'B'};
-    if (value.Get<Bytes>()) return {"bytea", {oidBytea}, 0};
-    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp, oidTimeStampTZ}, 'D'};
-    if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8, oidNumeric, oidFloat4}, 'N'};
+    if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, {}, 'S'};
+    if (value.Get<bool>()) return {"bool", {oidBool}, {}, 'B'};
+    if (value.Get<Bytes>()) return {"bytea", {oidBytea}};
+    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp, oidTimeStampTZ}, {}, 'D'};
+    if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8}, {oidNumeric, oidFloat4}, 'N'};
     return SuitableForInteger(value.ToInt64());
 }
 
 // How far a type is from the value's own.
 int GetDistance(const Variant& value, const PgRoutineParam& type) {
-    if (value.IsNull()) return 0;
-    const auto suitable = SuitableFor(value);
+    auto suitable = SuitableFor(value);
+    suitable.Types.insert(suitable.Types.end(), suitable.Casts.begin(), suitable.Casts.end());
     const auto found = std::ranges::find(suitable.Types, type.TypeOID);
     if (found != suitable.Types.end()) return static_cast<int>(found - suitable.Types.begin());
     const bool isInteger = type.TypeOID == oidInt2 || type.TypeOID == oidInt4 || type.TypeOID == oidInt8;
@@ -220,6 +224,26 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
         throw Exception(fmt::sprintf("parameter `%s` not found", stranger->Name));
     }
     throw Exception("incorrect number of parameter values");
+}
+
+bool LeaveChoice(PgRoutineCall& call, std::span<const PgArgument> arguments) {
+    std::size_t left = 0;
+    for (auto& item : call.Items) {
+        if (item.Argument < 0) continue;
+        const auto& type = TypeOf(call, item);
+        const auto& value = arguments[static_cast<std::size_t>(item.Argument)].Value;
+        const auto suitable = SuitableFor(value);
+        if (value.IsNull() || value.IsText()) {
+            // A single text would be cast, and nothing called, if there were a type of the routine's name.
+            if (type.Category == 'P' || arguments.size() == 1) continue;
+            item.TypeName.clear();
+        } else {
+            if (std::ranges::find(suitable.Types, type.TypeOID) == suitable.Types.end()) continue;
+            item.TypeName = std::string("pg_catalog.") + suitable.TypeName;
+        }
+        ++left;
+    }
+    return left == arguments.size();
 }
 
 PgRoutineCall CallRoutine(const PgRoutine& routine) {

@@ -32,5 +32,9 @@ struct PgRoutineCall {
 // Raises when no routine takes them.
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments);
 
+// Keeps casts only where the server would not find the routine without, which is the only one of its name. Should another one
+// have taken its place, the call reaches that, instead of being refused. False when some casts had to stay.
+bool LeaveChoice(PgRoutineCall& call, std::span<const PgArgument> arguments);
+
 // The call with all inputs, whose values are not known yet.
 PgRoutineCall CallRoutine(const PgRoutine& routine);

@@ -60,6 +60,7 @@ public:
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     void ReadMoneyUnit();                    // for these settings, from the server
     KnownStatements& GetKnownStatements() { return session_->Statements; }
+    KnownRoutines& GetKnownRoutines() { return session_->Routines; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
 
