@@ -40,8 +40,9 @@ std::optional<RoutineCheck> RoutineCheck::For(std::string_view name, std::span<c
     const auto oid = std::to_string(routine.OID);
     RoutineCheck check;
     check.name_ = (hasSchema || !isOnlyOne ? PgSQLInfo.Quote(routine.Schema) + "." : "") + PgSQLInfo.Quote(routine.Name);
-    check.condition_ = isOnlyOne ? "pg_catalog.to_regproc(" + PgSQLInfo.QuoteStr(check.name_) + ") = " + oid
-                                 : GetSetCondition(routines, hasSchema);
+    check.condition_ = isOnlyOne
+                           ? "pg_catalog.to_regproc(" + PgSQLInfo.QuoteStr(check.name_) + ")::pg_catalog.oid = '" + oid + "'"
+                           : GetSetCondition(routines, hasSchema);
     // CREATE OR REPLACE may make others of the parameters the outputs. Those of a set are its columns.
     if (!routine.ReturnsSet) {
         check.condition_ += " AND pg_catalog.pg_get_function_identity_arguments(" + oid + ") = ";
