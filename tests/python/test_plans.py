@@ -7,7 +7,7 @@ import tempfile
 import time
 import unittest
 import unittest.mock
-from datetime import date
+from datetime import date, datetime
 
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql
@@ -151,7 +151,8 @@ class PlanTest(DatabaseTest):
     def test_a_value_compared_with_a_column_of_another_type(self):
         select = "SELECT count(*) FROM typed WHERE a = :a"
         cases = [("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
-                 ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0)]
+                 ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0),
+                 ('"char"', "3.5", "text", "3.5", 1)]
         for old, first, new, second, expected in cases:
             for autocommit in True, False:
                 with self.subTest(old, new=new, autocommit=autocommit):
@@ -166,15 +167,43 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(self.repeat(select, (second,)), [(expected,)])
                     self.connection.commit()
 
-    def test_a_text_for_a_column_that_has_become_a_text(self):
-        for old, text in ("bool", "yes"), ("int", "007"), ("uuid", "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}"):
-            with self.subTest(old):
-                create_table("typed", "a " + old)
-                for _ in range(4):
-                    self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
-                psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE text")
-                self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
-                self.assertEqual(psql("SELECT a FROM typed"), text)
+    def test_a_value_for_a_column_that_has_become_another(self):
+        psql("CREATE DOMAIN positive AS int CHECK (VALUE > 0)")
+        insert = "INSERT INTO typed VALUES (:a)"
+        delete = "DELETE FROM typed WHERE a = :a"
+        spelled = "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}"
+        cases = [("bool", "text", insert, "yes", "yes"), ("int", "text", insert, "007", "007"),
+                 ("uuid", "text", insert, spelled, spelled), ("bool", "text", insert, True, "true"),
+                 ("positive", "numeric", insert, -5, "-5"), ("text", "date", delete, datetime(2024, 1, 2, 3, 4), "2024-01-02")]
+        for old, new, statement, value, expected in cases:
+            for runs in 1, 4:
+                with self.subTest(old, new=new, value=value, runs=runs):
+                    create_table("typed", "a " + old)
+                    self.cursor.execute("SET work_mem = 64")
+                    for _ in range(runs):
+                        self.cursor.execute(statement, (5 if value == -5 else value,))
+                    psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
+                    if statement == delete:
+                        psql("INSERT INTO typed VALUES ('%s')" % expected)
+                    self.cursor.execute(statement, (value,))
+                    self.assertEqual(psql("SELECT a FROM typed"), expected)
+
+    def test_an_old_type_is_noticed(self):
+        """A time that carries its zone is right for all columns but those of texts."""
+        create_table("typed", "a timestamp, b int")
+        insert, rows = "INSERT INTO typed VALUES (:a, 1)", [(datetime(2024, 1, 2, 3, 4),)]
+        self.cursor.execute(insert, *rows)
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        psql("ALTER TABLE typed ALTER a TYPE text")
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        self.assertEqual(self.cursor.fetchall(), [("2024-01-02 03:04:00",)] * 2)
+        deadline = time.monotonic() + 30
+        while self.cursor.execute("SELECT count(DISTINCT a) FROM typed").fetchone() and psql(
+                "SELECT a FROM typed ORDER BY ctid DESC LIMIT 1") != "2024-01-02 03:04:00":
+            self.assertLess(time.monotonic(), deadline)
+            self.cursor.execute(insert, *rows)
+            time.sleep(0.1)
 
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "

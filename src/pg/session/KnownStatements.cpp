@@ -61,6 +61,7 @@ KnownStatement* KnownStatements::Find(std::string_view key) {
 
 KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
     statement.runs_ = 1;
+    statement.checkedAt_ = KnownStatement::Clock::now();
     if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
     Forget(key);
     if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) Clear();
@@ -74,6 +75,13 @@ void KnownStatements::Forget(std::string_view key) {
     DropPlan(found->second);
     size_ -= found->first.size();
     statements_.erase(found);
+}
+
+bool KnownStatements::IsCheckDue(KnownStatement& statement) {
+    const auto now = KnownStatement::Clock::now();
+    if (now < statement.checkedAt_ + MaxAge) return false;
+    statement.checkedAt_ = now;
+    return true;
 }
 
 void KnownStatements::Clear() {

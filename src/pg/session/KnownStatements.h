@@ -25,6 +25,7 @@ private:
     friend class KnownStatements;
     using Clock = std::chrono::steady_clock;
 
+    Clock::time_point checkedAt_;
     int runs_ = 0;               // without a plan
     std::uint64_t ranIn_ = 0;    // the transaction
     std::string plan_;           // its name on the server; empty when it has none
@@ -38,7 +39,8 @@ private:
 //
 // What they take and return is a hint: their next run saves the round trip that asks for it. Tables may change, so values go out
 // as texts that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the
-// same makes the server refuse the statement before it runs, and it is asked.
+// same makes the server refuse the statement before it runs, and it is asked. Some texts are only nearly right for another type,
+// such as that of a time, with its zone, for a column of texts. So the types are checked from time to time.
 //
 // From the third run on the server keeps a plan, and saves parsing and planning. It notices when the tables of a plan change.
 // What it does not notice is a new table, type or function that hides the one in use. Therefore
@@ -56,6 +58,8 @@ public:
     KnownStatement* Find(std::string_view key);
     KnownStatement& Learn(std::string_view key, KnownStatement statement);
     void Forget(std::string_view key);
+    // Whether this run is to bring the types of the parameters, too.
+    bool IsCheckDue(KnownStatement& statement);
 
     // What the statement is to be parsed as, or bound as when it is parsed. An empty name is the unnamed statement.
     struct Plan {

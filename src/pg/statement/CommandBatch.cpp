@@ -86,6 +86,7 @@ void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const K
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists ? GetListRows() : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql : RepeatValues(rows), Repeat(declared, rows));
+            if (!isSure && item == options.Item && ownTypes.empty()) request.DescribeStatement("");
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options.Item) request.DescribePortal("");
             request.Execute("");
