@@ -150,9 +150,9 @@ class PlanTest(DatabaseTest):
 
     def test_a_value_compared_with_a_column_of_another_type(self):
         select = "SELECT count(*) FROM typed WHERE a = :a"
-        cases = [("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
-                 ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0),
-                 ('"char"', "3.5", "text", "3.5", 1)]
+        cases = [('"char"', "3.5", "text", "3.5", 1),
+                 ("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
+                 ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0)]
         for old, first, new, second, expected in cases:
             for autocommit in True, False:
                 with self.subTest(old, new=new, autocommit=autocommit):
