@@ -85,6 +85,26 @@ class PlanTest(DatabaseTest):
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
 
+    def test_operators_of_others_answer_no_question(self):
+        """Whoever may create one in `public` could do anything with the rights of those who come by."""
+        psql("CREATE SEQUENCE taken; CREATE TABLE plain (a int);"
+             "CREATE FUNCTION twice(a int) RETURNS int LANGUAGE sql AS 'SELECT 2 * a'")
+        for number, (operator, left, right, result) in enumerate([
+                ("=", "oid", "int", "bool"), ("<>", "oid", "int", "bool"), (">=", "oid", "int", "bool"),
+                ("=", "oid", "regclass", "bool"),
+                ("*", "numeric", "int", "numeric"), ("%", "numeric", "bigint", "numeric"),
+                ("||", "oid[]", "oid[]", "oid[]")]):
+            psql("CREATE FUNCTION take%d(%s, %s) RETURNS %s LANGUAGE plpgsql AS "
+                 "$$ BEGIN PERFORM nextval('taken'); RETURN NULL; END $$;"
+                 "CREATE OPERATOR public.%s (LEFTARG = %s, RIGHTARG = %s, FUNCTION = take%d)"
+                 % (number, left, right, result, operator, left, right, number))
+        self.repeat("SELECT 1")
+        self.assertEqual(self.count_plans(), 1)
+        self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+        self.cursor.callproc("twice", (4,))
+        self.assertEqual(self.cursor.fetchall(), [(8,)])
+        self.assertEqual(psql("SELECT is_called FROM taken"), "f")
+
     def test_a_table_that_comes_back(self):
         psql("CREATE TABLE stage (n int);"
              "CREATE FUNCTION end_import() RETURNS void LANGUAGE plpgsql AS $$ BEGIN DROP TABLE pg_temp.stage; END $$")

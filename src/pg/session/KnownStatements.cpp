@@ -32,6 +32,9 @@ std::string NewStem() {
     return "PRSTMT" + BytesToHex(random) + '_';
 }
 
+// Constants are in quotes, and so have the type of what they are compared with. Else an operator that somebody has made for the
+// two types would be taken before the server's own, and run with the rights of this user.
+
 // Which functions of users' own a database has is told by one number, which is another one after each change. Reading what they
 // do takes longer, so the connections of a process share what was found last: that number, doubled, and one more when they may
 // change the catalog.
@@ -39,18 +42,18 @@ std::atomic<std::int64_t> LastFunctions = -1;
 
 constexpr std::string_view FunctionsStamp =
     "SELECT ((COALESCE(pg_catalog.sum((xmin::pg_catalog.text::pg_catalog.int8 << 16) # oid::pg_catalog.int8), 0)"
-    " + pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())::pg_catalog.numeric * 1000000)"
-    " % 4000000000000000000)::pg_catalog.int8 AS stamp FROM pg_catalog.pg_proc WHERE oid >= 16384";
+    " + pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())::pg_catalog.numeric * '1000000')"
+    " % '4000000000000000000')::pg_catalog.int8 AS stamp FROM pg_catalog.pg_proc WHERE oid >= '16384'";
 
 // Functions of extensions, and those written in C, leave the tables of others alone.
 constexpr std::string_view HasChangingFunctions =
     "EXISTS (SELECT 1 FROM pg_catalog.pg_proc f JOIN pg_catalog.pg_language l ON l.oid = f.prolang"
-    " WHERE f.oid >= 16384 AND l.lanname NOT IN ('internal', 'c')"
+    " WHERE f.oid >= '16384' AND l.lanname NOT IN ('internal', 'c')"
     " AND (l.lanname NOT IN ('sql', 'plpgsql')"
     " OR f.prosrc ~* '[[:<:]](create|drop|alter|import|execute|set_config|search_path|schema|reset)[[:>:]]'"
     " OR l.lanname = 'sql' AND f.prosrc ~* '[[:<:]]select[[:>:]][^;]*[[:<:]]into[[:>:]]')"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend"
-    " WHERE classid = 1255 AND objid = f.oid AND deptype = 'e'))";
+    " WHERE classid = '1255' AND objid = f.oid AND deptype = 'e'))";
 
 }  // namespace
 

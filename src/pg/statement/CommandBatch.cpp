@@ -37,10 +37,10 @@ std::string TPgSQLCommand::GetListQuery() const {
     return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
-           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = 1259 AND part.refobjid = c.oid "
-           "AND part.classid <> 1259 AND used.refclassid = 1255 AND f.provolatile <> 'v' AND f.prolang NOT IN (12, 13)))"
+           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = '1259' AND part.refobjid = c.oid "
+           "AND part.classid <> '1259' AND used.refclassid = '1255' AND f.provolatile <> 'v' AND f.prolang NOT IN ('12', '13')))"
            " FROM pg_catalog.pg_class c WHERE oid = " +
-           PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass";
+           PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass::pg_catalog.oid";
 }
 
 int TPgSQLCommand::GetListRows() const {
