@@ -9,6 +9,7 @@ import unittest
 import unittest.mock
 from datetime import date, datetime
 
+import postgresql
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql
 
@@ -84,6 +85,16 @@ class PlanTest(DatabaseTest):
             cursor.execute("SHOW work_mem")
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
+
+    def test_a_question_never_revives_a_failed_transaction(self):
+        create_table("plain", "a int")
+        self.connection.autocommit = False
+        self.cursor.execute("SAVEPOINT question")
+        with self.assertRaises(postgresql.Error):
+            self.cursor.execute("SELECT missing")
+        with self.assertRaises(postgresql.Error) as caught:
+            self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+        self.assertEqual(caught.exception.error_code, "25P02")
 
     def test_operators_of_others_answer_no_question(self):
         """Whoever may create one in `public` could do anything with the rights of those who come by."""

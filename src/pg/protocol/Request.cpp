@@ -120,7 +120,7 @@ void PgRequest::Prelude(std::string_view sql) {
 // In a transaction of its own, or in a part of the open one that is rolled back.
 void PgRequest::Ask(std::string_view sql, std::vector<std::string>& answer) {
     answer_ = &answer;
-    const bool isInside = session_.TransactionStatus() != 'I';
+    const bool isInside = session_.TransactionStatus() == 'T';  // a failed one refuses the question, and stays as it is
     if (isInside) AddCommand("SAVEPOINT question");
     AddCommand(sql);
     Sync();
