@@ -11,7 +11,7 @@ from datetime import date, datetime
 
 import postgresql
 from postgresql import connection_pool
-from database import DatabaseTest, connect, create_table, psql
+from database import DatabaseTest, connect, create_table, psql, run_program
 
 PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_prepared%'"
 
@@ -430,6 +430,15 @@ class PoolerTest(unittest.TestCase):
                 self.assertEqual(cursor.execute("SELECT :x::text || 'y'", (str(key),)).fetchone(), (str(key) + "y",))
                 client.commit()
         self.assertEqual(psql("SELECT sum(b) FROM pooled"), str(rounds * len(clients)))
+
+    def test_batches(self):
+        create_table("pooled", "a int")
+        program = "for autocommit in True, False:\n" \
+                  "    connection = connect(Autocommit=autocommit)\n" \
+                  "    connection.cursor().executemany('INSERT INTO pooled VALUES (:a)', [(a,) for a in range(150)])\n" \
+                  "    connection.commit()"
+        run_program(program, PGHOST="127.0.0.1", PGPORT=str(self.port))  # One that hangs is ended.
+        self.assertEqual(psql("SELECT count(*) FROM pooled"), "300")
 
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]

@@ -161,17 +161,17 @@ void KnownStatements::SessionReset() {
 std::string KnownStatements::GetQuestion() const {
     if (!wantsAnswer_ || isRefused_) return {};
     const auto known = LastFunctions.load();
-    std::string question("SELECT pg_catalog.pg_backend_pid(), stamp, CASE stamp WHEN ");
+    std::string question("stamp, CASE stamp WHEN ");
     question.append(std::to_string(known / 2)).append(known % 2 == 0 ? " THEN false ELSE " : " THEN true ELSE ");
     return question.append(HasChangingFunctions).append(" END FROM (").append(FunctionsStamp).append(") functions");
 }
 
-void KnownStatements::TakeAnswer(const std::vector<std::string>& answer, std::int32_t processId) {
+void KnownStatements::TakeAnswer(const std::vector<std::string>& answer) {
     wantsAnswer_ = false;
-    isRefused_ = answer.size() != 3;
+    isRefused_ = answer.size() != 2 || !session_->IsDirect();
     if (isRefused_) return;
-    const bool hasChangingFunctions = answer[2] == "t";
-    LastFunctions = TryParseDecimal<std::int64_t>(answer[1]).value_or(0) * 2 + hasChangingFunctions;
-    keepsPlans_ = answer[0] == std::to_string(processId) && !hasChangingFunctions;
+    const bool hasChangingFunctions = answer[1] == "t";
+    LastFunctions = TryParseDecimal<std::int64_t>(answer[0]).value_or(0) * 2 + hasChangingFunctions;
+    keepsPlans_ = !hasChangingFunctions;
     answeredUntil_ = KnownStatement::Clock::now() + MaxAge;
 }

@@ -72,10 +72,9 @@ public:
 
     // What must be known of the session and its database before it keeps plans; empty when no statement is worth one, or the
     // answer is known. One that is empty, because the server refuses to tell, means that there are none.
-    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere. That shows by the process, which
-    // the server names at the login.
+    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere.
     std::string GetQuestion() const;
-    void TakeAnswer(const std::vector<std::string>& answer, std::int32_t processId);
+    void TakeAnswer(const std::vector<std::string>& answer);
 
 private:
     struct TextHash {

@@ -269,6 +269,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             RunDescribed(parsed_->Text, result, options);
         }
         if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+        transaction.StatementDone();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
@@ -383,7 +384,7 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
             hasStarted = request.Bound() > 0;
             throw;
         }
-        if (!question.empty()) statements.TakeAnswer(answer, protocol.GetProcessID());
+        if (!question.empty()) statements.TakeAnswer(answer);
     } catch (...) {
         if (hasStarted || !MayComeFromKnowledge(std::current_exception())) throw;
         statements.Forget(key);
