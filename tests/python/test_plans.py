@@ -134,6 +134,17 @@ class PlanTest(DatabaseTest):
         self.assertLessEqual(self.count_plans(), 101)  # What was dropped last is closed with the next request.
         self.assertEqual(self.repeat("SELECT 0"), [(0,)])
 
+    def test_a_plan_for_all_values_is_dropped_when_it_is_slow(self):
+        """The server thinks that any text is as common as the average, and looks for it in the order of the numbers."""
+        psql("CREATE TABLE skewed AS SELECT n, CASE WHEN n > 299990 THEN 'rare' || n ELSE 'common' END AS a "
+             "FROM generate_series(1, 300000) n; CREATE INDEX ON skewed (n); CREATE INDEX ON skewed (a); ANALYZE skewed")
+        times = []
+        for _ in range(60):
+            start = time.monotonic()
+            self.cursor.execute("SELECT n FROM skewed WHERE a = :a ORDER BY n LIMIT 1", ("rare300000",))
+            times.append(time.monotonic() - start)
+        self.assertGreater(max(times), 5 * sorted(times)[30])  # Once it was slow.
+
     def test_lost_plans(self):
         psql("CREATE OR REPLACE FUNCTION drop_plans() RETURNS int LANGUAGE plpgsql AS "
              "$$ BEGIN EXECUTE 'DEALLOCATE ALL'; RETURN 1; END $$")

@@ -22,6 +22,11 @@ constexpr std::size_t MaxPlans = 100;
 // One that was used less than so many uses ago stays. Else a few texts too many, run in turn, would drop each other's for ever.
 constexpr std::uint64_t RecentUses = 10 * MaxPlans;
 
+// A plan saves a fraction of a millisecond. A statement that takes longer than this has little to gain by it, and much to lose.
+constexpr std::chrono::milliseconds SlowRun(2);
+// So many runs later it is tried again, and ten times as many when it was slow once more.
+constexpr int FirstPatience = 100, MaxPatience = 1'000'000;
+
 // What other sessions change is noticed after this time at the latest, such as a new table that hides another.
 constexpr std::chrono::seconds MaxAge(5);
 
@@ -105,7 +110,7 @@ KnownStatements::Plan KnownStatements::UsePlan(std::string_view key, KnownStatem
     const auto transaction = session_->GetTransaction();
     const bool isIdle = session_->TransactionStatus() == 'I';
     const auto ranIn = std::exchange(statement.ranIn_, transaction);
-    if (ranIn < (isIdle ? sessionStart_ : transaction)) statement.runs_ = 0;
+    if (ranIn < (isIdle ? sessionStart_ : transaction)) statement.runs_ = std::min(statement.runs_, 0);
 
     const bool isUsable = !statement.plan_.empty() && (isIdle || statement.usedIn_ == transaction);
     if (!isUsable && ++statement.runs_ <= MinRuns) return {};
@@ -134,9 +139,22 @@ bool KnownStatements::MakePlan(KnownStatement& statement) {
     if (stem_.empty()) stem_ = NewStem();
     planned_.push_back(&statement);
     statement.plan_ = stem_ + std::to_string(++uses_);
+    statement.planRuns_ = 0;
     statement.planColumns_ = std::make_shared<DescribedColumns>();
     statement.madeAt_ = KnownStatement::Clock::now();
     return true;
+}
+
+void KnownStatements::PlanRan(KnownStatement& statement, std::chrono::steady_clock::duration time) {
+    if (time < SlowRun || statement.ParamTypes.empty()) {
+        if (++statement.planRuns_ > statement.patience_) statement.patience_ = 0;
+        return;
+    }
+    constexpr int runsByValues = 4;  // after the first one; the server looks at the values and plans again
+    if (++statement.planRuns_ <= runsByValues) return;
+    DropPlan(statement);
+    statement.patience_ = std::clamp(statement.patience_ * 10, FirstPatience, MaxPatience);
+    statement.runs_ = -statement.patience_;
 }
 
 void KnownStatements::DropPlan(KnownStatement& statement) {

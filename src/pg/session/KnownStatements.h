@@ -26,7 +26,9 @@ private:
     using Clock = std::chrono::steady_clock;
 
     Clock::time_point checkedAt_;
-    int runs_ = 0;               // without a plan
+    int runs_ = 0;               // without a plan; below 0 while it is not to have one
+    int planRuns_ = 0;           // by the present plan
+    int patience_ = 0;           // so many runs it waited last for another plan
     std::uint64_t ranIn_ = 0;    // the transaction
     std::string plan_;           // its name on the server; empty when it has none
     std::uint64_t usedIn_ = 0;   // the transaction in which that was used or made
@@ -46,6 +48,8 @@ private:
 // What it does not notice is a new table, type or function that hides the one in use. Therefore
 // - plans are dropped when this session may have made such a thing, and after 5 seconds, in case another one has;
 // - a database whose own functions may do so, or may look for tables elsewhere, keeps none;
+// - one that takes long is dropped. After some runs the server may use a plan that is the same for all values, and a bad one for
+// most;
 // - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
 //   columns have changed, and that would cost the transaction.
 class KnownStatements {
@@ -68,6 +72,7 @@ public:
         std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
     };
     Plan UsePlan(std::string_view key, KnownStatement& statement);
+    void PlanRan(KnownStatement& statement, std::chrono::steady_clock::duration time);
     void SessionReset();  // the server has dropped all plans, or will before anything else
 
     // What must be known of the session and its database before it keeps plans; empty when no statement is worth one, or the

@@ -379,7 +379,9 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
             } else {
                 AddBatch(request, sql, *known, false, false, options);
             }
+            const auto start = std::chrono::steady_clock::now();
             request.Run();
+            if (plan.IsParsed) statements.PlanRan(*known, std::chrono::steady_clock::now() - start);
         } catch (...) {
             hasStarted = request.Bound() > 0;
             throw;
