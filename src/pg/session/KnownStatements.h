@@ -48,10 +48,9 @@ private:
 // What it does not notice is a new table, type or function that hides the one in use. Therefore
 // - plans are dropped when this session may have made such a thing, and after 5 seconds, in case another one has;
 // - a database whose own functions may do so, or may look for tables elsewhere, keeps none;
-// - one that takes long is dropped. After some runs the server may use a plan that is the same for all values, and a bad one for
-// most;
 // - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
 //   columns have changed, and that would cost the transaction.
+// After some runs the server may plan for all values at once, and badly for most. So a plan that takes long is dropped, too.
 class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session) : session_(&session) {}
