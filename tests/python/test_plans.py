@@ -7,10 +7,11 @@ import tempfile
 import time
 import unittest
 import unittest.mock
-from datetime import date
+from datetime import date, datetime
 
+import postgresql
 from postgresql import connection_pool
-from database import DatabaseTest, connect, create_table, psql
+from database import DatabaseTest, connect, create_table, psql, run_program
 
 PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_prepared%'"
 
@@ -85,6 +86,36 @@ class PlanTest(DatabaseTest):
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
 
+    def test_a_question_never_revives_a_failed_transaction(self):
+        create_table("plain", "a int")
+        self.connection.autocommit = False
+        self.cursor.execute("SAVEPOINT question")
+        with self.assertRaises(postgresql.Error):
+            self.cursor.execute("SELECT missing")
+        with self.assertRaises(postgresql.Error) as caught:
+            self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+        self.assertEqual(caught.exception.error_code, "25P02")
+
+    def test_operators_of_others_answer_no_question(self):
+        """Whoever may create one in `public` could do anything with the rights of those who come by."""
+        psql("CREATE SEQUENCE taken; CREATE TABLE plain (a int);"
+             "CREATE FUNCTION twice(a int) RETURNS int LANGUAGE sql AS 'SELECT 2 * a'")
+        for number, (operator, left, right, result) in enumerate([
+                ("=", "oid", "int", "bool"), ("<>", "oid", "int", "bool"), (">=", "oid", "int", "bool"),
+                ("=", "oid", "regclass", "bool"),
+                ("*", "numeric", "int", "numeric"), ("%", "numeric", "bigint", "numeric"),
+                ("||", "oid[]", "oid[]", "oid[]")]):
+            psql("CREATE FUNCTION take%d(%s, %s) RETURNS %s LANGUAGE plpgsql AS "
+                 "$$ BEGIN PERFORM nextval('taken'); RETURN NULL; END $$;"
+                 "CREATE OPERATOR public.%s (LEFTARG = %s, RIGHTARG = %s, FUNCTION = take%d)"
+                 % (number, left, right, result, operator, left, right, number))
+        self.repeat("SELECT 1")
+        self.assertEqual(self.count_plans(), 1)
+        self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+        self.cursor.callproc("twice", (4,))
+        self.assertEqual(self.cursor.fetchall(), [(8,)])
+        self.assertEqual(psql("SELECT is_called FROM taken"), "f")
+
     def test_a_table_that_comes_back(self):
         psql("CREATE TABLE stage (n int);"
              "CREATE FUNCTION end_import() RETURNS void LANGUAGE plpgsql AS $$ BEGIN DROP TABLE pg_temp.stage; END $$")
@@ -102,6 +133,17 @@ class PlanTest(DatabaseTest):
             self.repeat("SELECT %d" % number)
         self.assertLessEqual(self.count_plans(), 101)  # What was dropped last is closed with the next request.
         self.assertEqual(self.repeat("SELECT 0"), [(0,)])
+
+    def test_a_plan_for_all_values_is_dropped_when_it_is_slow(self):
+        """The server thinks that any text is as common as the average, and looks for it in the order of the numbers."""
+        psql("CREATE TABLE skewed AS SELECT n, CASE WHEN n > 299990 THEN 'rare' || n ELSE 'common' END AS a "
+             "FROM generate_series(1, 300000) n; CREATE INDEX ON skewed (n); CREATE INDEX ON skewed (a); ANALYZE skewed")
+        times = []
+        for _ in range(60):
+            start = time.monotonic()
+            self.cursor.execute("SELECT n FROM skewed WHERE a = :a ORDER BY n LIMIT 1", ("rare300000",))
+            times.append(time.monotonic() - start)
+        self.assertGreater(max(times), 5 * sorted(times)[30])  # Once it was slow.
 
     def test_lost_plans(self):
         psql("CREATE OR REPLACE FUNCTION drop_plans() RETURNS int LANGUAGE plpgsql AS "
@@ -150,7 +192,8 @@ class PlanTest(DatabaseTest):
 
     def test_a_value_compared_with_a_column_of_another_type(self):
         select = "SELECT count(*) FROM typed WHERE a = :a"
-        cases = [("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
+        cases = [('"char"', "3.5", "text", "3.5", 1),
+                 ("numeric", 2.5, "int", 2.5, 0), ("int", 5, "smallint", 100000, 0), ("bool", True, "float8", 3.5, 1),
                  ("bytea", b"1", "int", 2.5, 0), ("numeric", 2.5, "text", "3.5", 1), ("numeric", 2.5, "date", date(2024, 1, 2), 0)]
         for old, first, new, second, expected in cases:
             for autocommit in True, False:
@@ -166,15 +209,43 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(self.repeat(select, (second,)), [(expected,)])
                     self.connection.commit()
 
-    def test_a_text_for_a_column_that_has_become_a_text(self):
-        for old, text in ("bool", "yes"), ("int", "007"), ("uuid", "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}"):
-            with self.subTest(old):
-                create_table("typed", "a " + old)
-                for _ in range(4):
-                    self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
-                psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE text")
-                self.cursor.execute("INSERT INTO typed VALUES (:a)", (text,))
-                self.assertEqual(psql("SELECT a FROM typed"), text)
+    def test_a_value_for_a_column_that_has_become_another(self):
+        psql("CREATE DOMAIN positive AS int CHECK (VALUE > 0)")
+        insert = "INSERT INTO typed VALUES (:a)"
+        delete = "DELETE FROM typed WHERE a = :a"
+        spelled = "{A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11}"
+        cases = [("bool", "text", insert, "yes", "yes"), ("int", "text", insert, "007", "007"),
+                 ("uuid", "text", insert, spelled, spelled), ("bool", "text", insert, True, "true"),
+                 ("positive", "numeric", insert, -5, "-5"), ("text", "date", delete, datetime(2024, 1, 2, 3, 4), "2024-01-02")]
+        for old, new, statement, value, expected in cases:
+            for runs in 1, 4:
+                with self.subTest(old, new=new, value=value, runs=runs):
+                    create_table("typed", "a " + old)
+                    self.cursor.execute("SET work_mem = 64")
+                    for _ in range(runs):
+                        self.cursor.execute(statement, (5 if value == -5 else value,))
+                    psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
+                    if statement == delete:
+                        psql("INSERT INTO typed VALUES ('%s')" % expected)
+                    self.cursor.execute(statement, (value,))
+                    self.assertEqual(psql("SELECT a FROM typed"), expected)
+
+    def test_an_old_type_is_noticed(self):
+        """A time that carries its zone is right for all columns but those of texts."""
+        create_table("typed", "a timestamp, b int")
+        insert, rows = "INSERT INTO typed VALUES (:a, 1)", [(datetime(2024, 1, 2, 3, 4),)]
+        self.cursor.execute(insert, *rows)
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        psql("ALTER TABLE typed ALTER a TYPE text")
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        self.cursor.executemany(insert + " RETURNING a", rows * 2)
+        self.assertEqual(self.cursor.fetchall(), [("2024-01-02 03:04:00",)] * 2)
+        deadline = time.monotonic() + 30
+        while self.cursor.execute("SELECT count(DISTINCT a) FROM typed").fetchone() and psql(
+                "SELECT a FROM typed ORDER BY ctid DESC LIMIT 1") != "2024-01-02 03:04:00":
+            self.assertLess(time.monotonic(), deadline)
+            self.cursor.execute(insert, *rows)
+            time.sleep(0.1)
 
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "
@@ -369,6 +440,15 @@ class PoolerTest(unittest.TestCase):
                 self.assertEqual(cursor.execute("SELECT :x::text || 'y'", (str(key),)).fetchone(), (str(key) + "y",))
                 client.commit()
         self.assertEqual(psql("SELECT sum(b) FROM pooled"), str(rounds * len(clients)))
+
+    def test_batches(self):
+        create_table("pooled", "a int")
+        program = "for autocommit in True, False:\n" \
+                  "    connection = connect(Autocommit=autocommit)\n" \
+                  "    connection.cursor().executemany('INSERT INTO pooled VALUES (:a)', [(a,) for a in range(150)])\n" \
+                  "    connection.commit()"
+        run_program(program, PGHOST="127.0.0.1", PGPORT=str(self.port))  # One that hangs is ended.
+        self.assertEqual(psql("SELECT count(*) FROM pooled"), "300")
 
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]

@@ -104,6 +104,7 @@ class TransactionTest(DatabaseTest):
 
     def test_a_failed_statement(self):
         self.connection.autocommit = False
+        self.cursor.execute("ROLLBACK")  # Of nothing, and nothing is open afterwards.
         with self.assertRaises(postgresql.OperationalError):
             self.cursor.execute("SELECT 1/0")
         self.insert(1)  # The failure was alone in its transaction.

@@ -23,8 +23,8 @@ std::string GetSQL(TPgSQLConnection& connection, const std::set<std::uint32_t>& 
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum"
         " LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary AND " +
-        isKeyColumn + " WHERE a.attnum > 0 AND a.attrelid IN (0";
-    for (const auto table : tables) sql += ", " + std::to_string(table);
+        isKeyColumn + " WHERE a.attnum > 0 AND a.attrelid IN ('0'";
+    for (const auto table : tables) sql += ", '" + std::to_string(table) + "'";
     return sql + ") ORDER BY a.attrelid, a.attnum";
 }
 

@@ -56,12 +56,13 @@ std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
     }
     const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
-    return fmt::sprintf(routinesSQL,
-                        kind +
-                            ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory,"
-                            " pg_catalog.pg_get_function_identity_arguments(p.oid)",
-                        "p.proargtypes::oid[] || p.proallargtypes || p.prorettype || p.provariadic", condition,
-                        canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
+    return fmt::sprintf(
+        routinesSQL,
+        kind +
+            ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory,"
+            " pg_catalog.pg_get_function_identity_arguments(p.oid)",
+        "pg_catalog.array_cat(p.proargtypes::oid[], pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
+        condition, canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
 }
 
 std::vector<std::string> ReadArray(const std::string& text) {

@@ -17,8 +17,8 @@ Ref<TPgType> TPgType::Describe(TPgSQLConnection& connection, const std::string& 
     const auto lock = connection.GetProtocol().Lock();
     const auto found = QueryText(connection.GetProtocol(),
                                  "SELECT t.oid, t.typbasetype, t.typrelid, n.nspname, t.typname FROM pg_catalog.pg_type t"
-                                 " JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace WHERE t.oid = " +
-                                     oid);
+                                 " JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace WHERE t.oid = (" +
+                                     oid + ")::pg_catalog.oid");
     if (found.RowCount() == 0) return nullptr;
     auto type = New<TPgType>();
     type->OID = ToOid(found.GetValue(0, 0));

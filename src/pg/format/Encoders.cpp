@@ -364,8 +364,7 @@ std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid)
 }
 
 std::string BoolToText(bool value, std::uint32_t typeOid) {
-    if (typeOid == oidBool) return value ? "t" : "f";
-    if (typeOid == oidJson || typeOid == oidJsonb) return value ? "true" : "false";
+    if (typeOid == oidBool || typeOid == oidJson || typeOid == oidJsonb) return value ? "true" : "false";
     return value ? "True" : "False";
 }
 
@@ -451,9 +450,19 @@ bool IsNumber(const Variant& value) {
 namespace {
 
 // Whether the text comes out the same when the server has read it as a value of the type, one that SurvivesCasts.
-bool IsServerSpelling(std::uint32_t typeOid, const Variant& value) {
-    if (IsTextType(typeOid)) return true;
+bool IsServerSpelling(std::uint32_t typeOid, const Variant& value, bool isStored) {
     const auto text = value.ToText();
+    switch (typeOid) {
+        case oidBytea:
+            return IsPlainText(text);
+        case oidChar:
+            return text.size() <= 1;
+        case oidName:
+            return text.size() <= 63;
+        default:
+            break;
+    }
+    if (!isStored) return true;  // it is compared with values of the same type, or refused
     switch (typeOid) {
         case oidBool:
             return text == "true" || text == "false";
@@ -475,16 +484,20 @@ bool IsServerSpelling(std::uint32_t typeOid, const Variant& value) {
 }  // namespace
 
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
+    // How a value is spelled depends on the type, unless it is one of the value's own kind.
+    if (value.Get<bool>()) return typeOid == oidBool;
     // A column of numbers would be compared with the text as one of its own.
-    if (!isStored && IsNumber(value)) return IsNumberType(typeOid);
+    if (IsNumber(value)) return IsNumberType(typeOid) || (isStored && IsTextType(typeOid));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
-    if (typeOid == oidBytea && value.IsText()) return IsPlainText(value.ToText());
-    if (isStored && value.IsText()) return IsServerSpelling(typeOid, value);
-    if (typeOid == oidBool && isStored) return value.Get<bool>();  // 7 would be just true
-    // The time of day makes it a time stamp, and as such it would lose its zone.
-    if (typeOid == oidDate && isStored) return GetOwnType(typeOid, value, isStored) == 0 || !FindMoment(value)->Zone;
+    if (value.IsText()) return IsServerSpelling(typeOid, value, isStored);
+    if (const auto moment = FindMoment(value)) {
+        // The time of day makes a date a time stamp, and as such it would lose its zone.
+        if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
+        const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
+        return moment->HasDate ? typeOid == oidTimeStamp || typeOid == oidTimeStampTZ : isTime;
+    }
     return true;
 }
 

@@ -40,7 +40,7 @@ bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     std::string list;
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) AddToList(list, std::to_string(oid), ",");
+        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
     }
     if (!list.empty()) {
         for (const std::vector<std::string>& row : query(CatalogSql(list))) {
@@ -61,8 +61,8 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     const auto columns = query(
         "SELECT a.attname, a.atttypid, a.atttypmod, m.typtype FROM pg_catalog.pg_type t"
         " JOIN pg_catalog.pg_attribute a ON a.attrelid = t.typrelid AND a.attnum > 0 AND NOT a.attisdropped"
-        " JOIN pg_catalog.pg_type m ON m.oid = a.atttypid WHERE t.oid = " +
-        std::to_string(oid) + " ORDER BY a.attnum");
+        " JOIN pg_catalog.pg_type m ON m.oid = a.atttypid WHERE t.oid = '" +
+        std::to_string(oid) + "' ORDER BY a.attnum");
     std::vector<std::uint32_t> oids;
     for (const auto& column : columns) oids.push_back(ToOid(column.at(1)));
     LookUp(oids, query);

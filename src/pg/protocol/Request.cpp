@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::size_t PartSize = 65536;                 // what collects before a part of a long request is sent
+constexpr std::size_t SmallSize = 4096;                 // arrives at once
 constexpr std::size_t MaxMessageSize = (1 << 30) - 16;  // the server ends the session over a longer one
 
 void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
@@ -118,11 +119,11 @@ void PgRequest::Prelude(std::string_view sql) {
 }
 
 // In a transaction of its own, or in a part of the open one that is rolled back.
-void PgRequest::Ask(std::string_view sql, std::vector<std::string>& answer) {
+void PgRequest::Ask(std::string_view columns, std::vector<std::string>& answer) {
     answer_ = &answer;
-    const bool isInside = session_.TransactionStatus() != 'I';
+    const bool isInside = session_.TransactionStatus() == 'T';  // a failed one refuses the question, and stays as it is
     if (isInside) AddCommand("SAVEPOINT question");
-    AddCommand(sql);
+    AddCommand("SELECT pg_catalog.pg_backend_pid(), " + std::string(columns));
     Sync();
     if (isInside) {
         AddCommand("ROLLBACK TO SAVEPOINT question");
@@ -130,6 +131,20 @@ void PgRequest::Ask(std::string_view sql, std::vector<std::string>& answer) {
         Sync();
     }
     questions_ = groups_.size();
+    asked_ = isInside || session_.IsDirect() ? 0 : net_.Out().Size();
+}
+
+// A pooler may give the server's session to another client as soon as the question is answered. What follows must have reached it
+// as a whole by then, or wait.
+void PgRequest::SendQuestion() {
+    const auto size = std::exchange(asked_, 0);
+    auto& out = net_.Out();
+    if (size == 0 || (!open_ && out.Size() <= SmallSize)) return;
+    const Bytes rest(out.Data().begin() + static_cast<std::ptrdiff_t>(size), out.Data().end());
+    out.Truncate(size);
+    net_.Flush();
+    ReadAnswersWhile([this] { return answered_ < questions_; });
+    out.Append(rest);
 }
 
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
@@ -264,6 +279,7 @@ void PgRequest::Send() {
     sent_ = true;
     runs_ = executes_ > 0;
     try {
+        SendQuestion();
         net_.Flush();
     } catch (...) {
         // The server may have said why it left, also in the middle of a request or a COPY.
@@ -431,6 +447,8 @@ void PgRequest::ReadOwnAnswer(const ServerMessage& message) {
         for (int i = reader.ReadWord(); i > 0; --i) {
             answer_->emplace_back(reader.ReadValue(value) ? AsText(value.Rest()) : std::string_view());
         }
+        session_.AnsweredBy(answer_->front());
+        answer_->erase(answer_->begin());
     } else if (message.Code == 'E') {
         const auto error = ReadErrorResponse(message, session_.TextEncoding());
         if (error.IsFatal()) throw error;

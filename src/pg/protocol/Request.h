@@ -79,9 +79,9 @@ public:
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
 
-    // A question of the driver's own, in front of everything else. The handler does not hear of it, and a refusal harms nothing.
-    // Its answer is one row of texts, and arrives with those to the next Describe or Run.
-    void Ask(std::string_view sql, std::vector<std::string>& answer);
+    // A question of the driver's own, in front of everything else: what stands behind SELECT. The handler does not hear of it,
+    // and a refusal harms nothing. Its answer is one row of texts, and arrives with those to the next Describe or Run.
+    void Ask(std::string_view columns, std::vector<std::string>& answer);
 
     // A statement without rows that runs first, such as BEGIN. The handler does not hear of it; when it fails, nothing runs.
     void Prelude(std::string_view sql);
@@ -143,6 +143,7 @@ private:
     void AddCommand(std::string_view sql);
     void Sync();  // ends the messages that have no end yet
     void Send();
+    void SendQuestion();
     void SendPart();
     void GiveUp();
     void FinishCopy();
@@ -170,6 +171,7 @@ private:
     std::size_t preludes_ = 0;   // not done yet
     std::size_t bound_ = 0;
     std::size_t questions_ = 0;  // of the driver's own: so many groups come first
+    std::size_t asked_ = 0;      // their size, when a pooler may be there
     std::vector<std::string>* answer_ = nullptr;
     std::size_t refusedCopies_ = 0;
     std::size_t closes_ = 0;    // taken from those that wait in the session

@@ -25,6 +25,8 @@ void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
     forkMark_ = ForkMark();
     transactionStatus_ = login.TransactionStatus;
+    processId_ = login.Cancel ? std::to_string(login.Cancel->GetProcessID()) : "";
+    isDirect_ = false;
     closeLater_.clear();
     notices_ = std::move(login.Notices);
     parameters_ = std::move(login.Parameters);

@@ -52,6 +52,10 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
+    // Whether the process that answers is the one that the server named at the login. A pooler has others.
+    bool IsDirect() const { return isDirect_; }
+    void AnsweredBy(std::string_view processId) { isDirect_ = processId == processId_; }
+
     // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended, and
     // whenever a text may have got another meaning: something was created, a setting changed, or that was undone.
     std::uint64_t GetTransaction() const { return transaction_; }
@@ -109,6 +113,8 @@ private:
     std::uint64_t meaning_ = 0;
     bool changesMeaning_ = false;  // the present transaction
     ServerParameters parameters_;
+    std::string processId_;
+    bool isDirect_ = false;
     std::vector<std::string> closeLater_;
     TPgErrors notices_;
     std::optional<EPgError> lastWords_;

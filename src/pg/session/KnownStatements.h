@@ -25,7 +25,10 @@ private:
     friend class KnownStatements;
     using Clock = std::chrono::steady_clock;
 
-    int runs_ = 0;               // without a plan
+    Clock::time_point checkedAt_;
+    int runs_ = 0;               // without a plan; below 0 while it is not to have one
+    int planRuns_ = 0;           // by the present plan
+    int patience_ = 0;           // so many runs it waited last for another plan
     std::uint64_t ranIn_ = 0;    // the transaction
     std::string plan_;           // its name on the server; empty when it has none
     std::uint64_t usedIn_ = 0;   // the transaction in which that was used or made
@@ -38,7 +41,8 @@ private:
 //
 // What they take and return is a hint: their next run saves the round trip that asks for it. Tables may change, so values go out
 // as texts that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the
-// same makes the server refuse the statement before it runs, and it is asked.
+// same makes the server refuse the statement before it runs, and it is asked. Some texts are only nearly right for another type,
+// such as that of a time, with its zone, for a column of texts. So the types are checked from time to time.
 //
 // From the third run on the server keeps a plan, and saves parsing and planning. It notices when the tables of a plan change.
 // What it does not notice is a new table, type or function that hides the one in use. Therefore
@@ -46,6 +50,7 @@ private:
 // - a database whose own functions may do so, or may look for tables elsewhere, keeps none;
 // - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
 //   columns have changed, and that would cost the transaction.
+// After some runs the server may plan for all values at once, and badly for most. So a plan that takes long is dropped, too.
 class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session) : session_(&session) {}
@@ -56,6 +61,8 @@ public:
     KnownStatement* Find(std::string_view key);
     KnownStatement& Learn(std::string_view key, KnownStatement statement);
     void Forget(std::string_view key);
+    // Whether this run is to bring the types of the parameters, too.
+    bool IsCheckDue(KnownStatement& statement);
 
     // What the statement is to be parsed as, or bound as when it is parsed. An empty name is the unnamed statement.
     struct Plan {
@@ -64,15 +71,15 @@ public:
         std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
     };
     Plan UsePlan(std::string_view key, KnownStatement& statement);
+    void PlanRan(KnownStatement& statement, std::chrono::steady_clock::duration time);
     bool HasPlans() const { return !planned_.empty(); }
     void SessionReset();  // the server has dropped all plans, or will before anything else
 
     // What must be known of the session and its database before it keeps plans; empty when no statement is worth one, or the
     // answer is known. One that is empty, because the server refuses to tell, means that there are none.
-    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere. That shows by the process, which
-    // the server names at the login.
+    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere.
     std::string GetQuestion() const;
-    void TakeAnswer(const std::vector<std::string>& answer, std::int32_t processId);
+    void TakeAnswer(const std::vector<std::string>& answer);
 
 private:
     struct TextHash {

@@ -26,6 +26,7 @@ public:
     // fails, that transaction has no reason to stay.
     bool BeginStatement();
     void StatementFailed(bool hasBegun) noexcept;
+    void StatementDone() { waitingBegin_.clear(); }  // also when it has ended the transaction that it began
     // Every statement's request takes along what waits, as its first message.
     void AddBegin(PgRequest& request);
     void SendBegin();  // for other requests: by itself

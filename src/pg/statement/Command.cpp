@@ -21,14 +21,14 @@ using enum TParsedSQLType;
 namespace {
 
 // An error before anything has run may come from what was known of the statement and is no longer true: a column more, a type
-// that is gone (which is an internal error) or does not fit, a plan that was dropped.
+// that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped.
 bool MayComeFromKnowledge(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
         const std::string_view code = error.ErrorCode;
         return code == "08P01" || code == "26000" || code == "0A000" || code == "XX000" || code.starts_with("22") ||
-               code.starts_with("42");
+               code.starts_with("23") || code.starts_with("42");
     } catch (const EConvertError&) {
         return true;
     } catch (...) {
@@ -275,6 +275,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             RunDescribed(parsed_->Text, result, options);
         }
         if (connection_.GetKnownStatements().HasPlans() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+        transaction.StatementDone();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     } catch (const EPgError& error) {
@@ -378,17 +379,20 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
         try {
             if (options.Items == 1) {
                 if (!plan.IsParsed) request.Parse(plan.Name, sql, GetLastingTypes(*known, sql, options.Item));
-                if (!plan.IsParsed && !plan.Name.empty() && !known->ParamTypes.empty()) request.DescribeStatement(plan.Name);
+                const bool isChecked = !plan.IsParsed && (!plan.Name.empty() || statements.IsCheckDue(*known));
+                if (isChecked && !known->ParamTypes.empty()) request.DescribeStatement(plan.Name);
                 AddStatement(request, plan.Name, *known, false, options, plan.Columns);
             } else {
                 AddBatch(request, sql, *known, false, false, options);
             }
+            const auto start = std::chrono::steady_clock::now();
             request.Run();
+            if (plan.IsParsed) statements.PlanRan(*known, std::chrono::steady_clock::now() - start);
         } catch (...) {
             hasStarted = request.Bound() > 0;
             throw;
         }
-        if (!question.empty()) statements.TakeAnswer(answer, protocol.GetProcessID());
+        if (!question.empty()) statements.TakeAnswer(answer);
     } catch (...) {
         if (hasStarted || !MayComeFromKnowledge(std::current_exception())) throw;
         statements.Forget(key);
@@ -400,7 +404,7 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
         return false;
     }
     result.Finish();
-    // A plan casts values of other types than those that are known to survive it.
+    // A plan casts values, and only those of the known types survive it. Without one their texts may not be the best any more.
     const bool hasOtherTypes = !result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes;
     if (hasOtherTypes || result.HasOtherTypes) statements.Forget(key);
     return true;

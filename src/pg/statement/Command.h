@@ -26,7 +26,7 @@ public:
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
     bool HasRows = false;                   // the server described columns
-    std::vector<std::uint32_t> ParamTypes;  // of a plan that this run has made
+    std::vector<std::uint32_t> ParamTypes;  // when they were asked for
     bool HasOtherTypes = false;             // columns came in formats that nobody here reads any more
     bool IsSuspended = false;               // the portal has more rows
     bool IsRolledBack = false;

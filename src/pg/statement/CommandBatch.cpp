@@ -34,13 +34,13 @@ bool TPgSQLCommand::TakesLists(const RunOptions& options) const {
 // So may a row policy and the functions of a default or a check, when they read the table as it was before the statement.
 // Volatile functions see all that has happened.
 std::string TPgSQLCommand::GetListQuery() const {
-    return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
+    return "(relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
-           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = 1259 AND part.refobjid = c.oid "
-           "AND part.classid <> 1259 AND used.refclassid = 1255 AND f.provolatile <> 'v' AND f.prolang NOT IN (12, 13)))"
+           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = '1259' AND part.refobjid = c.oid "
+           "AND part.classid <> '1259' AND used.refclassid = '1255' AND f.provolatile <> 'v' AND f.prolang NOT IN ('12', '13')))"
            " FROM pg_catalog.pg_class c WHERE oid = " +
-           PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass";
+           PgSQLInfo.QuoteStr(parsed_->InsertTable) + "::pg_catalog.regclass::pg_catalog.oid";
 }
 
 int TPgSQLCommand::GetListRows() const {
@@ -86,6 +86,7 @@ void TPgSQLCommand::AddBatch(PgRequest& request, const std::string& sql, const K
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists ? GetListRows() : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql : RepeatValues(rows), Repeat(declared, rows));
+            if (!isSure && item == options.Item && ownTypes.empty()) request.DescribeStatement("");
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options.Item) request.DescribePortal("");
             request.Execute("");
