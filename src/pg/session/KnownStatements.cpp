@@ -24,8 +24,8 @@ constexpr std::uint64_t RecentUses = 10 * MaxPlans;
 
 // A plan saves a fraction of a millisecond. A statement that takes longer than this has little to gain by it, and much to lose.
 constexpr std::chrono::milliseconds SlowRun(2);
-// So many runs later it is tried again, and ten times as many when it was slow once more.
-constexpr int FirstPatience = 100, MaxPatience = 1'000'000;
+// So many runs later it is tried again.
+constexpr int Patience = 1000;
 
 // What other sessions change is noticed after this time at the latest, such as a new table that hides another.
 constexpr std::chrono::seconds MaxAge(5);
@@ -140,22 +140,15 @@ bool KnownStatements::MakePlan(KnownStatement& statement) {
     if (stem_.empty()) stem_ = NewStem();
     planned_.push_back(&statement);
     statement.plan_ = stem_ + std::to_string(++uses_);
-    statement.planRuns_ = 0;
     statement.planColumns_ = std::make_shared<DescribedColumns>();
     statement.madeAt_ = KnownStatement::Clock::now();
     return true;
 }
 
 void KnownStatements::PlanRan(KnownStatement& statement, std::chrono::steady_clock::duration time) {
-    if (time < SlowRun || statement.ParamTypes.empty()) {
-        if (++statement.planRuns_ > statement.patience_) statement.patience_ = 0;
-        return;
-    }
-    constexpr int runsByValues = 4;  // after the first one; the server looks at the values and plans again
-    if (++statement.planRuns_ <= runsByValues) return;
+    if (time < SlowRun) return;
     DropPlan(statement);
-    statement.patience_ = std::clamp(statement.patience_ * 10, FirstPatience, MaxPatience);
-    statement.runs_ = -statement.patience_;
+    statement.runs_ = -Patience;
 }
 
 void KnownStatements::DropPlan(KnownStatement& statement) {

@@ -27,8 +27,6 @@ private:
 
     Clock::time_point checkedAt_;
     int runs_ = 0;               // without a plan; below 0 while it is not to have one
-    int planRuns_ = 0;           // by the present plan
-    int patience_ = 0;           // so many runs it waited last for another plan
     std::uint64_t ranIn_ = 0;    // the transaction
     std::string plan_;           // its name on the server; empty when it has none
     std::uint64_t usedIn_ = 0;   // the transaction in which that was used or made
