@@ -1,5 +1,6 @@
 #include "pg/values/ZoneHistory.h"
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <limits>
@@ -7,6 +8,8 @@
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -59,6 +62,39 @@ std::vector<Period> ReadPeriods(const std::string& timeZone) {
     return periods;
 }
 
+// A zone without a file is a rule, such as EST5EDT: EST is 5 hours behind UTC, and the other name an hour less. When each of them
+// holds does not matter here.
+std::vector<Period> ReadRule(std::string_view rule) {
+    std::vector<Period> periods;
+    int offset = 0;
+    while (!rule.empty() && periods.size() < 2) {
+        const bool isQuoted = rule.starts_with('<');
+        const auto nameEnd = isQuoted ? rule.find('>') : std::min(rule.find_first_of("+-0123456789,"), rule.size());
+        if (nameEnd == rule.npos || nameEnd == 0) return {};
+        const auto name = rule.substr(isQuoted, nameEnd - isQuoted);
+        rule.remove_prefix(nameEnd + isQuoted);
+
+        offset += 3600;
+        const auto digits = rule.substr(0, rule.find_first_not_of("+-0123456789:"));
+        rule.remove_prefix(digits.size());
+        if (!digits.empty()) {
+            const bool isEast = digits.starts_with('-');
+            offset = 0;
+            int unit = 3600;
+            for (const auto& part : SplitText(digits.substr(digits.find_last_of("+-") + 1), ":")) {
+                offset += unit * TryParseDecimal<std::uint8_t>(part).value_or(0);
+                unit /= 60;
+            }
+            if (!isEast) offset = -offset;
+        } else if (periods.empty()) {
+            return {};
+        }
+        periods.push_back({std::numeric_limits<std::int64_t>::min(), offset, std::string(name)});
+        if (rule.starts_with(',')) break;
+    }
+    return periods;
+}
+
 }  // namespace
 
 int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::int64_t localTime) {
@@ -66,6 +102,7 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
     thread_local std::vector<Period> periods;
     if (knownZone != timeZone) {
         periods = ReadPeriods(timeZone);
+        if (periods.empty()) periods = ReadRule(timeZone);
         knownZone = timeZone;
     }
     // The last one of that name that had begun by then. It need not last until then: for the future there is only a rule, by
