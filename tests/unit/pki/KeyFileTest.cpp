@@ -145,9 +145,10 @@ TEST_F(KeyFileTest, FormsOfSsh) {
         std::erase_if(name, [](char c) { return c == ' ' || c == '-'; });
         const bool isDsa = name == "ssh_dsa";  // which ssh-keygen has given up
         if (isDsa) {
-            ASSERT_TRUE(Run("puttygen -q -t dsa -b 1024 --random-device=/dev/urandom -C 'a comment' --new-passphrase /dev/null "
-                            "-O private-openssh-new -o ssh_dsa && puttygen ssh_dsa -O public-openssh -o ssh_dsa.pub && "
-                            "puttygen ssh_dsa -O public -o ssh_dsa.rfc4716"));
+            ASSERT_TRUE(
+                Run("puttygen -q -t dsa -b 1024 --random-device=/dev/urandom -C 'a comment' --new-passphrase /dev/null "
+                    "-O private-openssh-new -o ssh_dsa && puttygen ssh_dsa -O public-openssh -o ssh_dsa.pub && "
+                    "puttygen ssh_dsa -O public -o ssh_dsa.rfc4716"));
         } else {
             ASSERT_TRUE(Run("ssh-keygen -q -N '' -C 'a comment' -f " + name + " -t " + kind));
             ASSERT_TRUE(Run("ssh-keygen -e -f " + name + " >" + name + ".rfc4716"));
