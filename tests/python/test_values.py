@@ -342,6 +342,12 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
             with self.subTest(script), self.assertRaises(postgresql.Error):
                 self.cursor.execute(script)
 
+        # What has changed data must be readable all the same.
+        create_table("moments", "a timestamptz")
+        for _ in range(5):
+            self.cursor.execute("INSERT INTO moments VALUES ('2014-10-25 21:30+00') RETURNING a")
+            self.assertEqual(self.cursor.fetchone(), (datetime(2014, 10, 25, 21, 30, tzinfo=UTC),))
+
     def test_ticks(self):
         self.set_local_zone("America/New_York")
         for moment in 0.0, 1.25, 1704110400.5, 1719835200.0:

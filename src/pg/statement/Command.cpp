@@ -330,16 +330,18 @@ bool TPgSQLCommand::ReadsTexts(const KnownStatement& known) const {
     return ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
 }
 
+// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats.
+bool TPgSQLCommand::AreTextsExact() const {
+    return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
+}
+
 // What is known of the statement, unless its next run needs to know how things are now.
 TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const {
     if (!options.Portal.empty() || TakesLists(options)) return {};
     auto& statements = connection_.GetKnownStatements();
     auto* known = statements.Find(sql);
     if (!known || known->HasMoney) return {};
-    // In most date styles a text names its time zone, and there are several of the same name. Older servers round floats.
-    const bool areTextsExact =
-        connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
-    if (!areTextsExact && ReadsTexts(*known)) return {};
+    if (ReadsTexts(*known) && !AreTextsExact()) return {};
     const bool isStored = MayStore(parsed_->Type, sql);
     for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
         for (int item = options.Item; item < options.Item + options.Items; ++item) {
@@ -413,7 +415,7 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
 // A new text without values need not be described when it just changes data, or is long and will hardly come again.
 bool TPgSQLCommand::RunUnasked(const std::string& sql, CommandResult& result, const RunOptions& options) {
     const bool isWorthIt = ChangesData() || sql.size() > LongText;
-    if (!isWorthIt || !parsed_->Bound.empty() || options.Items > 1 || !options.Portal.empty()) return false;
+    if (!isWorthIt || !AreTextsExact() || !parsed_->Bound.empty() || options.Items > 1 || !options.Portal.empty()) return false;
     RunText(sql, result);
     KnownStatement statement;
     statement.CanHavePlan = true;

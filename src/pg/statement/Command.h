@@ -112,6 +112,7 @@ private:
     };
     Found FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const;
     bool ReadsTexts(const KnownStatement& known) const;
+    bool AreTextsExact() const;
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure, const RunOptions& options) const;
     // In the transaction of the request, which is another one afterwards when there are types to be looked up.
     StatementDescription Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
