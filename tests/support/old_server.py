@@ -5,12 +5,10 @@ Prints its port and serves until its input ends. The user's name chooses how the
 md5; the password is "secretpw". It understands a few texts, see `answer`; any other query returns itself as its one row.
 """
 import hashlib
-import socket
 import struct
-import sys
 import threading
 
-from protocol20 import row
+from protocol20 import row, serve
 
 PASSWORD = b"secretpw"
 CRYPTED = b"abLZt3uEKpz7w"  # crypt(3) of the password with the salt "ab"
@@ -133,18 +131,4 @@ class Session:
         self.send(b"VG" + struct.pack("!i", len(values[0])) + values[0] + b"0Z")
 
 
-def accept(listener):
-    while True:
-        connection, _ = listener.accept()
-        connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
-        threading.Thread(target=Session(connection).serve, daemon=True).start()
-
-
-def main():
-    listener = socket.create_server(("127.0.0.1", 0))
-    print(listener.getsockname()[1], flush=True)
-    threading.Thread(target=accept, args=(listener,), daemon=True).start()
-    sys.stdin.read()
-
-
-main()
+serve(Session)

@@ -11,7 +11,7 @@ import struct
 import sys
 import threading
 
-from protocol20 import row
+from protocol20 import row, serve
 
 SERVER = os.environ["PGHOST"], int(os.environ["PGPORT"])
 VERSION = b"".join(map(os.fsencode, sys.argv[1:]))
@@ -89,18 +89,4 @@ def read_row(body):
     return values
 
 
-def accept(listener):
-    while True:
-        client = listener.accept()[0]
-        client.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
-        threading.Thread(target=Session(client).serve, daemon=True).start()
-
-
-def main():
-    listener = socket.create_server(("127.0.0.1", 0))
-    print(listener.getsockname()[1], flush=True)
-    threading.Thread(target=accept, args=(listener,), daemon=True).start()
-    sys.stdin.read()
-
-
-main()
+serve(Session)

@@ -1,8 +1,7 @@
 #include "pg/session/PlanText.h"
 
-#include <cstring>
-
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
