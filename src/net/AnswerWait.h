@@ -47,7 +47,7 @@ private:
     static constexpr int trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
 
     std::array<Duration, 2> taken_{};
-    bool looks_ = true;
+    bool looks_ = false;
     bool looked_ = true;  // what the last trials said
     int kept_ = firstKept / 2;
     int trial_ = trialCount;

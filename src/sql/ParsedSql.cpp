@@ -447,3 +447,7 @@ bool IsDML(TParsedSQLType type) {
             return false;
     }
 }
+
+bool ParsedSql::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
+
+bool ParsedSql::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }

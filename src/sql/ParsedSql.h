@@ -33,6 +33,9 @@ struct ParsedSql {
     std::string InsertTable;  // the table's name as it stands there
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
+
+    bool IsQuery() const;      // the server plans it
+    bool ChangesData() const;  // by itself, whatever its functions do
 };
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.

@@ -13,7 +13,13 @@ import postgresql
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
-PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_prepared%'"
+PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_%'"
+
+
+def earn_plans(cursor):
+    """The driver asks whether plans are safe when statements that come again have taken long enough."""
+    for seconds in 0, 0, 0.035, 0, 0.01, 0:
+        cursor.execute("SELECT pg_sleep(:seconds)", (seconds,))
 
 
 class PlanTest(DatabaseTest):
@@ -32,6 +38,7 @@ class PlanTest(DatabaseTest):
 
     def repeat(self, statement, *parameters):
         """The rows of the last of several runs: by then the server has a plan, where it may."""
+        earn_plans(self.cursor)
         for _ in range(5):
             rows = self.cursor.execute(statement, *parameters).fetchall()
         return rows
@@ -56,18 +63,39 @@ class PlanTest(DatabaseTest):
                 with self.subTest(statement, autocommit=autocommit):
                     self.cursor.execute("SET work_mem = 64")
                     self.assertEqual(self.count_plans(), 0)
+                    earn_plans(self.cursor)
                     for _ in range(4):
                         self.cursor.execute(statement, parameters)
                     self.assertEqual(self.count_plans(), expected)
 
-    def test_where_nothing_is_kept(self):
-        for body in "ALTER TABLE kept ADD b int", "EXECUTE 'anything'", "PERFORM set_config('search_path', 'a', false)":
+    def test_what_functions_may_do(self):
+        """What makes a name mean something else, unseen by the server, ends all plans; what costs a transaction those in it."""
+        psql("CREATE TABLE kept (n int)")
+        cases = [
+            ("-- create, see the schema\n EXECUTE 'INSERT INTO kept VALUES (1)'", 1, 1),
+            ("EXECUTE format($q$DELETE FROM %I$q$, 'kept')", 1, 1),
+            ("/* never drop * it ** */ RAISE 'cannot create it'", 1, 1),
+            ("PERFORM set_config('my.user', current_user, false)", 1, 1),
+            ("ALTER TABLE kept ADD b int", 1, 0),
+            ("PERFORM set_config('search_path', 'a', false)", 1, 0),
+            ("RAISE 'a--b'; CREATE TEMP TABLE kept ()", 0, 0),
+            ("ALTER TABLE kept RENAME TO gone", 0, 0),
+            ("EXECUTE 'drop table kept; ' || 'create table kept ()'", 0, 0),
+            ("EXECUTE (SELECT current_user)", 0, 0),
+        ]
+        for body, *expected in cases:
             with self.subTest(body):
                 psql("CREATE OR REPLACE FUNCTION change() RETURNS void LANGUAGE plpgsql AS $$ BEGIN %s; END $$" % body)
                 cursor = self.connect().cursor()
-                for _ in range(5):
-                    cursor.execute("SELECT 1")
-                self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
+                plans = []
+                for autocommit in True, False:
+                    cursor.connection.autocommit = autocommit
+                    cursor.execute("SET work_mem = 64")
+                    earn_plans(cursor)
+                    for _ in range(4):
+                        cursor.execute("SELECT n FROM kept")
+                    plans += cursor.execute(PLANS).fetchone()
+                self.assertEqual(plans, expected)
 
     def test_nobody_sees_the_questions_before_a_plan(self):
         psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
@@ -75,11 +103,14 @@ class PlanTest(DatabaseTest):
         connection = self.connect(UserId="guest", Password="guest", Autocommit=False)
         cursor = connection.cursor()
         for text in "SELECT a FROM seen", "UPDATE seen SET a = 2":
+            earn_plans(cursor)
             for _ in range(5):
                 cursor.execute(text)
                 self.assertEqual(psql("SELECT query FROM pg_stat_activity WHERE usename = 'guest'"), text)
         cursor.executemany("INSERT INTO seen VALUES (:a)", [(a,) for a in range(200)])
         self.assertEqual(cursor.rowcount, 200)
+        connection.commit()
+        earn_plans(cursor)
         connection.commit()
         for _ in range(5):
             cursor.execute("SHOW work_mem")
@@ -122,6 +153,7 @@ class PlanTest(DatabaseTest):
         self.cursor.execute("CREATE TEMP TABLE stage (n int)")
         self.connection.autocommit = False
         self.cursor.execute("SELECT end_import()")
+        earn_plans(self.cursor)
         for number in range(5):
             self.cursor.execute("INSERT INTO stage VALUES (:n)", (number,))
         self.connection.rollback()
@@ -129,8 +161,10 @@ class PlanTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT n FROM pg_temp.stage"), 99)
 
     def test_the_server_keeps_a_hundred(self):
+        earn_plans(self.cursor)
         for number in range(150):
-            self.repeat("SELECT %d" % number)
+            for _ in range(4):
+                self.cursor.execute("SELECT %d" % number)
         self.assertLessEqual(self.count_plans(), 101)  # What was dropped last is closed with the next request.
         self.assertEqual(self.repeat("SELECT 0"), [(0,)])
 
@@ -138,6 +172,7 @@ class PlanTest(DatabaseTest):
         """The server thinks that any text is as common as the average, and looks for it in the order of the numbers."""
         psql("CREATE TABLE skewed AS SELECT n, CASE WHEN n > 299990 THEN 'rare' || n ELSE 'common' END AS a "
              "FROM generate_series(1, 300000) n; CREATE INDEX ON skewed (n); CREATE INDEX ON skewed (a); ANALYZE skewed")
+        earn_plans(self.cursor)
         times = []
         for _ in range(60):
             start = time.monotonic()
@@ -172,9 +207,11 @@ class PlanTest(DatabaseTest):
                     create_table("planned_log", "n int")
                     psql("INSERT INTO planned VALUES (1, 2)")
                     self.connection.autocommit = False
+                    earn_plans(self.cursor)
                     for _ in range(4):
                         self.cursor.execute(insert, (1,))
-                        self.repeat(select, (1,))
+                        for _ in range(5):
+                            self.cursor.execute(select, (1,))
                         self.connection.rollback()
                     psql(change)
                     if not first:
@@ -222,6 +259,7 @@ class PlanTest(DatabaseTest):
                 with self.subTest(old, new=new, value=value, runs=runs):
                     create_table("typed", "a " + old)
                     self.cursor.execute("SET work_mem = 64")
+                    earn_plans(self.cursor)
                     for _ in range(runs):
                         self.cursor.execute(statement, (5 if value == -5 else value,))
                     psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
@@ -275,6 +313,7 @@ class PlanTest(DatabaseTest):
                     connection = self.connect(Autocommit=autocommit)
                     cursor = connection.cursor()
                     cursor.execute("CREATE TEMP TABLE other ()")  # From the second one on the server does not notice by itself.
+                    earn_plans(cursor)
                     for number in range(8):
                         if number == 4:
                             cursor.execute(way)
@@ -293,6 +332,7 @@ class PlanTest(DatabaseTest):
              "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
              "FOR EACH ROW EXECUTE FUNCTION hide_late()")
         self.cursor.execute("CREATE TEMP TABLE other ()")
+        earn_plans(self.cursor)
         for number in range(8):
             if number == 4:
                 self.cursor.execute("INSERT INTO signal VALUES (1)")
@@ -374,6 +414,7 @@ class PlanTest(DatabaseTest):
             connection = self.connect(PoolId=connection_pool[1142].id)
             cursor = connection.cursor()
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
+            earn_plans(cursor)
             for number in range(4):
                 self.assertEqual(cursor.execute("SELECT :n::int", (number,)).fetchall(), [(number,)])
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(1,)])
@@ -453,6 +494,7 @@ class PoolerTest(unittest.TestCase):
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]
         for client in clients * 5:
+            earn_plans(client.cursor())
             client.cursor().execute("SELECT 42")
             client.commit()
         sessions = set()

@@ -501,6 +501,25 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     return true;
 }
 
+namespace {
+
+// Such as 1200 and 20240203, which are a time and a date when they are texts.
+bool ReadsAsMoment(std::int64_t number) {
+    if (number < 1000) return false;
+    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
+    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
+    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
+    return isDate || isTime;
+}
+
+}  // namespace
+
+bool FitsUnknownType(const Variant& value) {
+    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
+    if (const auto* text = value.Get<std::string>()) return text->find('\\') == text->npos;  // which means more in a bytea
+    return value.IsNull();
+}
+
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
     switch (typeOid) {
         case oidInt2:

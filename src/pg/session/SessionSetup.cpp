@@ -72,7 +72,7 @@ void TPgSQLConnection::ResetSession() {
     static struct final : ResultHandler {
     } nobody;
     auto& protocol = GetProtocol();
-    session_->Statements.SessionReset();
+    session_->Statements.Plans.SessionReset();
     protocol.ForgetCloses();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");

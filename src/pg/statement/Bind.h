@@ -9,6 +9,8 @@
 #include "pg/values/CodecSettings.h"
 #include "sql/ParsedSql.h"
 
+inline constexpr int MaxParameters = 65535;  // of one statement
+
 // Writes the values of a command into Bind messages, each in the form that its parameter's type takes best.
 // What it is made of must outlive it.
 class ParamBinder {

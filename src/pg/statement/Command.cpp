@@ -11,6 +11,8 @@
 #include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
+#include "pg/statement/InsertList.h"
+#include "pg/statement/StatementTypes.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
@@ -36,25 +38,9 @@ bool MayComeFromKnowledge(const std::exception_ptr& failure) {
     }
 }
 
-// Whether values of the statement may be stored in columns. Functions have parameters of their own.
-bool MayStore(TParsedSQLType type, std::string_view sql) {
-    return !(type == qtSelect || type == qtSelectProc) || !EqualsNoCase(sql.substr(0, 6), "select");
-}
-
-// The server takes a kilobyte for each binary value. When a row has more of them than its heap keeps, it gives the memory back
-// and fetches it again for each row, which may take ten times as long as the row itself.
-constexpr std::size_t MaxBinaryColumns = 100;
-
-// Asking about a longer one would cost more than reading its columns as texts.
-constexpr std::size_t LongText = 16 * 1024;
-
-// Numbers cost no more as texts. Since version 12 those of floats are exact.
-bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
-
 // Under which a statement is remembered whose parameters are declared with these types.
-std::string_view KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes, std::string& memory) {
-    if (declaredTypes.empty()) return sql;
-    return memory = sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
+std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
+    return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
@@ -96,6 +82,12 @@ private:
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
     HasRows = HasOtherTypes = IsSuspended = false;
+    Description.reset();
+}
+
+void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
+    HasRows = true;
+    if (Description && Description->Columns.empty()) Description->Columns = fields;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {
@@ -122,10 +114,6 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
     Params.Clear();
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
 }
-
-bool TPgSQLCommand::IsQuery() const { return IsDML() || parsed_->Type == qtSelect; }
-
-bool TPgSQLCommand::ChangesData() const { return IsDML() && parsed_->Type != qtSelectProc; }
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
@@ -187,35 +175,6 @@ StatementDescription TPgSQLCommand::Describe(std::optional<PgRequest>& request, 
     return description;
 }
 
-KnownStatement& TPgSQLCommand::Learn(const std::string& sql, const StatementDescription& description,
-                                     std::vector<std::uint32_t> declaredTypes) const {
-    KnownStatement statement;
-    statement.CanHavePlan = IsQuery();
-    for (const auto type : description.ParamTypes) {
-        const auto wireType = connection_.GetTypes().GetWireType(type);
-        statement.WireTypes.push_back(wireType);
-        statement.HasMoney |= wireType == oidMoney;
-        statement.CanHavePlan &= SurvivesCasts(wireType, MayStore(parsed_->Type, sql));
-    }
-    statement.ParamTypes = description.ParamTypes;
-    statement.DeclaredTypes = std::move(declaredTypes);
-    ChooseFormats(statement, description.Columns);
-    std::string memory;
-    const auto key = KeyOf(sql, statement.DeclaredTypes, memory);
-    return connection_.GetKnownStatements().Learn(key, std::move(statement));
-}
-
-void TPgSQLCommand::ChooseFormats(KnownStatement& statement, const TPgSQLItemDescs& columns) const {
-    auto& formats = statement.ResultFormats;
-    const bool isWide = columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
-    for (const auto& column : columns) {
-        const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
-        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
-    }
-    statement.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
-    if (statement.FitsAnyColumns && !formats.empty()) formats.resize(1);
-}
-
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
@@ -234,10 +193,9 @@ void TPgSQLCommand::Prepare() {
         CommandResult nobody;
         std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), nobody);
         connection_.GetInternalTransaction().AddBegin(*request);
-        const auto declaredTypes = GetDeclaredTypes();
-        auto description = Describe(request, nobody, parsed_->Text, declaredTypes);
+        auto description = Describe(request, nobody, parsed_->Text, GetDeclaredTypes());
         request->Run();
-        Learn(parsed_->Text, description, declaredTypes);
+        if (!DescribeParamTypes) Remember(StatementTypes(*parsed_, Params, connection_).Learn(description));
         columns_ = std::move(description.Columns);
     }
     prepared_ = true;
@@ -268,13 +226,12 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
             if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
             IsSimple() ? RunText(sql, result) : RunDescribed(sql, result, options);
-            connection_.GetKnownStatements().Forget(sql);
         } else if (IsSimple()) {
             RunText(parsed_->Text, result);
-        } else if (!RunKnown(parsed_->Text, result, options) && !RunUnasked(parsed_->Text, result, options)) {
+        } else if (!RunAtOnce(result, options)) {
             RunDescribed(parsed_->Text, result, options);
         }
-        if (connection_.GetKnownStatements().HasPlans() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+        if (!connection_.GetKnownStatements().Plans.IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
         transaction.StatementDone();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
@@ -296,61 +253,24 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
-// The first values decide in which types the parameters are declared; none for most statements.
-std::vector<std::uint32_t> TPgSQLCommand::GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const {
-    const bool isStored = MayStore(parsed_->Type, sql);
-    std::vector<std::uint32_t> types;
-    for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
-        const auto type = GetOwnType(known.WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored);
-        if (type == 0) continue;
-        types.resize(parsed_->Bound.size());
-        types[i] = type;
-    }
-    return types;
+void TPgSQLCommand::Remember(KnownStatement known) const {
+    const auto key = KeyOf(parsed_->Text, known.DeclaredTypes);
+    connection_.GetKnownStatements().Learn(key, std::move(known));
 }
 
-// In which the parameters are declared when the columns may have changed. Numbers keep their types: beside a column of other
-// numbers the server would take them for one of those, and refuse 2.5 or 100000.
-std::vector<std::uint32_t> TPgSQLCommand::GetLastingTypes(const KnownStatement& known, const std::string& sql, int item) const {
-    auto types = known.DeclaredTypes;
-    if (MayStore(parsed_->Type, sql)) return types;
-    for (std::size_t i = 0; i < known.WireTypes.size(); ++i) {
-        // A real would lose digits beside a double.
-        if (known.WireTypes[i] == oidFloat4 || !IsNumber(Params[parsed_->Bound[i]].GetItemValue(item))) continue;
-        types.resize(known.WireTypes.size());
-        types[i] = known.ParamTypes[i];
-    }
-    return types;
-}
-
-// When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
-// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
-bool TPgSQLCommand::ReadsTexts(const KnownStatement& known) const {
-    if (known.ResultFormats.empty()) return false;
-    return ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
-}
-
-// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats.
-bool TPgSQLCommand::AreTextsExact() const {
-    return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
-}
-
-// What is known of the statement, unless its next run needs to know how things are now.
-TPgSQLCommand::Found TPgSQLCommand::FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const {
-    if (!options.Portal.empty() || TakesLists(options)) return {};
+// What is known of the statement, or `unknown` when it is new. Nothing when the server must be asked before it runs.
+KnownStatement* TPgSQLCommand::FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const {
+    if (!options.Portal.empty() || TakesLists(options)) return nullptr;
     auto& statements = connection_.GetKnownStatements();
-    auto* known = statements.Find(sql);
-    if (!known || known->HasMoney) return {};
-    if (ReadsTexts(*known) && !AreTextsExact()) return {};
-    const bool isStored = MayStore(parsed_->Type, sql);
-    for (std::size_t i = 0; i < parsed_->Bound.size(); ++i) {
-        for (int item = options.Item; item < options.Item + options.Items; ++item) {
-            if (!FitsAnyType(known->WireTypes[i], Params[parsed_->Bound[i]].GetItemValue(item), isStored)) return {};
-        }
+    auto* known = statements.Find(parsed_->Text);
+    if (!known) {
+        if (options.Items > 1 || !types.CanGoUnknown(options.Item)) return nullptr;
+        unknown = types.GetUnknown();
+        return &unknown;
     }
-    const auto ownTypes = options.Items == 1 ? GetOwnTypes(*known, sql, options.Item) : std::vector<std::uint32_t>();
-    const auto key = KeyOf(sql, ownTypes, memory);
-    return {ownTypes.empty() ? known : statements.Find(key), key};
+    if (!types.CanGoUnasked(*known, options.Item, options.Items)) return nullptr;
+    const auto ownTypes = options.Items == 1 ? types.GetOwnTypes(*known, options.Item) : std::vector<std::uint32_t>();
+    return ownTypes.empty() ? known : statements.Find(KeyOf(parsed_->Text, ownTypes));
 }
 
 void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
@@ -361,43 +281,55 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     result.Finish();
 }
 
-// False when nothing has run: the statement is not known, or not any more.
-bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options) {
+// In one round trip. False when nothing has run, because the server must be asked about the statement first.
+bool TPgSQLCommand::RunAtOnce(CommandResult& result, const RunOptions& options) {
     auto& protocol = connection_.GetProtocol();
     auto& statements = connection_.GetKnownStatements();
-    std::string memory;
-    const auto [known, key] = FindKnown(sql, options, memory);
+    auto& functions = statements.Plans.Functions;
+    const StatementTypes types(*parsed_, Params, connection_);
+    KnownStatement unknown;
+    auto* const known = FindKnown(types, options, unknown);
     if (!known) return false;
-
+    const bool isNew = known == &unknown;
     const char status = protocol.TransactionStatus();
+    const bool mayBeRefused = isNew && types.MayBeRefused(options.Item);
+    if (mayBeRefused && status == 'T') return false;
+
     bool hasStarted = false;
     try {
-        const auto plan = options.Items == 1 ? statements.UsePlan(key, *known) : KnownStatements::Plan();
-        const auto question = statements.GetQuestion();
+        const auto plan = known->CanHavePlan && options.Items == 1 ? statements.Plans.Choose(known->Plan) : ServerPlans::Use();
+        const auto question = functions.GetQuestion();
         std::vector<std::string> answer;
         PgRequest request(protocol, result);
         if (!question.empty()) request.Ask(question, answer);
         connection_.GetInternalTransaction().AddBegin(request);
+        if (options.Items > 1) {
+            AddBatch(request, types, *known, false, false, options);
+        } else {
+            if (!plan.IsParsed) request.Parse(plan.Name, parsed_->Text, types.GetLastingTypes(*known, options.Item));
+            const bool isAsked = isNew || (!plan.IsParsed && (!plan.Name.empty() || known->IsCheckDue()));
+            if (isAsked) request.DescribeStatement(plan.Name);
+            AddStatement(request, plan.Name, types, *known, false, options);
+            if (!isNew) request.DescribePortal("", options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
+            request.Execute("", options.RowLimit);
+        }
+        const auto start = std::chrono::steady_clock::now();
+        const auto takeAnswer = [&] {
+            if (!question.empty()) functions.TakeAnswer(answer);
+        };
         try {
-            if (options.Items == 1) {
-                if (!plan.IsParsed) request.Parse(plan.Name, sql, GetLastingTypes(*known, sql, options.Item));
-                const bool isChecked = !plan.IsParsed && (!plan.Name.empty() || statements.IsCheckDue(*known));
-                if (isChecked && !known->ParamTypes.empty()) request.DescribeStatement(plan.Name);
-                AddStatement(request, plan.Name, *known, false, options, plan.Columns);
-            } else {
-                AddBatch(request, sql, *known, false, false, options);
-            }
-            const auto start = std::chrono::steady_clock::now();
             request.Run();
-            if (plan.IsParsed) statements.PlanRan(*known, std::chrono::steady_clock::now() - start);
         } catch (...) {
             hasStarted = request.Bound() > 0;
+            takeAnswer();
             throw;
         }
-        if (!question.empty()) statements.TakeAnswer(answer);
+        takeAnswer();
+        statements.Plans.HasRun(known->Plan, plan, std::chrono::steady_clock::now() - start);
     } catch (...) {
         if (hasStarted || !MayComeFromKnowledge(std::current_exception())) throw;
-        statements.Forget(key);
+        if (isNew && !(result.Description && mayBeRefused)) throw;
+        if (!isNew) statements.Forget(KeyOf(parsed_->Text, known->DeclaredTypes));
         const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
         if (status == 'E' || protocol.IsBroken() || !(hasBegun || protocol.TransactionStatus() == status)) throw;
         // Nothing has run but the BEGIN that travelled along. It goes once more.
@@ -407,20 +339,11 @@ bool TPgSQLCommand::RunKnown(const std::string& sql, CommandResult& result, cons
     }
     result.Finish();
     // A plan casts values, and only those of the known types survive it. Without one their texts may not be the best any more.
-    const bool hasOtherTypes = !result.ParamTypes.empty() && result.ParamTypes != known->ParamTypes;
-    if (hasOtherTypes || result.HasOtherTypes) statements.Forget(key);
-    return true;
-}
-
-// A new text without values need not be described when it just changes data, or is long and will hardly come again.
-bool TPgSQLCommand::RunUnasked(const std::string& sql, CommandResult& result, const RunOptions& options) {
-    const bool isWorthIt = ChangesData() || sql.size() > LongText;
-    if (!isWorthIt || !AreTextsExact() || !parsed_->Bound.empty() || options.Items > 1 || !options.Portal.empty()) return false;
-    RunText(sql, result);
-    KnownStatement statement;
-    statement.CanHavePlan = true;
-    if (result.HasRows) statement.ResultFormats = {0};
-    if (ChangesData()) connection_.GetKnownStatements().Learn(sql, std::move(statement));
+    if (result.Description && (result.Description->ParamTypes != known->ParamTypes || isNew)) {
+        Remember(types.Learn(*result.Description, known->DeclaredTypes));
+    } else if (result.HasOtherTypes) {
+        statements.Forget(KeyOf(parsed_->Text, known->DeclaredTypes));
+    }
     return true;
 }
 
@@ -428,37 +351,36 @@ bool TPgSQLCommand::RunUnasked(const std::string& sql, CommandResult& result, co
 void TPgSQLCommand::RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result);
     std::vector<std::string> takesLists;
-    if (TakesLists(options)) request->Ask(GetListQuery(), takesLists);
+    if (TakesLists(options)) request->Ask(GetListQuestion(*parsed_), takesLists);
     connection_.GetInternalTransaction().AddBegin(*request);
+
+    const StatementTypes types(*parsed_, Params, connection_);
     const auto describe = [&](std::vector<std::uint32_t> declaredTypes) {
-        const auto description = Describe(request, result, sql, declaredTypes);
-        return &Learn(sql, description, std::move(declaredTypes));
+        auto known = types.Learn(Describe(request, result, sql, declaredTypes), declaredTypes);
+        if (!DescribeParamTypes && &sql == &parsed_->Text) Remember(known);
+        return known;
     };
-    auto* known = describe(GetDeclaredTypes());
+    auto known = describe(GetDeclaredTypes());
     if (options.Items > 1) {
-        AddBatch(*request, sql, *known, true, takesLists == std::vector<std::string>{"t"}, options);
+        AddBatch(*request, types, known, true, takesLists == std::vector<std::string>{"t"}, options);
     } else {
-        auto ownTypes = DescribeParamTypes ? std::vector<std::uint32_t>() : GetOwnTypes(*known, sql, options.Item);
+        auto ownTypes = DescribeParamTypes ? std::vector<std::uint32_t>() : types.GetOwnTypes(known, options.Item);
         if (!ownTypes.empty()) known = describe(std::move(ownTypes));
-        AddStatement(*request, "", *known, true, options);
+        AddStatement(*request, "", types, known, true, options);
+        request->DescribePortal(options.Portal);
+        request->Execute(options.Portal, options.RowLimit);
     }
     request->Run();
     result.Finish();
 }
 
-void TPgSQLCommand::AddStatement(PgRequest& request, std::string_view name, const KnownStatement& known, bool isSure,
-                                 const RunOptions& options, std::shared_ptr<DescribedColumns> columns) const {
-    const auto settings = connection_.GetCodecSettings();
-    ParamBinder binder(Params, parsed_->Bound, known.WireTypes, isSure, settings);
-    binder.Bind(request, options.Portal, name, GetResultFormats(known, isSure, options), options.Item);
-    request.DescribePortal(options.Portal, options.SharesFields && !options.AllAsText ? std::move(columns) : nullptr);
-    request.Execute(options.Portal, options.RowLimit);
-}
-
-std::span<const std::int16_t> TPgSQLCommand::GetResultFormats(const KnownStatement& known, bool isSure,
-                                                              const RunOptions& options) const {
+void TPgSQLCommand::AddStatement(PgRequest& request, std::string_view name, const StatementTypes& types,
+                                 const KnownStatement& known, bool isSure, const RunOptions& options) const {
     static constexpr std::int16_t text[] = {0};
-    return options.AllAsText || (!isSure && ReadsTexts(known)) ? std::span(text) : std::span(known.ResultFormats);
+    const auto settings = connection_.GetCodecSettings();
+    const auto formats = options.AllAsText ? std::span(text) : types.GetResultFormats(known, isSure);
+    ParamBinder(Params, parsed_->Bound, known.WireTypes, isSure, settings)
+        .Bind(request, options.Portal, name, formats, options.Item);
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {

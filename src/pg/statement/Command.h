@@ -14,6 +14,7 @@
 #include "sql/ParsedSql.h"
 
 class TPgSQLConnection;
+class StatementTypes;
 struct KnownStatement;
 struct PgArgument;
 struct PgRoutineCall;
@@ -25,17 +26,17 @@ public:
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
-    bool HasRows = false;                   // the server described columns
-    std::vector<std::uint32_t> ParamTypes;  // when they were asked for
-    bool HasOtherTypes = false;             // columns came in formats that nobody here reads any more
-    bool IsSuspended = false;               // the portal has more rows
+    bool HasRows = false;                             // the server described columns
+    std::optional<StatementDescription> Description;  // when it was asked for
+    bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
+    bool IsSuspended = false;                         // the portal has more rows
     bool IsRolledBack = false;
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
 
-    void OnParameters(std::vector<std::uint32_t> typeOids) override { ParamTypes = std::move(typeOids); }
-    void OnFields(const TPgSQLItemDescs& /*fields*/) override { HasRows = true; }
+    void OnParameters(std::vector<std::uint32_t> typeOids) override { Description = {std::move(typeOids), {}}; }
+    void OnFields(const TPgSQLItemDescs& fields) override;
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
 };
@@ -100,43 +101,24 @@ private:
     };
     void Run(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
-    bool RunKnown(const std::string& sql, CommandResult& result, const RunOptions& options);
-    bool RunUnasked(const std::string& sql, CommandResult& result, const RunOptions& options);
+    bool RunAtOnce(CommandResult& result, const RunOptions& options);
     void RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options);
-    void AddStatement(PgRequest& request, std::string_view name, const KnownStatement& known, bool isSure,
-                      const RunOptions& options, std::shared_ptr<DescribedColumns> columns = nullptr) const;
+    void AddStatement(PgRequest& request, std::string_view name, const StatementTypes& types, const KnownStatement& known,
+                      bool isSure, const RunOptions& options) const;
 
-    struct Found {
-        KnownStatement* Statement = nullptr;
-        std::string_view Key;
-    };
-    Found FindKnown(const std::string& sql, const RunOptions& options, std::string& memory) const;
-    bool ReadsTexts(const KnownStatement& known) const;
-    bool AreTextsExact() const;
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure, const RunOptions& options) const;
+    KnownStatement* FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const;
+    void Remember(KnownStatement known) const;
     // In the transaction of the request, which is another one afterwards when there are types to be looked up.
     StatementDescription Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
                                   std::span<const std::uint32_t> declaredTypes) const;
-    KnownStatement& Learn(const std::string& sql, const StatementDescription& description,
-                          std::vector<std::uint32_t> declaredTypes) const;
-    void ChooseFormats(KnownStatement& statement, const TPgSQLItemDescs& columns) const;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
-    std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, const std::string& sql, int item) const;
-    std::vector<std::uint32_t> GetLastingTypes(const KnownStatement& known, const std::string& sql, int item) const;
     void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
-    bool IsQuery() const;
-    bool ChangesData() const;  // by itself, whatever its functions do
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
-    // Lists of rows are several times faster than single ones; beyond so many there is nothing more to gain.
-    static constexpr int ListRows = 100, MaxParameters = 65535;
     bool TakesLists(const RunOptions& options) const;
-    std::string GetListQuery() const;
-    int GetListRows() const;
-    std::string RepeatValues(int rows) const;
-    void AddBatch(PgRequest& request, const std::string& sql, const KnownStatement& known, bool isSure, bool asLists,
+    void AddBatch(PgRequest& request, const StatementTypes& types, const KnownStatement& known, bool isSure, bool asLists,
                   const RunOptions& options) const;
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);

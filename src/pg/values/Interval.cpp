@@ -69,10 +69,13 @@ private:
         rest_ = {};
         return true;
     }
-    std::int32_t TakeNumber() {
+    std::int64_t TakeNumber() {
+        constexpr std::int64_t most = 10'000'000'000;  // the server knows intervals of so many hours, not more
         const std::string_view digits = Take(IsDigit);
         if (digits.empty()) RaiseInvalid();
-        return ParseInt32(digits);
+        const auto number = ParseInt64(digits);
+        if (number > most) RaiseOutOfRange();
+        return number;
     }
     double TakeFraction() { return TakeMark('.') ? ParseDouble("0." + std::string(Take(IsDigit)) + "0") : 0; }
 
@@ -87,10 +90,10 @@ private:
     // A number with its unit, or a clock: hours, minutes, seconds. A number alone counts seconds.
     void ReadItem() {
         const int sign = TakeSign();
-        const std::int32_t number = TakeNumber();
+        const std::int64_t number = TakeNumber();
         if (TakeMark(':')) return ReadClock(sign, number);
         if (TakeMark('-')) {  // years and months of the SQL standard
-            months_ += sign * (std::int64_t{12} * number + TakeNumber());
+            months_ += sign * (12 * number + TakeNumber());
             return CheckEnd();
         }
         const double fraction = TakeFraction();
@@ -101,14 +104,14 @@ private:
         // Days and a clock of the same standard: a minus in front of both counts for both.
         Add(sign, number, fraction, FindUnit("d"));
         const int clockSign = TakeSign(sign);
-        const std::int32_t hours = TakeNumber();
+        const std::int64_t hours = TakeNumber();
         if (!TakeMark(':')) RaiseInvalid();
         ReadClock(clockSign, hours);
     }
 
-    void ReadClock(int sign, std::int32_t hours) {
-        double clock = hours * 3600.0 + TakeNumber() * 60.0;
-        if (TakeMark(':')) clock += TakeNumber() + TakeFraction();
+    void ReadClock(int sign, std::int64_t hours) {
+        double clock = static_cast<double>(hours * 3600 + TakeNumber() * 60);
+        if (TakeMark(':')) clock += static_cast<double>(TakeNumber()) + TakeFraction();
         seconds_ += sign * clock;
         CheckEnd();
     }
@@ -119,7 +122,7 @@ private:
         do {
             isTime |= TakeMark('T');
             const int sign = TakeSign();
-            const std::int32_t number = TakeNumber();
+            const std::int64_t number = TakeNumber();
             const double fraction = TakeFraction();
             const std::string_view letter = rest_.substr(0, 1);
             rest_.remove_prefix(letter.size());
@@ -127,11 +130,11 @@ private:
         } while (!rest_.empty() && rest_.front() != ' ');
     }
 
-    void Add(int sign, std::int32_t number, double fraction, const Unit& unit) {
+    void Add(int sign, std::int64_t number, double fraction, const Unit& unit) {
         if (fraction != 0 && unit.Seconds == 0) RaiseInvalid();
-        months_ += std::int64_t{sign} * number * unit.Months;
-        days_ += std::int64_t{sign} * number * unit.Days;
-        seconds_ += sign * (number + fraction) * unit.Seconds;
+        months_ += sign * number * unit.Months;
+        days_ += sign * number * unit.Days;
+        seconds_ += sign * (static_cast<double>(number) + fraction) * unit.Seconds;
     }
 
     static const Unit& FindUnit(std::string_view word) {

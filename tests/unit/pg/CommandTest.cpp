@@ -301,7 +301,7 @@ private:
     int& writes_;
 };
 
-TEST_F(CommandTest, KnownTextsCostOneRoundTrip) {
+TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     int writes = 0;
     TPgSQLConnection counted;
     counted.Settings.HttpOptions.Enabled = true;
@@ -315,10 +315,10 @@ TEST_F(CommandTest, KnownTextsCostOneRoundTrip) {
     const auto select = [&] { Run(counted, "SELECT :a::int8, 'x'", {std::int64_t{1}}); };
     const auto insert = [&] { Run(counted, "INSERT INTO counted VALUES (:a)", {std::int64_t{1}}); };
     EXPECT_EQ(count([&] { Run(counted, "CREATE TEMP TABLE counted(a int8)"); }), 1);
-    EXPECT_EQ(count(select), 2);
-    EXPECT_EQ(count(select), 1);
-    EXPECT_EQ(count(insert), 2);
-    EXPECT_EQ(count(insert), 1);
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(count(select), 1);
+        EXPECT_EQ(count(insert), 1);
+    }
     counted.AutoCommit = false;
     EXPECT_EQ(count(insert), 1);
     EXPECT_EQ(count(select), 1);

@@ -1,0 +1,81 @@
+#include "pg/session/DatabaseFunctions.h"
+
+#include <atomic>
+
+#include "pg/protocol/SessionState.h"
+#include "runtime/Number.h"
+
+namespace {
+
+// What other sessions change is noticed after this time at the latest.
+constexpr std::chrono::seconds MaxAge(5);
+
+// Reading what one function does takes a tenth of this at most.
+constexpr std::chrono::microseconds PriceOfFunction(200);
+
+// Constants are in quotes, and so have the type of what they are compared with. Else an operator that somebody has made for the
+// two types would be taken before the server's own, and run with the rights of this user.
+
+// How many functions there are, and a number that is another one after each change.
+constexpr std::string_view VersionQuery =
+    "pg_catalog.count(*), ((COALESCE(pg_catalog.sum((xmin::pg_catalog.text::pg_catalog.int8 << 16) # oid::pg_catalog.int8), 0)"
+    " + pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())::pg_catalog.numeric * '1000000')"
+    " % '2000000000000000000')::pg_catalog.int8 FROM pg_catalog.pg_proc WHERE oid >= '16384'";
+
+// A plan goes on with the table, type or function that a name meant at first. The server does not notice when a new one of that
+// name comes before it. 2: some function may bring that about. 1: some may change or drop tables, or set the search path, which
+// the server notices; but it may then refuse a plan, and that costs an open transaction.
+//
+// Comments and texts do nothing, apart from those that are executed. Functions of extensions, and those written in C, leave the
+// tables of others alone.
+constexpr std::string_view EffectQuery = R"sql(
+ CASE WHEN pg_catalog.bool_or(lanname NOT IN ('sql', 'plpgsql')
+   OR code ~* E'\\m(create|rename|import)\\M|\\mset\\s+schema\\M'
+   OR code ~* E'\\mexecute\\M(?!\\s*\\(?\\s*(format\\s*\\(\\s*)?(e?''|\\$\\w*\\$)\\s*(select|insert|update|delete|merge|with|truncate|refresh|notify)\\M)'
+   OR lanname = 'sql' AND code ~* E'\\mselect\\M[^;]*\\minto\\M') THEN '2'
+  WHEN pg_catalog.bool_or(code ~* E'\\m(alter|drop|reset|search_path)\\M|\\mset_config\\s*\\((?!\\s*'')') THEN '1' ELSE '0' END
+ FROM (SELECT lanname, CASE WHEN prosrc ~* 'create|rename|import|schema|execute|alter|drop|reset|search_path|set_config|into'
+   THEN pg_catalog.regexp_replace(prosrc,
+    E'(\\m(execute|set_config)\\M[^;]*)|''[^'']*''|--[^\\n]*|/[*]([^*]|[*]+[^*/])*[*]+/', E' \\1', 'gi') END AS code
+  FROM pg_catalog.pg_proc f JOIN pg_catalog.pg_language l ON l.oid = prolang
+  WHERE f.oid >= '16384' AND lanname NOT IN ('internal', 'c')
+   AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend WHERE classid = '1255' AND objid = f.oid AND deptype = 'e')
+  OFFSET '0') functions)sql";
+
+// The connections of a process share what was found last: the version of the functions, times four, and their effect.
+std::atomic<std::int64_t> LastEffect = -1;
+
+}  // namespace
+
+bool DatabaseFunctions::AllowPlans() {
+    if (known_.Worst == ChangesNames || Clock::now() >= known_.Until) return false;
+    return known_.Worst == None || session_->TransactionStatus() == 'I';
+}
+
+std::string DatabaseFunctions::GetQuestion() const {
+    if (isRefused_ || spent_ < price_ || Clock::now() < known_.Until) return {};
+    return std::string(version_ == 0 ? VersionQuery : EffectQuery);
+}
+
+void DatabaseFunctions::TakeAnswer(const std::vector<std::string>& answer) {
+    const auto getNumber = [&](std::size_t column) { return TryParseDecimal<std::int64_t>(answer[column]).value_or(0); };
+    spent_ = {};
+    isRefused_ = answer.empty() || !session_->IsDirect();
+    if (isRefused_) return;
+    if (version_ != 0) {
+        const auto worst = static_cast<Effect>(getNumber(0));
+        LastEffect = version_ * 4 + worst;
+        return Learn(worst);
+    }
+    const auto last = LastEffect.load();
+    version_ = getNumber(1);
+    if (getNumber(0) == 0) return Learn(None);
+    if (last / 4 == version_) return Learn(static_cast<Effect>(last % 4));
+    price_ = getNumber(0) * PriceOfFunction;
+}
+
+void DatabaseFunctions::Learn(Effect worst) {
+    known_ = {worst, Clock::now() + MaxAge};
+    version_ = 0;
+    price_ = Cheap;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class SessionState;
+
+// What the users' own functions of the database may do to the plans that the server keeps. Any statement may run some, by a
+// trigger or a view.
+//
+// The server must be asked, which takes it some milliseconds, and much longer where there are thousands. So that happens only
+// after statements that plans would serve have taken many times as long. The question travels in front of a statement.
+class DatabaseFunctions {
+public:
+    explicit DatabaseFunctions(SessionState& session) : session_(&session) {}
+
+    // Whether plans are safe, as far as that is known and no more than 5 seconds old.
+    bool AllowPlans();
+    void Forget() { known_ = {}; }  // this session may have made others
+
+    void CountTime(std::chrono::steady_clock::duration time) { spent_ += time; }
+
+    // What stands behind SELECT; empty when nothing is to be asked.
+    std::string GetQuestion() const;
+    // One row of texts. None, because the server refuses to tell, means that there are no plans.
+    // Behind a pooler there are none either: others would pay for them, and the next transaction may run elsewhere.
+    void TakeAnswer(const std::vector<std::string>& answer);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    enum Effect : std::uint8_t { None, ChangesTables, ChangesNames };
+    struct Known {
+        Effect Worst = ChangesNames;
+        Clock::time_point Until;
+    };
+
+    void Learn(Effect worst);
+
+    SessionState* session_;
+    Known known_;
+    Clock::duration spent_{};        // since the last question
+    Clock::duration price_ = Cheap;  // what must have been spent before the next one
+    std::int64_t version_ = 0;       // of the functions, whose effect is the next question
+    bool isRefused_ = false;
+
+    static constexpr std::chrono::milliseconds Cheap{30};
+};

@@ -1,0 +1,110 @@
+#include "pg/session/ServerPlans.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "crypto/Random.h"
+
+namespace {
+
+// A text that runs only once or twice is not worth a plan.
+constexpr int MinRuns = 2;
+
+// Plans take the server's memory.
+constexpr std::size_t MaxPlans = 100;
+// One that was used less than so many uses ago stays. Else a few texts too many, run in turn, would drop each other's for ever.
+constexpr std::uint64_t RecentUses = 10 * MaxPlans;
+
+// What other sessions change is noticed after this time at the latest, such as a new table that hides another.
+constexpr std::chrono::seconds MaxAge(5);
+
+// A plan saves a fraction of a millisecond. A run that takes so much longer than those without it may be its fault.
+constexpr std::chrono::milliseconds SlowRun(2);
+// So many runs later it is tried again.
+constexpr int Patience = 1000;
+
+// No other session ever uses the same names: should one reach this server session after all, it finds nothing or its own.
+std::string NewStem() {
+    std::array<std::byte, 16> random;
+    DefaultRandom().Random(random);
+    return "PRSTMT" + BytesToHex(random) + '_';
+}
+
+}  // namespace
+
+StatementPlan ServerPlans::New() const {
+    StatementPlan plan;
+    plan.runs_ = 1;
+    plan.ranIn_ = session_->GetTransaction();
+    return plan;
+}
+
+ServerPlans::Use ServerPlans::Choose(StatementPlan& plan) {
+    const auto transaction = session_->GetTransaction();
+    const bool isIdle = session_->TransactionStatus() == 'I';
+    if (std::exchange(meaning_, session_->GetMeaning()) != session_->GetMeaning()) {
+        DropAll();
+        Functions.Forget();
+        countedFrom_ = transaction;
+    }
+    if (std::exchange(plan.ranIn_, transaction) < (isIdle ? countedFrom_ : transaction)) plan.runs_ = std::min(plan.runs_, 0);
+
+    const bool isUsable = !plan.name_.empty() && (isIdle || plan.usedIn_ == transaction);
+    if (!isUsable && ++plan.runs_ <= MinRuns) return {};
+    if (session_->IsRedshift || session_->TransactionStatus() == 'E') return {};
+    Use use{.IsWorthwhile = true};
+    if (!Functions.AllowPlans()) return use;
+
+    use.IsParsed = isUsable && StatementPlan::Clock::now() < plan.madeAt_ + MaxAge;
+    if (!use.IsParsed && !Make(plan)) return use;
+    plan.usedIn_ = transaction;
+    plan.lastUse_ = ++uses_;
+    use.Name = plan.name_;
+    use.Columns = plan.columns_;
+    return use;
+}
+
+bool ServerPlans::Make(StatementPlan& plan) {
+    Drop(plan);
+    if (plans_.size() >= MaxPlans) {
+        const auto getLastUse = [](const StatementPlan* other) { return other->lastUse_; };
+        auto& oldest = **std::ranges::min_element(plans_, {}, getLastUse);
+        if (oldest.lastUse_ + RecentUses > ++uses_) return false;
+        Drop(oldest);
+    }
+    if (stem_.empty()) stem_ = NewStem();
+    plans_.push_back(&plan);
+    plan.name_ = stem_ + std::to_string(++uses_);
+    plan.columns_ = std::make_shared<DescribedColumns>();
+    plan.madeAt_ = StatementPlan::Clock::now();
+    plan.wasSlow_ = false;
+    return true;
+}
+
+void ServerPlans::HasRun(StatementPlan& plan, const Use& use, std::chrono::steady_clock::duration time) {
+    if (use.IsWorthwhile) Functions.CountTime(time);
+    if (!use.IsParsed) {
+        plan.usualTime_ += plan.usualTime_ == time.zero() ? time : (time - plan.usualTime_) / 8;
+    } else if (time > plan.usualTime_ + SlowRun && std::exchange(plan.wasSlow_, true)) {  // the first may be a hiccup
+        Drop(plan);
+        plan.runs_ = -Patience;
+    }
+}
+
+void ServerPlans::Drop(StatementPlan& plan) {
+    if (plan.name_.empty()) return;
+    session_->CloseStatementLater(plan.name_);
+    plan.name_.clear();
+    plan.runs_ = 0;
+    std::erase(plans_, &plan);
+}
+
+void ServerPlans::DropAll() {
+    while (!plans_.empty()) Drop(*plans_.back());
+}
+
+void ServerPlans::SessionReset() {
+    DropAll();
+    countedFrom_ = session_->GetTransaction() + 1;
+}

@@ -1,0 +1,43 @@
+#include "pg/statement/InsertList.h"
+
+#include <algorithm>
+
+#include "pg/statement/Bind.h"
+#include "runtime/Number.h"
+#include "sql/PgDialect.h"
+
+int GetListRows(const ParsedSql& insert) {
+    const auto markers = static_cast<int>(insert.Bound.size());
+    return markers == 0 ? MaxListRows : std::clamp(MaxParameters / markers, 1, MaxListRows);
+}
+
+std::string RepeatValues(const ParsedSql& insert, int rows) {
+    const auto& sql = insert.Text;
+    auto text = sql.substr(0, insert.ValuesStart);
+    for (int row = 0; row < rows; ++row) {
+        if (row > 0) text += ',';
+        const auto firstNumber = static_cast<std::size_t>(row) * insert.Bound.size();
+        auto copied = insert.ValuesStart;
+        for (const auto& marker : insert.Markers) {
+            const auto digits = std::string_view(sql).substr(marker.Start + 1, marker.End - marker.Start - 1);
+            const auto number = firstNumber + TryParseDecimal<std::size_t>(digits).value();
+            text.append(sql, copied, marker.Start - copied).append("$").append(std::to_string(number));
+            copied = marker.End;
+        }
+        text.append(sql, copied, insert.ValuesEnd - copied);
+    }
+    return text.append(sql, insert.ValuesEnd);
+}
+
+// A trigger or rule of the user's own sees the table between two rows, and may refuse the second one for what the first has done.
+// So may a row policy and the functions of a default or a check, when they read the table as it was before the statement.
+// Volatile functions see all that has happened.
+std::string GetListQuestion(const ParsedSql& insert) {
+    return "(relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
+           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
+           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
+           "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = '1259' AND part.refobjid = c.oid "
+           "AND part.classid <> '1259' AND used.refclassid = '1255' AND f.provolatile <> 'v' AND f.prolang NOT IN ('12', '13')))"
+           " FROM pg_catalog.pg_class c WHERE oid = " +
+           PgSQLInfo.QuoteStr(insert.InsertTable) + "::pg_catalog.regclass::pg_catalog.oid";
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+#include "sql/ParsedSql.h"
+
+// An INSERT of one row that repeats its row, for statements where ParsedSql::CanRepeatValues. Lists of rows are several times
+// faster than single ones.
+
+// Beyond so many rows there is nothing more to gain.
+inline constexpr int MaxListRows = 100;
+
+int GetListRows(const ParsedSql& insert);  // no more than the parameters allow
+
+// VALUES ($1, $2),($3, $4): the markers go on counting from row to row.
+std::string RepeatValues(const ParsedSql& insert, int rows);
+
+// What stands behind SELECT, to ask whether a list does to the table what its rows do one by one.
+std::string GetListQuestion(const ParsedSql& insert);

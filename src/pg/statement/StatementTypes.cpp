@@ -1,0 +1,143 @@
+#include "pg/statement/StatementTypes.h"
+
+#include <algorithm>
+
+#include "pg/format/Encoders.h"
+#include "pg/session/Connection.h"
+#include "pg/session/PlanText.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
+
+using enum TParsedSQLType;
+
+namespace {
+
+// The server takes a kilobyte for each binary value. When a row has more of them than its heap keeps, it gives the memory back
+// and fetches it again for each row, which may take ten times as long as the row itself.
+constexpr std::size_t MaxBinaryColumns = 100;
+
+// Numbers cost no more as texts. Since version 12 those of floats are exact.
+bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
+
+// Functions have parameters of their own.
+bool MayStore(const ParsedSql& sql) {
+    return !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
+           !EqualsNoCase(std::string_view(sql.Text).substr(0, 6), "select");
+}
+
+}  // namespace
+
+StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
+    : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
+
+// Remembering
+
+KnownStatement StatementTypes::Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes) const {
+    KnownStatement known;
+    known.CanHavePlan = sql_.IsQuery() && !NamesTheMoment(sql_.Text);
+    for (const auto type : description.ParamTypes) {
+        const auto wireType = connection_.GetTypes().GetWireType(type);
+        known.WireTypes.push_back(wireType);
+        known.HasMoney |= wireType == oidMoney;
+        known.CanHavePlan &= SurvivesCasts(wireType, isStored_);
+    }
+    known.ParamTypes = description.ParamTypes;
+    known.DeclaredTypes = std::move(declaredTypes);
+
+    auto& formats = known.ResultFormats;
+    const auto& columns = description.Columns;
+    const bool isWide = columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
+    for (const auto& column : columns) {
+        const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
+        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
+    }
+    known.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
+    if (known.FitsAnyColumns && !formats.empty()) formats.resize(1);
+    return known;
+}
+
+// Without asking
+
+// When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
+// transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
+bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
+    if (known.ResultFormats.empty()) return false;
+    return sql_.ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
+}
+
+// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats.
+bool StatementTypes::AreTextsExact() const {
+    return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
+}
+
+bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
+    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
+    const auto needsLookUp = [this](auto type) { return connection_.GetTypes().NeedsLookUp(type); };
+    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        for (int next = item; next < item + items; ++next) {
+            if (!FitsAnyType(known.WireTypes[i], GetValue(i, next), isStored_)) return false;
+        }
+    }
+    return true;
+}
+
+KnownStatement StatementTypes::GetUnknown() const {
+    KnownStatement unknown;
+    unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
+    unknown.ResultFormats = {0};
+    return unknown;
+}
+
+bool StatementTypes::CanGoUnknown(int item) const {
+    const auto& protocol = connection_.GetProtocol();
+    if (!sql_.IsQuery() || !AreTextsExact() || protocol.TakesOnlyTexts) return false;
+    // The server converts a text for a bytea, too, which shall have the bytes as they are.
+    const bool isConverted = protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto& value = GetValue(i, item);
+        const auto* text = value.Get<std::string>();
+        if (!FitsUnknownType(value) || (text && isConverted && !IsAscii(*text))) return false;
+    }
+    return true;
+}
+
+// A smallint takes only small numbers as texts, and a boolean only 0 and 1. A parameter that the text has by itself has no value.
+bool StatementTypes::MayBeRefused(int item) const {
+    if (std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers)) return true;
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto* number = GetValue(i, item).Get<std::int64_t>();
+        if (number && *number != 0 && *number != 1) return true;
+    }
+    return false;
+}
+
+std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
+    static constexpr std::int16_t text[] = {0};
+    return !isSure && ReadsTexts(known) ? std::span(text) : std::span(known.ResultFormats);
+}
+
+// Declared types
+
+std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& known, int item) const {
+    std::vector<std::uint32_t> types;
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto type = GetOwnType(known.WireTypes[i], GetValue(i, item), isStored_);
+        if (type == 0) continue;
+        types.resize(sql_.Bound.size());
+        types[i] = type;
+    }
+    return types;
+}
+
+std::vector<std::uint32_t> StatementTypes::GetLastingTypes(const KnownStatement& known, int item) const {
+    auto types = known.DeclaredTypes;
+    if (isStored_) return types;
+    for (std::size_t i = 0; i < known.WireTypes.size(); ++i) {
+        // A real would lose digits beside a double.
+        if (known.WireTypes[i] == oidFloat4 || !IsNumber(GetValue(i, item))) continue;
+        types.resize(known.WireTypes.size());
+        types[i] = known.ParamTypes[i];
+    }
+    return types;
+}
