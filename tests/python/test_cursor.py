@@ -2,6 +2,7 @@ import collections
 import datetime
 import gc
 import inspect
+import re
 import types
 import unittest
 import weakref
@@ -407,6 +408,41 @@ class ParameterTypeTest(DatabaseTest):
                     self.assertEqual(self.fetch("SELECT %s FROM typed" % expression, (value,)), expected)
         self.cursor.executemany("UPDATE typed SET n = 100 / :x WHERE n > :y", [(8, 0), (5.0, 0), (8.0, 19), (2, 2 ** 40)])
         self.assertEqual(self.fetch("SELECT n FROM typed"), 12)  # 100 / 8, 100 / 5.0, 100 / 8.0 rounded to an even number
+
+    def test_a_new_text_takes_what_a_known_one_does(self):
+        """Its values leave before anybody knows the types of their parameters. In an open transaction that must cost nothing."""
+        typed = {"bool": True, "smallint": 1, "int": 1, "text": "1", "date": datetime.date(2024, 2, 3), "time": datetime.time(12)}
+        create_table("typed", ", ".join("%s_ %s" % (name, name) for name in typed))
+        psql("INSERT INTO typed VALUES (true, 1, 1, '1', '2024-02-03', '12:00')")
+        psql("CREATE TABLE IF NOT EXISTS bytes (b bytea)")
+        cases = [("bool_ = :v", 5, True), ("smallint_ < :v", 100000, True), ("int_ < :v", 2 ** 40, True), ("int_ < :v", 5, True),
+                 ("text_ = :v", 1, True), ("text_ <> :v", "\\x31", True), ("date_ = :v", 20240203, None), ("time_ = :v", 1200, None)]
+        new = 0
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            for condition, value, expected in cases:
+                new += 1
+                with self.subTest(condition, value=value, autocommit=autocommit):
+                    statement = "SELECT %s -- %d" % (condition, new)
+                    self.cursor.execute("SELECT 1")
+                    transaction = self.fetch("SELECT pg_current_xact_id()")
+                    for _ in range(2):
+                        if expected is None:
+                            with self.assertRaises(postgresql.Error):
+                                self.fetch(statement.replace(" --", " FROM typed --"), value)
+                        else:
+                            self.assertEqual(self.fetch(statement.replace(" --", " FROM typed --"), value), expected)
+                    if expected and not autocommit:
+                        self.assertEqual(self.fetch("SELECT pg_current_xact_id()"), transaction)
+                    self.connection.rollback()
+            self.cursor.execute("INSERT INTO bytes VALUES (:b) RETURNING b -- %d" % autocommit, ("\\x31",))
+            self.assertEqual(self.cursor.fetchone(), (b"\\x31",))
+            self.connection.rollback()
+
+    def test_a_parameter_without_a_type_is_named(self):
+        for statement, marker in ("SELECT 1 WHERE :least IS NULL", ":least"), ("SELECT 1 WHERE 1 = ? AND ? IS NULL", "?"):
+            with self.assertRaisesRegex(postgresql.Error, r"Write its type behind the marker, such as %s::int$" % re.escape(marker)):
+                self.cursor.execute(statement, (None,) * statement.count(marker))
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")

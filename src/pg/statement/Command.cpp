@@ -51,6 +51,20 @@ bool WantedToCommit(std::string_view sql) {
     return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
 }
 
+// The server cannot tell the type of "$2", which the program has not written.
+EPgError NameMarker(const EPgError& error, const ParsedSql& sql) {
+    std::string message = error.what();
+    const auto dollar = message.find('$');
+    const auto number = std::strtoul(message.c_str() + std::min(dollar, message.size() - 1) + 1, nullptr, 10);
+    if (dollar != message.npos && number - 1 < sql.Bound.size()) {
+        const auto& name = sql.Params[static_cast<std::size_t>(sql.Bound[number - 1])];
+        const auto marker = name == 'p' + std::to_string(number) ? std::string("?") : ':' + name;
+        message += ". Write its type behind the marker, such as " + marker + "::int";
+    }
+    return EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
+                    error.ProcedureName, error.Position, error.LineNumber);
+}
+
 // A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
 class BatchSavepoint {
 public:
@@ -238,6 +252,8 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     } catch (const EPgError& error) {
         Finished(result, 0);
         transaction.StatementFailed(begins);
+        if (error.ErrorCode == "42P18" || error.ErrorCode == "42P08") connection_.ProcessPgError(NameMarker(error, *parsed_));
+        if (!connection_.OnError) throw;
         connection_.ProcessPgError(error);
     } catch (...) {
         Finished(result, 0);
@@ -384,13 +400,14 @@ void TPgSQLCommand::AddStatement(PgRequest& request, std::string_view name, cons
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
+    if (!OnExecuted) return run();
     try {
         run();
     } catch (...) {
-        if (OnExecuted) OnExecuted(false);
+        OnExecuted(false);
         throw;
     }
-    if (OnExecuted) OnExecuted(true);
+    OnExecuted(true);
 }
 
 void TPgSQLCommand::Execute() {
