@@ -120,6 +120,51 @@ ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TD
     return result;
 }
 
+// "2024-01-02 03:04:05.678901+02:30", as the server writes nearly all time stamps. Nothing for any other text.
+std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
+    const char* at = text.data();
+    const char* const end = at + text.size();
+    bool isRight = true;
+    const auto take = [&](int digits) {
+        int number = 0;
+        for (isRight &= end - at >= digits; isRight && digits > 0; --digits, ++at) {
+            isRight = IsDigit(*at);
+            number = number * 10 + (*at - '0');
+        }
+        return number;
+    };
+    const auto skip = [&](char mark) {
+        const bool isThere = at != end && *at == mark;
+        at += isThere;
+        return isThere;
+    };
+    DateTimeFields fields;
+    fields.Year = take(4), isRight &= skip('-');
+    fields.Month = take(2), isRight &= skip('-');
+    fields.Day = take(2);
+    ParsedTimeStamp result;
+    if (isRight && at != end) {
+        isRight = skip(' ');
+        fields.Hour = take(2), isRight &= skip(':');
+        fields.Minute = take(2), isRight &= skip(':');
+        fields.Second = take(2);
+        if (skip('.')) {
+            int unit = 1'000'000;
+            for (; at != end && IsDigit(*at) && unit > 1; ++at) fields.Microsecond += (*at - '0') * (unit /= 10);
+        }
+        if (const int sign = skip('+') ? 1 : skip('-') ? -1 : 0; sign != 0) {
+            int zone = take(2) * 3600;
+            if (skip(':')) zone += take(2) * 60;
+            if (skip(':')) zone += take(2);
+            result.ZoneSeconds = sign * zone;
+        }
+    }
+    if (!isRight || at != end) return std::nullopt;
+    result.Days = EncodePgDate(fields);
+    result.Ticks = EncodePgTime(fields);
+    return result;
+}
+
 std::string ZoneSuffix(int seconds) {
     const auto twoDigits = [](int value) { return std::to_string(100 + value).substr(1); };
     const int size = std::abs(seconds);
@@ -132,11 +177,17 @@ std::string ZoneSuffix(int seconds) {
 }  // namespace
 
 ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order, const std::string& timeZone) {
+    if (style == TDateStyle::dsISO) {
+        if (const auto parsed = ParseIso(text)) return *parsed;
+    }
     if (const int sign = ReadInfinity(text)) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
     return Parse(text, Wanted::TimeStamp, style, order, timeZone);
 }
 
 std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order) {
+    if (style == TDateStyle::dsISO) {
+        if (const auto parsed = ParseIso(text)) return parsed->Days;
+    }
     const int sign = style == TDateStyle::dsUnknown ? 0 : ReadInfinity(text);
     if (sign != 0) return sign > 0 ? PgDateInfinity : PgDateMinusInfinity;
     return Parse(text, Wanted::Date, style, order).Days;
