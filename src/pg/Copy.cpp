@@ -5,17 +5,7 @@
 TPgSQLCopyIn::TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction)
     : request_(session, *this) {
     if (transaction) transaction->AddBegin(request_);
-    request_.Query(sql);
-    if (!request_.RunToCopy()) throw EPgError(TPgSeverity::sError, "The statement does not ask for data");
-}
-
-TPgSQLCopyIn::~TPgSQLCopyIn() {
-    if (!request_.IsInCopy()) return;
-    try {
-        request_.GiveUpCopy();
-    } catch (const std::exception&) {
-        // What the server says to this is no news.
-    }
+    if (!request_.RunToCopy(sql)) throw EPgError(TPgSeverity::sError, "The statement does not ask for data");
 }
 
 void TPgSQLCopyIn::CheckOpen() const {

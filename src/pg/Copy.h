@@ -13,7 +13,6 @@ class TPgSQLCopyIn final : private ResultHandler {
 public:
     // A BEGIN that waits in the transaction travels along.
     TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
-    ~TPgSQLCopyIn();
 
     // Any cut will do. An error of the server may show here or in Finish.
     void Write(std::span<const std::byte> data);

@@ -1,6 +1,7 @@
 #include "sql/ParsedSql.h"
 
 #include <unordered_map>
+#include <utility>
 
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -85,6 +86,11 @@ private:
     }
 
     void NextOfStatement(int code) {
+        if (copy_ && (previous_ == kwFrom || previous_ == kwTo)) {
+            copy_ = false;
+            // The server takes either word for both directions.
+            if (code == kwStdin || code == kwStdout) Type = previous_ == kwFrom ? qtCopyIn : qtCopyOut;
+        }
         switch (code) {
             case kwFrom:
                 if (Type == qtSelectProc && previous_ != kwDistinct) Type = qtSelect;  // not IS DISTINCT FROM
@@ -97,11 +103,6 @@ private:
                 break;
             case kwReturning:
                 Type = WithReturning();
-                break;
-            case kwStdin:
-            case kwStdout:  // the server takes either word for both directions
-                if (copy_ && previous_ == kwFrom) Type = qtCopyIn;
-                if (copy_ && previous_ == kwTo) Type = qtCopyOut;
                 break;
             default:
                 break;
@@ -284,15 +285,19 @@ public:
     // depth counts the brackets around the lexeme, outputPos is its place in the text for the server.
     void Next(int code, std::string_view lexem, std::size_t depth, std::size_t outputPos) {
         several_ |= ended_;
-        if (ended_) return;
-        ended_ = code == sySemicolon && depth == 0;
-        if (depth == 0) type_.Next(code);
-        values_.Next(code, lexem, depth, outputPos);
+        if (!ended_) values_.Next(code, lexem, depth, outputPos);
+        if (depth > 0) return;
+        type_.Next(code);
+        asksForData_ |= type_.Type == qtCopyIn;
+        if (code != sySemicolon) return;
+        if (!std::exchange(ended_, true)) firstType_ = type_.Type;
+        type_ = TypeReader();
     }
 
     void Finish(ParsedSql& sql) const {
-        sql.Type = type_.Type;
+        sql.Type = ended_ ? firstType_ : type_.Type;
         sql.HasSeveralStatements = several_;
+        sql.AsksForData = asksForData_;
         if (several_ || !values_.Found()) return;
         sql.ValuesStart = values_.Start;
         sql.ValuesEnd = values_.End;
@@ -300,10 +305,12 @@ public:
     }
 
 private:
-    TypeReader type_;
-    ValuesReader values_;
-    bool ended_ = false;
+    TypeReader type_;  // of the statement that is read
+    TParsedSQLType firstType_ = qtUnknown;
+    ValuesReader values_;  // of the first one
+    bool ended_ = false;   // that one
     bool several_ = false;
+    bool asksForData_ = false;
 };
 
 // Finds the markers of a text, and those of the dollar blocks inside it.

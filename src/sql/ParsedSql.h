@@ -25,6 +25,7 @@ struct ParsedSql {
     bool HasDollarMarkers = false;      // some values must be written into the text
     bool HasEscapes = false;            // read as a server with standard_conforming_strings off does
     bool HasSeveralStatements = false;  // only the simple query protocol takes them
+    bool AsksForData = false;           // one of them is COPY ... FROM STDIN
 
     // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
     // what the statement does row by row. Both are 0 otherwise.

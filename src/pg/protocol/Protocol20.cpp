@@ -140,9 +140,6 @@ std::size_t TPgSQLProtocol20::WriteMessage(std::string_view waiting) {
             case 'c':
                 EndCopy();
                 break;
-            case 'H':
-            case 'S':
-                break;
             case 'f':
                 GiveUpCopy();
                 break;

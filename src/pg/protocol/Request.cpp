@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <ranges>
 #include <utility>
 
 #include "net/Vio.h"
@@ -59,28 +60,41 @@ std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
 
 }  // namespace
 
+void PgRequest::OwnAnswers::OnRows(RowBatch& rows) {
+    for (std::span<const std::byte> row; rows.Next(row);) {
+        WireReader reader(row), value;
+        const auto readText = [&] { return reader.ReadValue(value) ? AsText(value.Rest()) : std::string_view(); };
+        auto count = reader.ReadWord();
+        Session.AnsweredBy(readText());
+        while (--count > 0) Texts->emplace_back(readText());
+    }
+}
+
 PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
-    : session_(session), net_(session.Stream()), handler_(handler) {
+    : session_(session), net_(session.Stream()), handler_(handler), own_(session), taker_(&own_) {
     session_.CheckUsable();
+    messages_.reserve(16);
     net_.Out().Clear();
-    for (const auto& item : session_.GetCloses()) AddNamed('C', item[0], std::string_view(item).substr(1));
-    closes_ = session_.GetCloses().size();
+    for (const auto& item : session_.GetCloses()) AddNamed(Kind::Close, 'C', item[0], std::string_view(item).substr(1));
+    taker_ = &handler_;
     session_.Take(*this);
 }
 
 PgRequest::~PgRequest() {
     if (session_.HasStarted(*this)) session_.SettleStarted();
-    if (done_ || !session_.IsTakenBy(*this)) return;
+    if (!session_.IsTakenBy(*this)) return;
     try {
-        if (sent_) GiveUp();
+        if (state_ != State::Building) GiveUp();
     } catch (...) {
         session_.Break();
     }
     session_.Release();
 }
 
+// Building
+
 // Adds a whole message or, when writing it fails, nothing.
-template <class Write> void PgRequest::Add(char code, Write&& write) {
+template <class Write> void PgRequest::Add(Kind what, char code, Write&& write) {
     auto& out = net_.Out();
     const auto start = out.Size();
     try {
@@ -93,13 +107,12 @@ template <class Write> void PgRequest::Add(char code, Write&& write) {
         out.Truncate(start);
         throw;
     }
-    open_ = true;
-    last_ = code;
+    messages_.push_back({what, taker_});
 }
 
-void PgRequest::AddNamed(char code, char kind, std::string_view name) {
-    Add(code, [&] {
-        net_.Out().AppendBE<char>(kind);
+void PgRequest::AddNamed(Kind what, char code, char type, std::string_view name) {
+    Add(what, code, [&] {
+        net_.Out().AppendBE<char>(type);
         net_.WriteString(name);
     });
 }
@@ -113,14 +126,15 @@ void PgRequest::AddCommand(std::string_view sql) {
 }
 
 void PgRequest::Prelude(std::string_view sql) {
+    taker_ = nullptr;
     AddCommand(sql);
-    executes_ = 0;
-    ++preludes_;
+    taker_ = &handler_;
 }
 
 // In a transaction of its own, or in a part of the open one that is rolled back.
 void PgRequest::Ask(std::string_view columns, std::vector<std::string>& answer) {
-    answer_ = &answer;
+    own_.Texts = &answer;
+    taker_ = &own_;
     const bool isInside = session_.TransactionStatus() == 'T';  // a failed one refuses the question, and stays as it is
     if (isInside) AddCommand("SAVEPOINT question");
     AddCommand("SELECT pg_catalog.pg_backend_pid(), " + std::string(columns));
@@ -130,25 +144,12 @@ void PgRequest::Ask(std::string_view columns, std::vector<std::string>& answer) 
         AddCommand("RELEASE SAVEPOINT question");
         Sync();
     }
-    questions_ = groups_.size();
-    asked_ = isInside || session_.IsDirect() ? 0 : net_.Out().Size();
-}
-
-// A pooler may give the server's session to another client as soon as the question is answered. What follows must have reached it
-// as a whole by then, or wait.
-void PgRequest::SendQuestion() {
-    const auto size = std::exchange(asked_, 0);
-    auto& out = net_.Out();
-    if (size == 0 || (!open_ && out.Size() <= SmallSize)) return;
-    const Bytes rest(out.Data().begin() + static_cast<std::ptrdiff_t>(size), out.Data().end());
-    out.Truncate(size);
-    net_.Flush();
-    ReadAnswersWhile([this] { return answered_ < questions_; });
-    out.Append(rest);
+    taker_ = &handler_;
+    questionSize_ = isInside || session_.IsDirect() ? 0 : net_.Out().Size();
 }
 
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
-    Add('P', [&] {
+    Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();
         net_.WriteString(statement);
         net_.WriteString(sql);
@@ -158,19 +159,24 @@ void PgRequest::Parse(std::string_view statement, std::string_view sql, std::spa
 }
 
 StatementDescription PgRequest::Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
-    StatementDescription description;
+    struct final : ResultHandler {
+        void OnParameters(std::vector<std::uint32_t> typeOids) override { Result.ParamTypes = std::move(typeOids); }
+        void OnFields(const TPgSQLItemDescs& fields) override { Result.Columns = fields; }
+
+        StatementDescription Result;
+    } description;
+    taker_ = &description;
     Parse("", sql, parameterTypes);
     DescribeStatement("");
+    taker_ = &handler_;
     { auto message = net_.Message('H'); }
-    described_ = &description;
     Send();
-    ReadAnswersWhile([this] { return described_ && !failure_; });
-    described_ = nullptr;
+    ReadAnswersWhile([this] { return IsAwaiting() && !failure_; });
     if (failure_) {
         GiveUp();
         Finish();
     }
-    return description;
+    return std::move(description.Result);
 }
 
 ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view statement,
@@ -192,39 +198,38 @@ ByteBuffer& PgRequest::BeginBind(std::string_view portal, std::string_view state
 void PgRequest::EndBind(std::span<const std::int16_t> resultFormats) {
     auto& out = net_.Out();
     WriteFormats(out, resultFormats);
-    const auto size = out.Size() - std::exchange(bind_, 0);
+    const auto size = out.Size() - bind_;
     CheckSize(size);
-    StoreBE<std::uint32_t>(out.Data().data() + out.Size() - size, static_cast<std::uint32_t>(size));
-    open_ = true;
-    last_ = 'B';
+    StoreBE<std::uint32_t>(out.Data().data() + bind_, static_cast<std::uint32_t>(size));
+    messages_.push_back({Kind::Bind, taker_});
 }
 
-void PgRequest::DescribeStatement(std::string_view statement) { AddNamed('D', 'S', statement); }
+void PgRequest::DescribeStatement(std::string_view statement) { AddNamed(Kind::DescribeStatement, 'D', 'S', statement); }
+
 void PgRequest::DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns) {
     columns_ = std::move(columns);
-    if (!columns_ || !*columns_) AddNamed('D', 'P', portal);
+    if (!columns_ || !*columns_) AddNamed(Kind::DescribePortal, 'D', 'P', portal);
 }
 
 void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
-    Add('E', [&] {
+    Add(Kind::Execute, 'E', [&] {
         net_.WriteString(portal);
         net_.Out().AppendBE<std::int32_t>(rowLimit);
     });
-    ++executes_;
-    ++commands_;
-    if (net_.Out().Size() >= PartSize) SendPart();
+    if (net_.Out().Size() >= PartSize && taker_ == &handler_) SendPart();
 }
 
-void PgRequest::Query(std::string_view sql) {
+void PgRequest::AddText(Kind what, std::string_view sql) {
     Sync();
-    Add('Q', [&] { net_.WriteString(sql); });
-    open_ = false;
-    groups_.push_back({Ending::Query, 1});
+    Add(what, 'Q', [&] { net_.WriteString(sql); });
+    messages_.push_back({Kind::End, taker_});
 }
+
+void PgRequest::Query(std::string_view sql) { AddText(Kind::Query, sql); }
 
 void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArgument> arguments) {
     Sync();
-    Add('F', [&] {
+    Add(Kind::Function, 'F', [&] {
         auto& out = net_.Out();
         out.AppendBE<std::uint32_t>(function);
         WriteFormats(out, {});
@@ -235,25 +240,20 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
         }
         out.AppendBE<std::int16_t>(1);
     });
-    open_ = false;
-    groups_.push_back({Ending::Function, 1});
+    messages_.push_back({Kind::End, taker_});
 }
 
 void PgRequest::Sync() {
-    if (!open_) return;
-    { auto message = net_.Message('S'); }
-    open_ = false;
-    groups_.push_back({last_ == 'E' && executes_ == 1 ? Ending::SyncAfterOne : Ending::Sync, commands_});
-    executes_ = commands_ = 0;
-    runs_ = false;
+    if (IsOpen()) Add(Kind::End, 'S', [] {});
 }
+
+// Sending
 
 void PgRequest::Run() {
     if (session_.HasStarted(*this)) session_.SettleStarted();
-    if (!done_) {
+    if (state_ != State::Done) {
         Sync();
         Send();
-        ReadAnswers(true);
     }
     Finish();
 }
@@ -265,19 +265,25 @@ void PgRequest::Start() {
 }
 
 bool PgRequest::HasFailed() {
-    if (session_.HasStarted(*this)) ReadAnswers(false);
+    if (session_.HasStarted(*this)) ReadArrived();
     return failure_ != nullptr;
 }
 
 void PgRequest::Settle() {
-    if (!session_.IsInherited()) ReadAnswers(true);
-    if (answered_ < groups_.size()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
-    done_ = true;
+    if (!session_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
+    if (IsAwaiting()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
+    state_ = State::Done;
+}
+
+void PgRequest::Finish() {
+    if (state_ != State::Done) Settle();
+    session_.Release();
+    if (failure_) std::rethrow_exception(failure_);
 }
 
 void PgRequest::Send() {
-    sent_ = true;
-    runs_ = executes_ > 0;
+    state_ = State::Sent;
+    sent_ = messages_.size();
     try {
         SendQuestion();
         net_.Flush();
@@ -285,217 +291,232 @@ void PgRequest::Send() {
         // The server may have said why it left, also in the middle of a request or a COPY.
         if (!net_.Vio()->IsTimeout()) {
             const Farewell farewell;
-            Sync();
-            inCopy_ = false;
-            ReadAnswers(true);
+            ReadAnswersWhile([] { return true; });
         }
         Fail(std::current_exception());
         session_.Break();
-        return;
     }
-    session_.ClosesSent(std::exchange(closes_, 0));
+}
+
+// A pooler may give the server's session to another client as soon as the question is answered. What follows must have reached it
+// as a whole by then, or wait.
+void PgRequest::SendQuestion() {
+    const auto size = std::exchange(questionSize_, 0);
+    auto& out = net_.Out();
+    if (size == 0 || (!IsOpen() && out.Size() <= SmallSize)) return;
+    const Bytes rest(out.Data().begin() + static_cast<std::ptrdiff_t>(size), out.Data().end());
+    out.Truncate(size);
+    net_.Flush();
+    ReadAnswersWhile([this] { return Awaited().Taker == &own_; });
+    out.Append(rest);
 }
 
 void PgRequest::SendPart() {
     { auto message = net_.Message('H'); }  // so that the server holds no answer back
     Send();
-    ReadAnswers(false);
-    if (!failure_) return;
-    GiveUp();
-    Finish();
+    ReadArrived();
+    if (failure_) {
+        GiveUp();
+        Finish();
+    }
+    // However long the request gets, no more is kept than what is not answered, and one that tells what was sent last.
+    const auto done = std::min(answered_, sent_ - 1);
+    messages_.erase(messages_.begin(), messages_.begin() + static_cast<std::ptrdiff_t>(done));
+    answered_ -= done;
+    sent_ -= done;
 }
 
 // Part of the request has been sent and must have no effect. When some of it has run, an error makes the server undo it; the text
 // goes to its log.
 void PgRequest::GiveUp() {
-    if (!failure_) failure_ = std::make_exception_ptr(OperationCanceledException("The request was given up"));
+    Fail(std::make_exception_ptr(OperationCanceledException("The request was given up")));
     if (session_.IsBroken()) return;
     net_.Out().Clear();
+    messages_.resize(sent_);
+    if (state_ == State::InCopy) {
+        auto message = net_.Message('f');
+        net_.WriteCString("the client gave up");
+    }
+    const auto runs = [this](const Message& message) { return message.What == Kind::Execute && message.Taker == &handler_; };
+    const auto open = std::ranges::find(messages_ | std::views::reverse, Kind::End, &Message::What).base();
     // Under protocol 2.0 the server sees only what is executed.
-    if (runs_ || !open_) AddCommand("request given up by the client");
+    if (std::any_of(open, messages_.end(), runs)) Prelude("request given up by the client");
     Sync();
     Send();
-    ReadAnswers(true);
+    Settle();
 }
+
+// Reading
 
 template <class Condition> void PgRequest::ReadAnswersWhile(Condition&& isWanted) {
     try {
-        while (!inCopy_ && !session_.IsBroken() && isWanted()) ReadAnswer();
+        while (state_ != State::InCopy && !session_.IsBroken() && isWanted()) ReadAnswer();
     } catch (...) {
         Fail(session_.WhyLost(std::current_exception()));
         session_.Break();
     }
 }
 
-void PgRequest::ReadAnswers(bool all) {
-    ReadAnswersWhile([=, this] { return all ? answered_ < groups_.size() : !net_.WouldWait(); });
+void PgRequest::ReadArrived() {
+    ReadAnswersWhile([this] { return !net_.WouldWait(); });
 }
 
 // What this function raises ends the session.
 void PgRequest::ReadAnswer() {
     const auto message = net_.ReadMessage();
-    if (answered_ < questions_) return ReadOwnAnswer(message);
     const WireReader body(message.Body);
     switch (message.Code) {
-        case 'D':
-            ReadRows(message);
-            break;
-        case 'd':
-            Tell([&] { handler_.OnCopyData(message.Body); });
-            break;
-        case 'C': {
-            const auto tag = ParseCommandTag(WireReader(body).ReadCString());
-            session_.CommandDone(tag, std::exchange(hasFields_, false));
-            Tell([&] { handler_.OnComplete(tag); });
-            if (preludes_ > 0) --preludes_;
-            ++completed_;
-            break;
-        }
-        case 'Z':
-            ReadReady(body);
-            break;
-        case 'E':
-        case TPgSQLNet::BareError: {
-            const auto error = ReadErrorResponse(message, session_.TextEncoding());
-            Fail(std::make_exception_ptr(error));
-            if (error.IsFatal()) session_.Break();
-            break;
-        }
+        case '1':
+            return Answered(Kind::Parse);
         case '2':
-            if (preludes_ > 0) break;
-            ++bound_;
-            if (columns_ && *columns_ && !(*columns_)->empty()) {
-                hasFields_ = true;
-                Tell([&] { handler_.OnFields(**columns_); });
-            }
-            break;
+            return ReadBound();
+        case '3':
+            session_.CloseDone();
+            return Answered(Kind::Close);
         case 't': {
             auto types = ReadParameterDescription(body);
-            if (described_) {
-                described_->ParamTypes = std::move(types);
-            } else {
-                isOfStatement_ = true;
-                Tell([&] { handler_.OnParameters(std::move(types)); });
-            }
-            break;
+            return Tell([&](auto& taker) { taker.OnParameters(std::move(types)); });
         }
-        case 'T': {
-            auto fields = ReadRowDescription(body, net_);
-            if (described_) {
-                std::exchange(described_, nullptr)->Columns = std::move(fields);
-                break;
-            }
-            hasFields_ = true;
-            if (!std::exchange(isOfStatement_, false) && columns_ && !fields.empty()) *columns_ = fields;
-            Tell([&] { handler_.OnFields(fields); });
-            break;
-        }
+        case 'T':
         case 'n':
-            if (!std::exchange(described_, nullptr) && !std::exchange(isOfStatement_, false) && columns_) columns_->emplace();
-            break;
+            return ReadFields(message);
+        case 'D':
+            return ReadRows(message);
+        case 'C':
+            return ReadComplete(body);
         case 's':
-            Tell([&] { handler_.OnSuspended(); });
-            ++completed_;
-            break;
-        case 'V': {
-            const auto value = ReadFunctionResult(body);
-            Tell([&] { handler_.OnFunctionResult(value); });
-            ++completed_;
-            break;
-        }
+            Tell([](auto& taker) { taker.OnSuspended(); });
+            return Answered(Kind::Execute);
         case 'I':
             Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "No SQL statement provided")));
-            break;
+            return;
+        case 'V': {
+            const auto value = ReadFunctionResult(body);
+            Tell([&](auto& taker) { taker.OnFunctionResult(value); });
+            return Answered(Kind::Function);
+        }
         case 'G':
-            if (takesCopy_) {
-                inCopy_ = true;
-            } else {
-                RefuseCopy();
-            }
-            break;
+            return ReadCopyIn();
         case 'H':
-            Tell([&] { handler_.OnCopyOut(); });
-            break;
-        case '1':  // ParseComplete
-            refusesCopy_ = false;
-            break;
-        case '3':  // CloseComplete
+            return Tell([](auto& taker) { taker.OnCopyOut(); });
+        case 'd':
+            return Tell([&](auto& taker) { taker.OnCopyData(message.Body); });
         case 'c':  // the end of COPY ... TO STDOUT
-            break;
+            return;
+        case 'E':
+        case TPgSQLNet::BareError:
+            return ReadError(message);
+        case 'Z':
+            return ReadReady(body);
         default:
-            if (session_.HandleUnasked(message)) break;
+            if (session_.HandleUnasked(message)) return;
             throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
     }
 }
 
-void PgRequest::ReadRows(const ServerMessage& first) {
-    auto rows = net_.RowsFrom(first);
-    Tell([&] { handler_.OnRows(rows); });
-    for (std::span<const std::byte> row; rows.Next(row);) {
-    }
-    net_.Consume(rows);
-    if (handler_.WantsWait && net_.WouldWait()) Tell([&] { handler_.OnWait(); });
-}
-
-void PgRequest::ReadOwnAnswer(const ServerMessage& message) {
-    constexpr std::string_view noNews = "123CE";
-    if (message.Code == 'Z') {
-        session_.SetTransactionStatus(static_cast<char>(WireReader(message.Body).ReadByte()));
-        ++answered_;
-    } else if (message.Code == 'D') {
-        WireReader reader(message.Body), value;
-        for (int i = reader.ReadWord(); i > 0; --i) {
-            answer_->emplace_back(reader.ReadValue(value) ? AsText(value.Rest()) : std::string_view());
-        }
-        session_.AnsweredBy(answer_->front());
-        answer_->erase(answer_->begin());
-    } else if (message.Code == 'E') {
-        const auto error = ReadErrorResponse(message, session_.TextEncoding());
-        if (error.IsFatal()) throw error;
-    } else if (noNews.find(message.Code) == noNews.npos && !session_.HandleUnasked(message)) {
-        RaiseUnexpectedResponse();
-    }
-}
-
-void PgRequest::ReadReady(WireReader body) {
-    if (answered_ == groups_.size()) RaiseUnexpectedResponse();
-    session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
-    if (refusesCopy_) return;
-    // A command that nothing was heard of has not run.
-    if (!failure_ && completed_ < groups_[answered_].Commands) RaiseUnexpectedResponse();
-    completed_ = 0;
+void PgRequest::Answered(Kind what) {
+    if (!IsAwaiting() || Awaited().What != what) RaiseUnexpectedResponse();
     ++answered_;
 }
 
-// Nobody has data for COPY ... FROM STDIN. A server that waits for them has passed over our Sync and needs another one; one
-// that has refused the COPY by itself meanwhile answers both. The answer to an empty statement tells where that ends.
-void PgRequest::RefuseCopy() {
-    if (++refusedCopies_ > groups_.size()) RaiseUnexpectedResponse();  // each ends its group
-    Fail(std::make_exception_ptr(
-        EPgError(TPgSeverity::sError, "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader")));
-    const auto ending = answered_ < groups_.size() ? groups_[answered_].End : Ending::Sync;
-    if (ending == Ending::Sync) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
+void PgRequest::ReadBound() {
+    if (Awaited().Taker == &handler_) {
+        ++bound_;
+        if (columns_ && *columns_ && !(*columns_)->empty()) {
+            hasFields_ = true;
+            Tell([this](auto& taker) { taker.OnFields(**columns_); });
+        }
+    }
+    Answered(Kind::Bind);
+}
+
+// Behind a Describe, or in front of rows.
+void PgRequest::ReadFields(const ServerMessage& message) {
+    const auto what = Awaited().What;
+    const bool areNone = message.Code == 'n';
+    const auto fields = areNone ? TPgSQLItemDescs() : ReadRowDescription(WireReader(message.Body), net_);
+    if (what == Kind::DescribePortal && columns_ && (areNone || !fields.empty())) *columns_ = fields;
+    if (!areNone) {
+        hasFields_ = true;
+        Tell([&](auto& taker) { taker.OnFields(fields); });
+    }
+    if (areNone || what == Kind::DescribeStatement || what == Kind::DescribePortal) Answered(what);
+}
+
+void PgRequest::ReadRows(const ServerMessage& first) {
+    hasFields_ = true;
+    auto rows = net_.RowsFrom(first);
+    Tell([&](auto& taker) { taker.OnRows(rows); });
+    for (std::span<const std::byte> row; rows.Next(row);) {
+    }
+    net_.Consume(rows);
+    if (handler_.WantsWait && net_.WouldWait()) Tell([](auto& taker) { taker.OnWait(); });
+}
+
+void PgRequest::ReadComplete(WireReader body) {
+    const auto tag = ParseCommandTag(body.ReadCString());
+    const auto [what, taker] = Awaited();
+    // What a question does changes nothing.
+    if (taker != &own_) session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
+    Tell([&](auto& handler) { handler.OnComplete(tag); });
+    if (what != Kind::End) ++answered_;  // else one more of the text
+}
+
+void PgRequest::ReadError(const ServerMessage& message) {
+    const auto error = ReadErrorResponse(message, session_.TextEncoding());
+    if (error.IsFatal() || Awaited().Taker != &own_) Fail(std::make_exception_ptr(error));
+    if (error.IsFatal()) session_.Break();
+}
+
+void PgRequest::ReadReady(WireReader body) {
+    session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
+    // A command that nothing was heard of has not run.
+    for (; Awaited().What != Kind::End; ++answered_) {
+        if (!failure_ && Awaited().Taker != &own_) RaiseUnexpectedResponse();
+    }
+    Answered(Kind::End);
+}
+
+void PgRequest::Fail(std::exception_ptr failure) {
+    if (!failure_) failure_ = std::move(failure);
+}
+
+// Whoever takes the answer that is read.
+template <class Call> void PgRequest::Tell(Call&& call) {
+    auto* taker = Awaited().Taker;
+    if (failure_ || !taker) return;
+    try {
+        call(*taker);
+    } catch (...) {
+        failure_ = std::current_exception();
+    }
+}
+
+// COPY
+
+bool PgRequest::RunToCopy(std::string_view sql) {
+    AddText(Kind::Copy, sql);
+    Send();
+    ReadAnswersWhile([this] { return IsAwaiting(); });
+    if (state_ != State::InCopy) Finish();
+    return state_ == State::InCopy;
+}
+
+void PgRequest::ReadCopyIn() {
+    const auto what = Awaited().What;
+    if (what == Kind::Copy) {
+        state_ = State::InCopy;
+        return;
+    }
+    // Behind an Execute the server has passed over our Sync, unless it has refused the COPY by itself meanwhile: nobody can tell
+    // what it waits for. And it may not ask for ever.
+    if (what == Kind::Execute || failure_) throw EPgError(TPgSeverity::sFatal, NoDataToCopy);
+    Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, NoDataToCopy)));
     {
         auto message = net_.Message('f');
         net_.WriteCString("the client has no data");
     }
-    if (ending == Ending::SyncAfterOne) {
-        refusesCopy_ = true;
-        { auto message = net_.Message('S'); }
-        Parse("", "");
-        open_ = false;
-        { auto message = net_.Message('S'); }
-    }
     net_.Flush();
-}
-
-bool PgRequest::RunToCopy() {
-    takesCopy_ = true;
-    Sync();
-    Send();
-    ReadAnswers(true);
-    if (!inCopy_) Finish();
-    return inCopy_;
 }
 
 void PgRequest::WriteCopy(std::span<const std::byte> data) {
@@ -508,50 +529,14 @@ void PgRequest::WriteCopy(std::span<const std::byte> data) {
         data = data.subspan(piece.size());
         if (net_.Out().Size() < PartSize) continue;
         Send();
-        inCopy_ = false;
-        ReadAnswers(false);
-        if (failure_) return FinishCopy();  // the server passes over the rest of the data
-        inCopy_ = true;
+        ReadArrived();
+        if (failure_) return Finish();  // the server passes over the rest of the data
+        state_ = State::InCopy;
     }
 }
 
 void PgRequest::EndCopy() {
     { auto message = net_.Message('c'); }
     Send();
-    FinishCopy();
-}
-
-void PgRequest::GiveUpCopy() {
-    net_.Out().Clear();
-    {
-        auto message = net_.Message('f');
-        net_.WriteCString("the client gave up");
-    }
-    Send();
-    FinishCopy();
-}
-
-void PgRequest::FinishCopy() {
-    inCopy_ = takesCopy_ = false;  // one more COPY would have no data
-    ReadAnswers(true);
     Finish();
-}
-
-void PgRequest::Fail(std::exception_ptr failure) {
-    if (!failure_) failure_ = std::move(failure);
-}
-
-template <class Call> void PgRequest::Tell(Call&& call) {
-    if (failure_ || preludes_ > 0) return;
-    try {
-        call();
-    } catch (...) {
-        failure_ = std::current_exception();
-    }
-}
-
-void PgRequest::Finish() {
-    done_ = true;
-    session_.Release();
-    if (failure_) std::rethrow_exception(failure_);
 }

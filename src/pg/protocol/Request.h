@@ -83,7 +83,22 @@ public:
     // and a refusal harms nothing. Its answer is one row of texts, and arrives with those to the next Describe or Run.
     void Ask(std::string_view columns, std::vector<std::string>& answer);
 
-    // A statement without rows that runs first, such as BEGIN. The handler does not hear of it; when it fails, nothing runs.
+    // A command without rows that prepares the way for what follows, such as BEGIN. The handler does not hear of it; when it
+    // fails, nothing behind it runs.
+    //
+    // It takes the place of the unnamed statement and portal. A portal with a name outlives it, so that the values of a statement
+    // can be tried in an open transaction without risk, still in one round trip:
+    //
+    //     request.Prelude("SAVEPOINT s");
+    //     request.Parse("", sql);
+    //     request.DescribeStatement("");         // OnParameters, then OnFields when it returns rows
+    //     request.Bind("p", "");
+    //     request.Prelude("RELEASE SAVEPOINT s");
+    //     request.Execute("p");
+    //     request.Run();
+    //
+    // When this fails, OnParameters was called if the text was right, and Bound() is 1 if the values were, too. While it is 0
+    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Afterwards the session has the portal to close.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
@@ -120,72 +135,88 @@ public:
     // Reads the answers of a request that was started, for whoever needs the session next. Run tells how it went.
     void Settle();
 
-    // Sends the request, whose last message asks for COPY ... FROM STDIN. False: it did not, and has been answered.
-    bool RunToCopy();
+    // Runs a text that asks for data: COPY ... FROM STDIN. False: it did not, and has been answered. Nothing is loaded when the
+    // request is given up before EndCopy.
+    bool RunToCopy(std::string_view sql);
     void WriteCopy(std::span<const std::byte> data);  // an error of the server may show here or at the end
     void EndCopy();
-    void GiveUpCopy();  // nothing is loaded
-    bool IsInCopy() const { return inCopy_ && session_.IsTakenBy(*this); }
+    bool IsInCopy() const { return state_ == State::InCopy && session_.IsTakenBy(*this); }
 
-    // How many Binds the server has accepted, also after a failure. As long as it is 0 no statement has run.
+    // How many Binds of the handler's statements the server has accepted, also after a failure. As long as it is 0 none has run.
     std::size_t Bound() const { return bound_; }
 
 private:
-    enum class Ending : std::uint8_t { Query, Function, Sync, SyncAfterOne };  // the last: right behind its only Execute
-    // What one ReadyForQuery ends.
-    struct Group {
-        Ending End;
-        std::size_t Commands;  // the server reports each of them as done, or an error
+    enum class State : std::uint8_t { Building, Sent, InCopy, Done };  // Sent: at least a part
+
+    // The server answers one message after the other. After an error it passes over those up to the next End, which is a Sync,
+    // or belongs to a Query or Function.
+    enum class Kind : std::uint8_t {
+        Close,
+        Parse,
+        Bind,
+        DescribeStatement,
+        DescribePortal,
+        Execute,
+        Query,
+        Copy,  // a Query with data for COPY ... FROM STDIN
+        Function,
+        End,
+    };
+    struct Message {
+        Kind What = Kind::End;
+        ResultHandler* Taker = nullptr;  // of the answer; none when nobody needs to hear it
+    };
+    // Takes what answers the driver's own messages. They may fail.
+    struct OwnAnswers final : ResultHandler {
+        explicit OwnAnswers(SessionState& session) : Session(session) {}
+        void OnRows(RowBatch& rows) override;
+
+        SessionState& Session;
+        std::vector<std::string>* Texts = nullptr;
     };
 
-    template <class Write> void Add(char code, Write&& write);
-    void AddNamed(char code, char kind, std::string_view name);
+    template <class Write> void Add(Kind what, char code, Write&& write);
+    void AddNamed(Kind what, char code, char type, std::string_view name);
     void AddCommand(std::string_view sql);
+    void AddText(Kind what, std::string_view sql);
+    bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
     void Sync();  // ends the messages that have no end yet
+
     void Send();
     void SendQuestion();
     void SendPart();
     void GiveUp();
-    void FinishCopy();
+    void Finish();
 
+    bool IsAwaiting() const { return answered_ < messages_.size(); }
+    Message Awaited() const { return IsAwaiting() ? messages_[answered_] : Message(); }  // whose answer is read now
+    void Answered(Kind what);
     template <class Condition> void ReadAnswersWhile(Condition&& isWanted);
-    void ReadAnswers(bool all);  // all: until everything sent is answered, else what is there
+    void ReadArrived();
     void ReadAnswer();
-    void ReadOwnAnswer(const ServerMessage& message);
+    void ReadBound();
+    void ReadFields(const ServerMessage& message);
     void ReadRows(const ServerMessage& first);
+    void ReadComplete(WireReader body);
+    void ReadCopyIn();
+    void ReadError(const ServerMessage& message);
     void ReadReady(WireReader body);
-    void RefuseCopy();
     void Fail(std::exception_ptr failure);
     template <class Call> void Tell(Call&& call);
-    void Finish();
 
     SessionState& session_;
     TPgSQLNet& net_;
     ResultHandler& handler_;
+    OwnAnswers own_;
+    ResultHandler* taker_;  // of the answers to what is added now
+    State state_ = State::Building;
+    std::vector<Message> messages_;
+    std::size_t sent_ = 0;  // so many of them
+    std::size_t answered_ = 0;
+    std::exception_ptr failure_;                 // the first one; nobody hears anything afterwards
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
-    StatementDescription* described_ = nullptr;  // what Describe waits for
-    std::exception_ptr failure_;                 // the first one; the handler hears nothing afterwards
-    std::vector<Group> groups_;
-    std::size_t answered_ = 0;   // of those
-    std::size_t completed_ = 0;  // commands of the present one
-    std::size_t preludes_ = 0;   // not done yet
+    bool hasFields_ = false;                     // the command that is answered now
     std::size_t bound_ = 0;
-    std::size_t questions_ = 0;  // of the driver's own: so many groups come first
-    std::size_t asked_ = 0;      // their size, when a pooler may be there
-    std::vector<std::string>* answer_ = nullptr;
-    std::size_t refusedCopies_ = 0;
-    std::size_t closes_ = 0;    // taken from those that wait in the session
-    std::size_t executes_ = 0;  // since the last Sync, behind the preludes
-    std::size_t commands_ = 0;  // the same with the preludes
-    char last_ = 0;             // the message added last
-    std::size_t bind_ = 0;      // where the length of the Bind being written goes
-    bool open_ = false;         // messages have been added that wait for a Sync
-    bool sent_ = false;
-    bool runs_ = false;           // commands were sent that wait for a Sync
-    bool hasFields_ = false;      // the command that is answered now
-    bool isOfStatement_ = false;  // the next description of columns, whose formats are not known yet
-    bool done_ = false;
-    bool refusesCopy_ = false;  // until the server has told that it is through with it
-    bool takesCopy_ = false;    // there are data for COPY ... FROM STDIN
-    bool inCopy_ = false;
+    std::size_t bind_ = 0;          // where the length of the Bind being written goes
+    std::size_t questionSize_ = 0;  // when a pooler may be there
 };

@@ -110,8 +110,8 @@ void SessionState::CloseLater(std::string name) {
     if (!IsRedshift) closeLater_.push_back(std::move(name));
 }
 
-void SessionState::ClosesSent(std::size_t count) {
-    closeLater_.erase(closeLater_.begin(), closeLater_.begin() + static_cast<std::ptrdiff_t>(count));
+void SessionState::CloseDone() {
+    if (!closeLater_.empty()) closeLater_.pop_front();  // else they were forgotten meanwhile
 }
 
 static const std::string unknown;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <exception>
 #include <functional>
 #include <optional>
@@ -78,8 +79,8 @@ public:
     void SetTransactionStatus(char status);
     void CommandDone(const CommandTag& tag, bool hasFields);
     // 'S' or 'P', then the name, of what waits to be closed.
-    std::span<const std::string> GetCloses() const { return closeLater_; }
-    void ClosesSent(std::size_t count);
+    const std::deque<std::string>& GetCloses() const { return closeLater_; }
+    void CloseDone();                             // the first of them
     void ForgetCloses() { closeLater_.clear(); }  // the server closes all there are
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
@@ -115,7 +116,7 @@ private:
     ServerParameters parameters_;
     std::string processId_;
     bool isDirect_ = false;
-    std::vector<std::string> closeLater_;
+    std::deque<std::string> closeLater_;
     TPgErrors notices_;
     std::optional<EPgError> lastWords_;
 };

@@ -131,6 +131,7 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
+    if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
     // The server would find other texts and markers in the statement.
     if (parsed_->HasEscapes != connection_.HasEscapesInTexts() && parsed_->Text.find('\\') != std::string::npos) {
         throw Exception("The setting standard_conforming_strings has changed. Set the statement again");

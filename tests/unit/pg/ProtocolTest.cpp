@@ -148,6 +148,48 @@ TEST_F(ProtocolTest, ValuesOfAnySize) {
     }
 }
 
+// Values that the server refuses cost nothing but the round trip, though it runs the statement in the same one when they are
+// right.
+TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
+    QueryText(*protocol_, "BEGIN; CREATE TEMP TABLE tried (id int UNIQUE)");
+    struct Case {
+        std::string_view Sql, Value, Events;
+        std::size_t Bound;
+        bool Fails;
+    };
+    const std::string_view insert = "INSERT INTO tried VALUES ($1) RETURNING id";
+    const std::string longValue = std::string(200000, ' ') + "3";
+    for (const auto& [sql, value, events, bound, fails] :
+         {Case{insert, "1", "t1 T1 INSERT ", 1, false}, Case{insert, "x", "t1 T1 ", 0, true},
+          Case{"INSERT INTO tried VALUES ($1)", "x", "t1 ", 0, true}, Case{"INSERT INTO missing VALUES ($1)", "1", "", 0, true},
+          Case{insert, "2", "t1 T1 INSERT ", 1, false}, Case{insert, longValue, "t1 T1 INSERT ", 1, false},
+          Case{"SELECT id FROM tried WHERE id = $1", "2", "t1 T1 SELECT ", 1, false}, Case{insert, "2", "t1 T1 ", 1, true}}) {
+        SCOPED_TRACE(std::string(sql) + " " + std::string(value.substr(0, 9)));
+        const auto meaning = protocol_->GetMeaning();
+        Recorder recorder;
+        PgRequest request(*protocol_, recorder);
+        request.Prelude("SAVEPOINT s");
+        request.Parse("", sql);
+        request.DescribeStatement("");
+        BindText(request, "p", "", value);
+        request.Prelude("RELEASE SAVEPOINT s");
+        request.Execute("p");
+        bool hasFailed = false;
+        try {
+            request.Run();
+        } catch (const EPgError&) {
+            hasFailed = true;
+        }
+        EXPECT_EQ(hasFailed, fails);
+        EXPECT_EQ(recorder.Events, events);
+        EXPECT_EQ(request.Bound(), bound);
+        protocol_->ClosePortalLater("p");
+        EXPECT_EQ(protocol_->GetMeaning(), meaning);
+        if (hasFailed && bound == 0) QueryText(*protocol_, "ROLLBACK TO SAVEPOINT s");
+        EXPECT_EQ(protocol_->TransactionStatus(), hasFailed && bound > 0 ? 'E' : 'T');
+    }
+}
+
 // Each of these fails in its own way, and the next statement must not notice.
 TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
     class Failing : public Recorder {
@@ -170,19 +212,6 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
          "the end"},
         {[&] { Execute(*protocol_, failing, "SELECT $1::text FROM generate_series(1, 200000)", "x"); }, "no such value"},
         {[&] { Execute(*protocol_, recorder, "SELECT $1::int", "x"); }, "invalid input syntax for type integer: \"x\""},
-        {[&] {
-             PgRequest request(*protocol_, recorder);
-             request.Parse("", "CREATE TEMP TABLE copied2 (a int)");
-             request.Bind();
-             request.Execute("");
-             request.Run();
-             PgRequest copy(*protocol_, recorder);
-             copy.Parse("", "COPY copied2 FROM STDIN");
-             copy.Bind();
-             copy.Execute("");
-             copy.Run();
-         },
-         "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader"},
         {[&] {
              PgRequest request(*protocol_, recorder);
              request.Parse("", "SELECT $1::text, $2::text");
@@ -212,6 +241,23 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
         EXPECT_EQ(Value("SELECT 42"), "42") << message;
     }
     EXPECT_EQ(notices, 2000);
+}
+
+// The server passes over the end of such a request, and would wait for data for ever.
+TEST_F(ProtocolTest, CopyWithoutDataNeverHangs) {
+    Recorder recorder;
+    PgRequest request(*protocol_, recorder);
+    request.Prelude("CREATE TEMP TABLE copied (a int)");
+    request.Parse("", "COPY copied FROM STDIN");
+    request.Bind();
+    request.Execute("");
+    try {
+        request.Run();
+        FAIL();
+    } catch (const EPgError& error) {
+        EXPECT_STREQ(error.what(), NoDataToCopy);
+    }
+    EXPECT_TRUE(protocol_->IsBroken());
 }
 
 TEST_F(ProtocolTest, LostSessionNeverReportsSuccess) {
