@@ -249,13 +249,19 @@ void PgRequest::Sync() {
 
 // Sending
 
-void PgRequest::Run() {
+std::exception_ptr PgRequest::TryRun() {
     if (session_.HasStarted(*this)) session_.SettleStarted();
     if (state_ != State::Done) {
         Sync();
         Send();
+        Settle();
     }
-    Finish();
+    session_.Release();
+    return failure_;
+}
+
+void PgRequest::Run() {
+    if (auto failure = TryRun()) std::rethrow_exception(std::move(failure));
 }
 
 void PgRequest::Start() {

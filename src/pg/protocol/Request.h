@@ -130,6 +130,7 @@ public:
     // Sends what Run would send, and leaves the session to others: the answers are read by Run, or before the next request.
     void Start();
     void Run();
+    std::exception_ptr TryRun();  // returns what Run raises, for whoever may know better
     // Whether that is known already of a request that was started. Takes in what has arrived, and never waits.
     bool HasFailed();
     // Reads the answers of a request that was started, for whoever needs the session next. Run tells how it went.

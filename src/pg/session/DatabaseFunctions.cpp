@@ -1,8 +1,9 @@
 #include "pg/session/DatabaseFunctions.h"
 
 #include <atomic>
+#include <utility>
 
-#include "pg/protocol/SessionState.h"
+#include "pg/protocol/Request.h"
 #include "runtime/Number.h"
 
 namespace {
@@ -52,15 +53,19 @@ bool DatabaseFunctions::AllowPlans() {
     return known_.Worst == None || session_->TransactionStatus() == 'I';
 }
 
-std::string DatabaseFunctions::GetQuestion() const {
-    if (isRefused_ || spent_ < price_ || Clock::now() < known_.Until) return {};
-    return std::string(version_ == 0 ? VersionQuery : EffectQuery);
+void DatabaseFunctions::Ask(PgRequest& request) {
+    isAsked_ = !isRefused_ && spent_ >= price_ && Clock::now() >= known_.Until;
+    if (!isAsked_) return;
+    answer_.clear();
+    request.Ask(version_ == 0 ? VersionQuery : EffectQuery, answer_);
 }
 
-void DatabaseFunctions::TakeAnswer(const std::vector<std::string>& answer) {
-    const auto getNumber = [&](std::size_t column) { return TryParseDecimal<std::int64_t>(answer[column]).value_or(0); };
+void DatabaseFunctions::TakeAnswer() {
+    if (!std::exchange(isAsked_, false)) return;
+    const auto getNumber = [this](std::size_t column) { return TryParseDecimal<std::int64_t>(answer_[column]).value_or(0); };
     spent_ = {};
-    isRefused_ = answer.empty() || !session_->IsDirect();
+    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere.
+    isRefused_ = answer_.empty() || !session_->IsDirect();
     if (isRefused_) return;
     if (version_ != 0) {
         const auto worst = static_cast<Effect>(getNumber(0));

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+class PgRequest;
 class SessionState;
 
 // What the users' own functions of the database may do to the plans that the server keeps. Any statement may run some, by a
@@ -22,11 +23,8 @@ public:
 
     void CountTime(std::chrono::steady_clock::duration time) { spent_ += time; }
 
-    // What stands behind SELECT; empty when nothing is to be asked.
-    std::string GetQuestion() const;
-    // One row of texts. None, because the server refuses to tell, means that there are no plans.
-    // Behind a pooler there are none either: others would pay for them, and the next transaction may run elsewhere.
-    void TakeAnswer(const std::vector<std::string>& answer);
+    void Ask(PgRequest& request);  // when it is time
+    void TakeAnswer();             // when that request has run, whatever became of it
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -44,7 +42,9 @@ private:
     Clock::duration spent_{};        // since the last question
     Clock::duration price_ = Cheap;  // what must have been spent before the next one
     std::int64_t version_ = 0;       // of the functions, whose effect is the next question
-    bool isRefused_ = false;
+    std::vector<std::string> answer_;
+    bool isAsked_ = false;
+    bool isRefused_ = false;  // then there are no plans
 
     static constexpr std::chrono::milliseconds Cheap{30};
 };

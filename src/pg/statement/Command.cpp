@@ -275,6 +275,10 @@ void TPgSQLCommand::Remember(KnownStatement known) const {
     connection_.GetKnownStatements().Learn(key, std::move(known));
 }
 
+void TPgSQLCommand::Forget(const KnownStatement& known) const {
+    connection_.GetKnownStatements().Forget(KeyOf(parsed_->Text, known.DeclaredTypes));
+}
+
 // What is known of the statement, or `unknown` when it is new. Nothing when the server must be asked before it runs.
 KnownStatement* TPgSQLCommand::FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const {
     if (!options.Portal.empty() || TakesLists(options)) return nullptr;
@@ -300,68 +304,92 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
 
 // In one round trip. False when nothing has run, because the server must be asked about the statement first.
 bool TPgSQLCommand::RunAtOnce(CommandResult& result, const RunOptions& options) {
-    auto& protocol = connection_.GetProtocol();
-    auto& statements = connection_.GetKnownStatements();
-    auto& functions = statements.Plans.Functions;
     const StatementTypes types(*parsed_, Params, connection_);
     KnownStatement unknown;
     auto* const known = FindKnown(types, options, unknown);
     if (!known) return false;
-    const bool isNew = known == &unknown;
-    const char status = protocol.TransactionStatus();
-    const bool mayBeRefused = isNew && types.MayBeRefused(options.Item);
-    if (mayBeRefused && status == 'T') return false;
 
-    bool hasStarted = false;
+    auto& protocol = connection_.GetProtocol();
+    auto& plans = connection_.GetKnownStatements().Plans;
+    const char status = protocol.TransactionStatus();
+    const bool isNew = known == &unknown, mayBeRefused = isNew && types.MayBeRefused(options.Item);
+    const auto plan = known->CanHavePlan && options.Items == 1 ? plans.Choose(known->Plan) : ServerPlans::Use();
+
+    PgRequest request(protocol, result);
+    plans.Functions.Ask(request);
+    connection_.GetInternalTransaction().AddBegin(request);
     try {
-        const auto plan = known->CanHavePlan && options.Items == 1 ? statements.Plans.Choose(known->Plan) : ServerPlans::Use();
-        const auto question = functions.GetQuestion();
-        std::vector<std::string> answer;
-        PgRequest request(protocol, result);
-        if (!question.empty()) request.Ask(question, answer);
-        connection_.GetInternalTransaction().AddBegin(request);
         if (options.Items > 1) {
             AddBatch(request, types, *known, false, false, options);
+        } else if (isNew) {
+            AddNew(request, types, unknown, mayBeRefused && status == 'T', options);
         } else {
-            if (!plan.IsParsed) request.Parse(plan.Name, parsed_->Text, types.GetLastingTypes(*known, options.Item));
-            const bool isAsked = isNew || (!plan.IsParsed && (!plan.Name.empty() || known->IsCheckDue()));
-            if (isAsked) request.DescribeStatement(plan.Name);
-            AddStatement(request, plan.Name, types, *known, false, options);
-            if (!isNew) request.DescribePortal("", options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
-            request.Execute("", options.RowLimit);
+            AddKnown(request, types, *known, plan, options);
         }
-        const auto start = std::chrono::steady_clock::now();
-        const auto takeAnswer = [&] {
-            if (!question.empty()) functions.TakeAnswer(answer);
-        };
-        try {
-            request.Run();
-        } catch (...) {
-            hasStarted = request.Bound() > 0;
-            takeAnswer();
-            throw;
-        }
-        takeAnswer();
-        statements.Plans.HasRun(known->Plan, plan, std::chrono::steady_clock::now() - start);
-    } catch (...) {
-        if (hasStarted || !MayComeFromKnowledge(std::current_exception())) throw;
-        if (isNew && !(result.Description && mayBeRefused)) throw;
-        if (!isNew) statements.Forget(KeyOf(parsed_->Text, known->DeclaredTypes));
-        const bool hasBegun = status == 'I' && protocol.TransactionStatus() == 'E';
-        if (status == 'E' || protocol.IsBroken() || !(hasBegun || protocol.TransactionStatus() == status)) throw;
-        // Nothing has run but the BEGIN that travelled along. It goes once more.
-        if (hasBegun) QueryText(protocol, "ROLLBACK");
+    } catch (const EConvertError&) {
+        Forget(*known);  // by now another type may take the value
+        return false;
+    }
+    const auto start = std::chrono::steady_clock::now();
+    const auto failure = request.TryRun();
+    plans.Functions.TakeAnswer();
+    if (failure) {
+        const bool isHopeless = isNew && !(mayBeRefused && result.Description);
+        if (request.Bound() > 0 || isHopeless || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
+        if (!isNew) Forget(*known);
+        if (!UndoAttempt(status, isNew)) std::rethrow_exception(failure);
         result.Restart();
         return false;
     }
+    plans.HasRun(known->Plan, plan, std::chrono::steady_clock::now() - start);
     result.Finish();
     // A plan casts values, and only those of the known types survive it. Without one their texts may not be the best any more.
-    if (result.Description && (result.Description->ParamTypes != known->ParamTypes || isNew)) {
+    if (result.Description && (isNew || result.Description->ParamTypes != known->ParamTypes)) {
         Remember(types.Learn(*result.Description, known->DeclaredTypes));
     } else if (result.HasOtherTypes) {
-        statements.Forget(KeyOf(parsed_->Text, known->DeclaredTypes));
+        Forget(*known);
     }
     return true;
+}
+
+void TPgSQLCommand::AddKnown(PgRequest& request, const StatementTypes& types, KnownStatement& known, const ServerPlans::Use& plan,
+                             const RunOptions& options) const {
+    if (!plan.IsParsed) {
+        request.Parse(plan.Name, parsed_->Text, types.GetLastingTypes(known, options.Item));
+        if (!plan.Name.empty() || known.IsCheckDue()) request.DescribeStatement(plan.Name);
+    }
+    Bind(request, "", plan.Name, types, known, false, options);
+    request.DescribePortal("", options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
+    request.Execute("");
+}
+
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
+// statement runs.
+void TPgSQLCommand::AddNew(PgRequest& request, const StatementTypes& types, const KnownStatement& unknown, bool isTrial,
+                           const RunOptions& options) const {
+    const std::string portal = isTrial ? "TRIAL" : "";
+    if (isTrial) request.Prelude("SAVEPOINT trial");
+    request.Parse("", parsed_->Text);
+    request.DescribeStatement("");
+    Bind(request, portal, "", types, unknown, false, options);
+    if (isTrial) {
+        request.Prelude("RELEASE SAVEPOINT trial");
+        connection_.GetProtocol().ClosePortalLater(portal);
+    }
+    request.Execute(portal);
+}
+
+// Makes a transaction as it was before a statement that has not run. False when it cannot be saved.
+bool TPgSQLCommand::UndoAttempt(char status, bool wasTrial) const {
+    auto& protocol = connection_.GetProtocol();
+    if (protocol.IsBroken() || status == 'E') return false;
+    if (protocol.TransactionStatus() == status) return true;
+    if (status == 'I') {
+        QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
+    } else if (wasTrial) {
+        QueryText(protocol, "ROLLBACK TO SAVEPOINT trial; RELEASE SAVEPOINT trial");
+    }
+    return status == 'I' || wasTrial;
 }
 
 // Asks the server first what the parameters and columns are.
@@ -383,7 +411,7 @@ void TPgSQLCommand::RunDescribed(const std::string& sql, CommandResult& result, 
     } else {
         auto ownTypes = DescribeParamTypes ? std::vector<std::uint32_t>() : types.GetOwnTypes(known, options.Item);
         if (!ownTypes.empty()) known = describe(std::move(ownTypes));
-        AddStatement(*request, "", types, known, true, options);
+        Bind(*request, options.Portal, "", types, known, true, options);
         request->DescribePortal(options.Portal);
         request->Execute(options.Portal, options.RowLimit);
     }
@@ -391,13 +419,13 @@ void TPgSQLCommand::RunDescribed(const std::string& sql, CommandResult& result, 
     result.Finish();
 }
 
-void TPgSQLCommand::AddStatement(PgRequest& request, std::string_view name, const StatementTypes& types,
-                                 const KnownStatement& known, bool isSure, const RunOptions& options) const {
+void TPgSQLCommand::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const StatementTypes& types,
+                         const KnownStatement& known, bool isSure, const RunOptions& options) const {
     static constexpr std::int16_t text[] = {0};
     const auto settings = connection_.GetCodecSettings();
     const auto formats = options.AllAsText ? std::span(text) : types.GetResultFormats(known, isSure);
     ParamBinder(Params, parsed_->Bound, known.WireTypes, isSure, settings)
-        .Bind(request, options.Portal, name, formats, options.Item);
+        .Bind(request, portal, statement, formats, options.Item);
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {

@@ -11,11 +11,11 @@
 #include "access/Command.h"
 #include "pg/catalog/RoutineCheck.h"
 #include "pg/protocol/Request.h"
+#include "pg/session/KnownStatements.h"
 #include "sql/ParsedSql.h"
 
 class TPgSQLConnection;
 class StatementTypes;
-struct KnownStatement;
 struct PgArgument;
 struct PgRoutineCall;
 
@@ -103,11 +103,17 @@ private:
     void RunText(const std::string& sql, CommandResult& result);
     bool RunAtOnce(CommandResult& result, const RunOptions& options);
     void RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options);
-    void AddStatement(PgRequest& request, std::string_view name, const StatementTypes& types, const KnownStatement& known,
-                      bool isSure, const RunOptions& options) const;
+    void AddKnown(PgRequest& request, const StatementTypes& types, KnownStatement& known, const ServerPlans::Use& plan,
+                  const RunOptions& options) const;
+    void AddNew(PgRequest& request, const StatementTypes& types, const KnownStatement& unknown, bool isTrial,
+                const RunOptions& options) const;
+    bool UndoAttempt(char status, bool wasTrial) const;
+    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const StatementTypes& types,
+              const KnownStatement& known, bool isSure, const RunOptions& options) const;
 
     KnownStatement* FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const;
     void Remember(KnownStatement known) const;
+    void Forget(const KnownStatement& known) const;
     // In the transaction of the request, which is another one afterwards when there are types to be looked up.
     StatementDescription Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
                                   std::span<const std::uint32_t> declaredTypes) const;
