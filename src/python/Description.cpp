@@ -2,7 +2,7 @@
 
 #include <structmember.h>
 
-#include "pg/format/Converters.h"
+#include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/PythonType.h"
 #include "runtime/Text.h"

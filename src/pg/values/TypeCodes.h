@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "data/DataTypes.h"
+#include "data/convert/DBTypeInfos.h"
 
 // The server's built-in types that the driver knows by their fixed OIDs.
 enum PgTypeOid : std::uint32_t {
@@ -198,12 +199,14 @@ constexpr std::int64_t UnpackFarTicks(std::int64_t packed) {
 // What the driver knows of a built-in type without asking the server.
 struct PgBuiltInType {
     std::uint32_t Oid;
-    TDataType DataType;  // the type's own code
-    PgDatabaseType DatabaseType;
+    TDataType DataType = dtUnknown;  // the type's own code
+    PgDatabaseType DatabaseType = dbNone;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 
-PgDatabaseType GetDatabaseType(std::uint32_t oid);
+// The column types that mapping rules may name, with the names that descriptions show.
+extern const TDBTypeInfos PgDBTypeInfos;
+
 // The OID that a value of a storage type is declared as.
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType);
 // Whether an output parameter of one storage type can take a field of the other.
