@@ -109,7 +109,7 @@ std::uint32_t ToOid(std::string_view text);
 //
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
 //   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999
-//   dtCurrency                    Number, and what it lacks (format/ValueObject.h)
+//   dtCurrency                    Number, and what it lacks (pg/format/ValueObject.h)
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295
 //   dtBlob                        a slice: the bytes
