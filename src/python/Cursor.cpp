@@ -376,8 +376,8 @@ PyGetSetDef attributes[] = {{"description", GetDescription, nullptr,
                              "statement returned or affected.",
                              nullptr},
                             {"lastrowid", GetLastRowId, nullptr,
-                             "This read-only attribute is provided for compatibility with the DB API 2.0\r\n"
-                             "specification. It holds the OID of the last inserted row, when it has one.",
+                             "This read-only attribute is provided for compatibility with DB API 2.0.\r\n"
+                             "It holds the OID of the last inserted row, when it has one.",
                              nullptr},
                             {"rowtype", GetRowType, SetRowType,
                              "A read/write attribute that specifies the type of rows fetched with\r\n"
@@ -435,7 +435,7 @@ PyMethodDef methods[] = {
      "the mode \"absolute\" to the row with the index `value`. Returns the cursor."},
     {"setoutputsize", SetOutputSize, METH_VARARGS,
      "setoutputsize($self, size, column=0, /)\n--\n\n"
-     "This method is provided for compatibility with the DB API 2.0 specification.\r\n"
+     "This method is provided for compatibility with DB API 2.0.\r\n"
      "It does nothing."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
      "addtypecast($self, column, type=None, /)\n--\n\n"

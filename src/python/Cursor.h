@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "pg/format/Converters.h"
 #include "pg/statement/RecordSet.h"
+#include "pg/values/TypeCodes.h"
 #include "python/Connection.h"
 #include "python/CursorBind.h"
 #include "python/PyRef.h"

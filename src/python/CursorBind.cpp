@@ -132,15 +132,20 @@ Variant ConvertTo(TPythonType type, Variant value) {
 
 // Rows
 
+std::string ListNames(std::span<const std::string> names, const std::string& mark = ":") {
+    constexpr std::size_t maxShown = 10;
+    std::string list;
+    for (const auto& name : names.first(std::min(names.size(), maxShown))) AddToList(list, mark + name);
+    return names.size() > maxShown ? list + " ..." : list;
+}
+
+constexpr const char* WrongCount = "incorrect number of parameter values";
+
 // Names the markers: one of them may be meant as something else.
 [[noreturn]] void RaiseWrongCount(std::span<const std::string> names) {
-    constexpr std::size_t maxShown = 10;
-    std::string message = "incorrect number of parameter values";
-    if (names.empty()) throw Exception(message);
-    message += ": the markers are";
-    for (const auto& name : names.first(std::min(names.size(), maxShown))) message += " :" + name;
-    if (names.size() > maxShown) message += " ...";
-    throw Exception(message + ". A colon that is no marker needs a blank behind it, a question mark is written \\?");
+    if (names.empty()) throw Exception(WrongCount);
+    throw Exception(std::string(WrongCount) + ": the markers are " + ListNames(names) +
+                    ". A colon that is no marker needs a blank behind it, a question mark is written \\?");
 }
 
 class ParamBinding {
@@ -163,36 +168,66 @@ public:
     void FillRow(std::size_t row, PyObject* items) {
         const TPythonSequence sequence(items);
         const bool isNothing = sequence.Kind() == ptNone && names_.empty();
-        if (sequence.Count() != static_cast<Py_ssize_t>(names_.size()) && !isNothing) {
+        if (isNothing) return;
+        if (sequence.Count() != static_cast<Py_ssize_t>(names_.size())) {
+            if (sequence.Kind() == ptDict) RaiseWrongNames(sequence);
             RaiseWrongCount(names_);
         }
-        if (isNothing) return;
         std::size_t position = 0;
         sequence.ForEach([&](PyObject* key, PyObject* item) {
-            const std::size_t param = key ? FindParam(key) : position++;
+            const std::size_t param = key ? FindParam(PyObjectToString(key)) : position++;
+            if (param == NotFound || values_.Params[param][row].Type() != VarType::Empty) RaiseWrongNames(sequence);
             Variant value = PythonToVariant(item);
             if (!types_.empty()) value = ConvertTo(types_[param], std::move(value));
-            Variant& target = values_.Params[param][row];
-            if (target.Type() != VarType::Empty) throw Exception("incorrect number of parameter values");  // "a" and "A"
-            target = std::move(value);
+            values_.Params[param][row] = std::move(value);
         });
     }
 
     ParamValues Take() { return std::move(values_); }
 
 private:
-    std::size_t FindParam(PyObject* key) {
+    static constexpr std::size_t NotFound = static_cast<std::size_t>(-1);
+
+    std::size_t FindParam(std::string_view name) {
         const auto getName = [this](std::size_t param) -> std::string_view { return names_[param]; };
         if (byName_.empty()) {
             for (std::size_t i = 0; i < names_.size(); ++i) byName_.push_back(i);
             std::ranges::sort(byName_, LessNoCase(), getName);
         }
-        const std::string name = PyObjectToString(key);
         const auto found = std::ranges::lower_bound(byName_, name, LessNoCase(), getName);
-        if (found == byName_.end() || !EqualsNoCase(getName(*found), name)) {
-            throw Exception(fmt::sprintf("parameter `%s` not found", name));
+        return found != byName_.end() && EqualsNoCase(getName(*found), name) ? *found : NotFound;
+    }
+
+    // Says which names of a dict and of the markers have no partner.
+    [[noreturn]] void RaiseWrongNames(const TPythonSequence& values) {
+        std::vector<std::string> missing, repeated, unknown;
+        std::vector<int> counts(names_.size());
+        values.ForEach([&](PyObject* key, PyObject*) {
+            const std::string name = PyObjectToString(key);
+            const std::size_t param = FindParam(name);
+            if (param == NotFound) {
+                const bool isText = PyUnicode_Check(key) || PyBytes_Check(key);
+                unknown.push_back(
+                    isText ? name : fmt::sprintf("%s %s", Py_TYPE(key)->tp_name, GetText(Check(PyObject_Repr(key)).Get())));
+            } else if (++counts[param] == 2) {  // "a" and "A"
+                repeated.push_back(names_[param]);
+            }
+        });
+        bool hasQuestionMarks = false;
+        for (std::size_t i = 0; i < names_.size(); ++i) {
+            if (counts[i] > 0) continue;
+            missing.push_back(names_[i]);
+            hasQuestionMarks |= names_[i][0] == 'p' && TryParseDecimal<int>(std::string_view(names_[i]).substr(1));
         }
-        return *found;
+        std::string details;
+        if (!missing.empty()) AddToList(details, "no value for " + ListNames(missing), "; ");
+        if (!repeated.empty()) AddToList(details, "more than one value for " + ListNames(repeated), "; ");
+        if (!unknown.empty()) AddToList(details, "no marker for " + ListNames(unknown, ""), "; ");
+        if (hasQuestionMarks) details += ". Values for question marks belong in a tuple or a list";
+        const bool isCountRight = values.Count() == static_cast<Py_ssize_t>(names_.size());
+        const std::string what =
+            isCountRight && !unknown.empty() ? fmt::sprintf("parameter `%s` not found", unknown[0]) : WrongCount;
+        throw Exception(what + ": " + details);
     }
 
     std::span<const std::string> names_;

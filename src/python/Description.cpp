@@ -2,7 +2,7 @@
 
 #include <structmember.h>
 
-#include "pg/format/Converters.h"
+#include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/PythonType.h"
 #include "runtime/Text.h"
@@ -50,20 +50,19 @@ PyObject* Item(PyObject* self, Py_ssize_t index) {
 
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item};
 
-PyMemberDef members[] = {{"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
-                         {"type_code", T_INT, offsetof(DescriptionObject, TypeCode), READONLY, "The database type code."},
-                         {"display_size", T_OBJECT, offsetof(DescriptionObject, DisplaySize), READONLY,
-                          "The bytes that the longest text takes in a column of limited length, four for\r\n"
-                          "each character; `None` for other columns."},
-                         {"internal_size", T_OBJECT, offsetof(DescriptionObject, InternalSize), READONLY,
-                          "The bytes that the type calls for: 4 for an `integer`, 8 where no length is declared."},
-                         {"precision", T_OBJECT, offsetof(DescriptionObject, Precision), READONLY,
-                          "`None`. Provided for compatibility with the DB API 2.0 specification."},
-                         {"scale", T_OBJECT, offsetof(DescriptionObject, Scale), READONLY,
-                          "`None`. Provided for compatibility with the DB API 2.0 specification."},
-                         {"null_ok", T_OBJECT, offsetof(DescriptionObject, NullOk), READONLY,
-                          "`True`. Provided for compatibility with the DB API 2.0 specification."},
-                         {}};
+PyMemberDef members[] = {
+    {"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
+    {"type_code", T_INT, offsetof(DescriptionObject, TypeCode), READONLY, "The database type code."},
+    {"display_size", T_OBJECT, offsetof(DescriptionObject, DisplaySize), READONLY,
+     "The bytes that the longest text takes in a column of limited length, four for\r\n"
+     "each character; `None` for other columns."},
+    {"internal_size", T_OBJECT, offsetof(DescriptionObject, InternalSize), READONLY,
+     "The bytes that the type calls for: 4 for an `integer`, 8 where no length is declared."},
+    {"precision", T_OBJECT, offsetof(DescriptionObject, Precision), READONLY,
+     "`None`. Provided for compatibility with DB API 2.0."},
+    {"scale", T_OBJECT, offsetof(DescriptionObject, Scale), READONLY, "`None`. Provided for compatibility with DB API 2.0."},
+    {"null_ok", T_OBJECT, offsetof(DescriptionObject, NullOk), READONLY, "`True`. Provided for compatibility with DB API 2.0."},
+    {}};
 
 bool HasDisplaySize(TDataType type) {
     return (type >= dtString && type <= dtFixedWideChar) || type == dtBytes || type == dtBytesRef || type == dtGuid;

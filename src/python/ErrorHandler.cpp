@@ -22,7 +22,7 @@ constexpr const char* OperationalErrorDoc =
 
 // Each one behind its base.
 constexpr ExceptionClass classes[] = {
-    {"Warning", nullptr, "This exception is provided for compatibility with the DB API 2.0 specification. It is never raised."},
+    {"Warning", nullptr, "This exception is provided for compatibility with DB API 2.0. It is never raised."},
     {"Error", nullptr,
      "This exception is the base class of all error exceptions. You can use\r\n"
      "it to catch all errors with a single `except` statement. The `Error` exception\r\n"
@@ -32,7 +32,7 @@ constexpr ExceptionClass classes[] = {
      "This exception is raised for errors that are related to the database.\r\n"
      "The `DatabaseError` exception is a subclass of `Error`."},
     {"DataError", "DatabaseError",
-     "This exception is provided for compatibility with the DB API 2.0 specification. Errors in\r\n"
+     "This exception is provided for compatibility with DB API 2.0. Errors in\r\n"
      "data, such as a division by zero, raise `OperationalError`."},
     {"OperationalError", "DatabaseError", OperationalErrorDoc},
     {"IntegrityError", "DatabaseError",
@@ -40,7 +40,7 @@ constexpr ExceptionClass classes[] = {
      "is affected, for example, a foreign key check fails. The `IntegrityError`\r\n"
      "exception is a subclass of `DatabaseError`."},
     {"InternalError", "DatabaseError",
-     "This exception is provided for compatibility with the DB API 2.0 specification. Internal\r\n"
+     "This exception is provided for compatibility with DB API 2.0. Internal\r\n"
      "errors of the server raise `OperationalError`."},
     {"ProgrammingError", "DatabaseError",
      "This exception is raised when a method is called with wrong arguments or at the wrong\r\n"

@@ -13,7 +13,7 @@
 class DbApiError : public Exception {
 public:
     DbApiError(const char* className, const std::string& message) : Exception(message), ClassName(className) {}
-    const char* ClassName;  // a name of the table below, or ImportError
+    const char* ClassName;  // of the module, or ImportError
 };
 
 // For what a program does wrong.

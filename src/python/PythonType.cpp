@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "pg/format/Converters.h"
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/Description.h"

@@ -75,13 +75,31 @@ class ParameterTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT CAST(:a AS int) - CAST(:b AS int)", 5, 3), 2)
 
     def test_wrong_parameters(self):
-        statement = "SELECT CAST(:a AS int), CAST(:b AS int)"
-        count = r"incorrect number of parameter values: the markers are :a :b\. A colon that is no marker needs a blank.*"
-        for parameters, message in (((), count),
-                                    (((1, 2, 3),), count),
-                                    (({"a": 1, "x": 2},), "parameter `x` not found")):
-            with self.subTest(parameters), self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % message):
-                self.cursor.execute(statement, *parameters)
+        two = "SELECT CAST(:a AS int), CAST(:b AS int)"
+        count = "incorrect number of parameter values"
+        markers = count + ": the markers are :a, :b. A colon that is no marker needs a blank behind it, a question mark is written \\?"
+        in_order = ". Values for question marks belong in a tuple or a list"
+        many = ", ".join("n%d" % i for i in range(10)) + " ..."
+        for statement, parameters, message in (
+                (two, (), markers),
+                (two, ((1, 2, 3),), markers),
+                ("SELECT 1", ((1,),), count),
+                (two, ({},), count + ": no value for :a, :b"),
+                (two, ({"A": 1},), count + ": no value for :b"),
+                (two, ({"a": 1, "b": 2, "x": 3, 4: 5},), count + ": no marker for x, int 4"),
+                (two, ({"a": 1, "x": 2, "y": 3},), count + ": no value for :b; no marker for x, y"),
+                (two, ({"a": 1, "x": 2},), "parameter `x` not found: no value for :b; no marker for x"),
+                (two, ({"a": 1, "A": 2},), count + ": no value for :b; more than one value for :a"),
+                (two, ({"a": 1, "b": 2, "B": 2},), count + ": more than one value for :b"),
+                ("SELECT 1", ({"a": 1},), count + ": no marker for a"),
+                ("SELECT CAST(? AS int)", ({"a": 1},), "parameter `a` not found: no value for :p1; no marker for a" + in_order),
+                ("SELECT 1", ({"n%d" % i: i for i in range(11)},), count + ": no marker for " + many)):
+            with self.subTest(statement, parameters=parameters):
+                with self.assertRaises(postgresql.OperationalError) as raised:
+                    self.cursor.execute(statement, *parameters)
+                self.assertEqual(str(raised.exception), message)
+        with self.assertRaisesRegex(postgresql.OperationalError, "no value for :b$"):
+            self.cursor.executemany(two, [{"a": 1, "b": 2}, {"a": 1}])
 
     def test_a_statement_that_takes_no_parameters(self):
         with self.assertRaisesRegex(postgresql.Error, "takes none"):

@@ -13,41 +13,6 @@ using enum TConvertStatus;
 
 namespace {
 
-constexpr bool WithLength = true;
-constexpr bool WithScale = true;
-
-constexpr TDBTypeInfo types[] = {
-    {dbCharacter, "Character", WithLength},
-    {dbCharacterVarying, "Character Varying", WithLength},
-    {dbSmallInt, "Smallint"},
-    {dbInteger, "Integer"},
-    {dbBigInt, "BigInt"},
-    {dbSerial, "Serial"},
-    {dbBigSerial, "BigSerial"},
-    {dbDoublePrecision, "Double Precision"},
-    {dbReal, "Real"},
-    {dbMoney, "Money"},
-    {dbNumeric, "Numeric", WithLength, WithScale},
-    {dbDate, "Date"},
-    {dbTime, "Time"},
-    {dbTimeTZ, "Time With Time Zone"},
-    {dbTimeStamp, "TimeStamp"},
-    {dbTimeStampTZ, "TimeStamp With Time Zone"},
-    {dbBytea, "Bytea"},
-    {dbText, "Text"},
-    {dbUuid, "UUID"},
-    {dbPoint, "point"},
-    {dbLine, "line"},
-    {dbLSeg, "lseg"},
-    {dbBox, "box"},
-    {dbCircle, "circle"},
-    {dbPath, "path"},
-    {dbPolygon, "polygon"},
-    {dbVector, "vector"},
-    {dbHalfVec, "halfvec"},
-    {dbSparseVec, "sparsevec"},
-};
-
 TPgNumeric NumericOf(const TValueConvertInfo& info) {
     TPgNumeric value;
     value.ReadWire(static_cast<const Cell*>(info.Source)->Text());
@@ -87,8 +52,6 @@ TConverterManager MakeConverters() {
 }
 
 }  // namespace
-
-constinit const TDBTypeInfos PgDBTypeInfos{types};
 
 const TConverterManager& GetPgConverters() {
     static std::atomic<const TConverterManager*> converters;

@@ -25,6 +25,21 @@ std::string CatalogSql(const std::string& oids) {
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
 }
 
+// Types of extensions have OIDs of their own in each database; the name tells them. Each is text where its option is off.
+struct ExtensionType {
+    std::string_view Name;
+    TDataType DataType;
+    PgDatabaseType DatabaseType;
+    bool PgTypeOptions::*Option;
+};
+constexpr ExtensionType ExtensionTypes[] = {
+    {"vector", dtVector, dbVector, &PgTypeOptions::VectorTypes},
+    {"halfvec", dtHalfVector, dbHalfVec, &PgTypeOptions::VectorTypes},
+    {"sparsevec", dtSparseVector, dbSparseVec, &PgTypeOptions::VectorTypes},
+    {"geometry", dtPgGeometry, dbNone, &PgTypeOptions::EnablePgGIS},
+    {"geography", dtPgGeometry, dbNone, &PgTypeOptions::EnablePgGIS},
+};
+
 }  // namespace
 
 // Learning from the catalog
@@ -44,15 +59,14 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
     }
     if (!list.empty()) {
         for (const std::vector<std::string>& row : query(CatalogSql(list))) {
-            const auto oid = TryParseDecimal<std::uint32_t>(row.at(0)), base = TryParseDecimal<std::uint32_t>(row.at(1));
-            if (oid && base) userTypes_[*oid] = {KindOf(row.at(2), row.at(3), row.at(4), row.at(5)), *base};
+            if (const std::uint32_t oid = ToOid(row.at(0))) userTypes_[oid] = ReadUserType(row);
         }
     }
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid)) userTypes_.try_emplace(oid, Kind::Other, oid);  // the catalog does not know it
+        if (NeedsLookUp(oid)) userTypes_.try_emplace(oid, UserType{{oid}});  // the catalog does not know it
         if (!IsRow(oid)) continue;
         auto type = New<TObjectType>();
-        DescribeRowType(*type, userTypes_[oid].BaseOid, query);
+        DescribeRowType(*type, GetWireType(oid), query);
         rowTypes_[oid] = std::move(type);
     }
 }
@@ -91,50 +105,38 @@ Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {
     return found == rowTypes_.end() ? nullptr : found->second;
 }
 
-TPgSQLTypes::Kind TPgSQLTypes::KindOf(std::string_view type, std::string_view name, std::string_view send,
-                                      std::string_view input) {
+TPgSQLTypes::UserType TPgSQLTypes::ReadUserType(const std::vector<std::string>& row) {
     constexpr std::array TextSenders = {"enum_send", "textsend", "citextsend", "varcharsend"};
-    if (type == "c") return Kind::Row;
-    if (input == "array_in") return Kind::Array;
-    if (std::ranges::find(TextSenders, send) != TextSenders.end()) return Kind::Text;
-    if (type != "b") return Kind::Other;
-    if (name == "vector") return Kind::Vector;
-    if (name == "halfvec") return Kind::HalfVector;
-    if (name == "sparsevec") return Kind::SparseVector;
-    return name == "geometry" || name == "geography" ? Kind::Geometry : Kind::Other;
+    const std::uint32_t base = ToOid(row.at(1));
+    const std::string &kind = row.at(2), &name = row.at(3), &sender = row.at(4), &reader = row.at(5);
+    const bool isText = std::ranges::find(TextSenders, sender) != TextSenders.end();
+
+    UserType type{.Known = {isText ? std::uint32_t{oidText} : base}, .IsDomain = ToOid(row.at(0)) != base};
+    if (const PgBuiltInType* builtIn = FindBuiltInType(base)) {
+        type.Known.DataType = builtIn->DataType;
+    } else if (kind == "c") {
+        type.Known.DataType = dtObject;
+        type.Option = &PgTypeOptions::CompositeTypes;
+    } else if (reader == "array_in") {
+        type.Known.DataType = dtPgArray;
+        type.Option = &PgTypeOptions::ArrayTypes;
+    } else if (kind == "b" && !isText) {
+        const auto* found = std::ranges::find(ExtensionTypes, name, &ExtensionType::Name);
+        if (found == std::end(ExtensionTypes)) return type;
+        type.Known.DataType = found->DataType;
+        type.Known.DatabaseType = found->DatabaseType;
+        type.Option = found->Option;
+    }
+    return type;
 }
 
-TDataType TPgSQLTypes::GetInternalType(std::uint32_t oid) const {
-    if (const PgBuiltInType* type = FindBuiltInType(oid)) return type->DataType;
+PgBuiltInType TPgSQLTypes::Identify(std::uint32_t oid) const {
+    if (const PgBuiltInType* type = FindBuiltInType(oid)) return *type;
     const auto found = userTypes_.find(oid);
-    if (found == userTypes_.end()) return dtUnknown;
+    if (found == userTypes_.end()) return {oid};
     const UserType& type = found->second;
-    if (type.BaseOid != oid) {
-        if (!Options.DomainTypes) return dtUnknown;
-        if (const PgBuiltInType* base = FindBuiltInType(type.BaseOid)) return base->DataType;
-    }
-    switch (type.TypeKind) {
-        case Kind::Row:
-            return Options.CompositeTypes ? dtObject : dtUnknown;
-        case Kind::Array:
-            return Options.ArrayTypes ? dtPgArray : dtUnknown;
-        case Kind::Geometry:
-            return Options.EnablePgGIS ? dtPgGeometry : dtUnknown;
-        case Kind::Vector:
-            return Options.VectorTypes ? dtVector : dtUnknown;
-        case Kind::HalfVector:
-            return Options.VectorTypes ? dtHalfVector : dtUnknown;
-        case Kind::SparseVector:
-            return Options.VectorTypes ? dtSparseVector : dtUnknown;
-        default:
-            return dtUnknown;
-    }
-}
-
-std::uint32_t TPgSQLTypes::GetWireType(std::uint32_t oid) const {
-    const auto found = userTypes_.find(oid);
-    if (found == userTypes_.end()) return oid;
-    return found->second.TypeKind == Kind::Text ? std::uint32_t{oidText} : found->second.BaseOid;
+    const bool isText = (type.IsDomain && !Options.DomainTypes) || (type.Option && !(Options.*type.Option));
+    return isText ? PgBuiltInType{type.Known.Oid} : type.Known;
 }
 
 // Describing a column
@@ -261,40 +263,23 @@ void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
     }
 }
 
-namespace {
-
-// Extensions have OIDs of their own in each database.
-PgDatabaseType GetDatabaseTypeOf(std::uint32_t oid, int type) {
-    switch (type) {
-        case dtVector:
-            return dbVector;
-        case dtHalfVector:
-            return dbHalfVec;
-        case dtSparseVector:
-            return dbSparseVec;
-        default:
-            return GetDatabaseType(oid);
-    }
-}
-
-}  // namespace
-
 PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
                                       TDataType mappedType) const {
     const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
+    const PgBuiltInType type = Identify(oid);
     PgFieldType field;
-    field.SubDataType = GetInternalType(oid);
+    field.SubDataType = type.DataType;
     field.Length = modifier.Length;
     field.Scale = modifier.Scale;
     field.Fixed = oid == oidBpChar;
-    field.DatabaseType = GetDatabaseTypeOf(oid, field.SubDataType);
-    field.WireType = GetWireType(oid);
+    field.DatabaseType = type.DatabaseType;
+    field.WireType = type.Oid;
 
     if (mappedType != dtUnknown) {
         field.DataType = mappedType;
         if (mappedType == dtString && !Options.HasUtf16Texts()) field.Length *= 4;
     } else {
-        field.DataType = GetStorageType(TDataType{field.SubDataType}, options);
+        field.DataType = GetStorageType(type.DataType, options);
         if (IsNumeric(field.DataType)) SetNumericType(field, options);
         SetStringType(field, options);
         if (options.AllFieldsAsText) field.WireType = oidText;  // the server's text, whatever the type

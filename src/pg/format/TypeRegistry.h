@@ -66,22 +66,23 @@ public:
     Ref<TObjectType> GetRowType(std::uint32_t oid) const;
 
     // The type's own code; 0 for a type that is only text to the driver.
-    TDataType GetInternalType(std::uint32_t oid) const;
+    TDataType GetInternalType(std::uint32_t oid) const { return Identify(oid).DataType; }
     // The built-in type whose formats the values have: the base type of a domain, text for an enumeration.
-    std::uint32_t GetWireType(std::uint32_t oid) const;
+    std::uint32_t GetWireType(std::uint32_t oid) const { return Identify(oid).Oid; }
 
     // mappedType is the type that a mapping rule reads the column in, dtUnknown without a rule.
     PgFieldType GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
                              TDataType mappedType = dtUnknown) const;
 
 private:
-    enum class Kind : std::uint8_t { Other, Text, Row, Array, Geometry, Vector, HalfVector, SparseVector };
     struct UserType {
-        Kind TypeKind;
-        std::uint32_t BaseOid;  // of a domain
+        PgBuiltInType Known;                    // what it would be if it were built in; the OID is that of the wire type
+        bool PgTypeOptions::*Option = nullptr;  // without it, the type is only text
+        bool IsDomain = false;
     };
 
-    static Kind KindOf(std::string_view type, std::string_view name, std::string_view send, std::string_view input);
+    static UserType ReadUserType(const std::vector<std::string>& row);
+    PgBuiltInType Identify(std::uint32_t oid) const;
     TDataType GetStorageType(TDataType type, const PgFieldOptions& options) const;
     void SetStringType(PgFieldType& field, const PgFieldOptions& options) const;
     void SetNumericType(PgFieldType& field, const PgFieldOptions& options) const;

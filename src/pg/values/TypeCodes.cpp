@@ -47,6 +47,41 @@ constexpr PgBuiltInType BuiltInTypes[] = {
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
 
+constexpr bool WithLength = true;
+constexpr bool WithScale = true;
+
+constexpr TDBTypeInfo DatabaseTypes[] = {
+    {dbCharacter, "Character", WithLength},
+    {dbCharacterVarying, "Character Varying", WithLength},
+    {dbSmallInt, "Smallint"},
+    {dbInteger, "Integer"},
+    {dbBigInt, "BigInt"},
+    {dbSerial, "Serial"},
+    {dbBigSerial, "BigSerial"},
+    {dbDoublePrecision, "Double Precision"},
+    {dbReal, "Real"},
+    {dbMoney, "Money"},
+    {dbNumeric, "Numeric", WithLength, WithScale},
+    {dbDate, "Date"},
+    {dbTime, "Time"},
+    {dbTimeTZ, "Time With Time Zone"},
+    {dbTimeStamp, "TimeStamp"},
+    {dbTimeStampTZ, "TimeStamp With Time Zone"},
+    {dbBytea, "Bytea"},
+    {dbText, "Text"},
+    {dbUuid, "UUID"},
+    {dbPoint, "point"},
+    {dbLine, "line"},
+    {dbLSeg, "lseg"},
+    {dbBox, "box"},
+    {dbCircle, "circle"},
+    {dbPath, "path"},
+    {dbPolygon, "polygon"},
+    {dbVector, "vector"},
+    {dbHalfVec, "halfvec"},
+    {dbSparseVec, "sparsevec"},
+};
+
 struct DeclaredType {
     TDataType DataType;
     std::uint32_t Oid;
@@ -102,10 +137,7 @@ const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
     return found != std::end(BuiltInTypes) && found->Oid == oid ? found : nullptr;
 }
 
-PgDatabaseType GetDatabaseType(std::uint32_t oid) {
-    const PgBuiltInType* type = FindBuiltInType(oid);
-    return type ? type->DatabaseType : dbNone;
-}
+constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};
 
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {
     if (type == dtInt32 && subType == dtPgOid) return oidOid;

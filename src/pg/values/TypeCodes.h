@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "data/DataTypes.h"
+#include "data/convert/DBTypeInfos.h"
 
 // The server's built-in types that the driver knows by their fixed OIDs.
 enum PgTypeOid : std::uint32_t {
@@ -108,7 +109,7 @@ std::uint32_t ToOid(std::string_view text);
 //
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
 //   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999
-//   dtCurrency                    Number, and what it lacks (format/ValueObject.h)
+//   dtCurrency                    Number, and what it lacks (pg/format/ValueObject.h)
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295
 //   dtBlob                        a slice: the bytes
@@ -198,12 +199,14 @@ constexpr std::int64_t UnpackFarTicks(std::int64_t packed) {
 // What the driver knows of a built-in type without asking the server.
 struct PgBuiltInType {
     std::uint32_t Oid;
-    TDataType DataType;  // the type's own code
-    PgDatabaseType DatabaseType;
+    TDataType DataType = dtUnknown;  // the type's own code
+    PgDatabaseType DatabaseType = dbNone;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 
-PgDatabaseType GetDatabaseType(std::uint32_t oid);
+// The column types that mapping rules may name, with the names that descriptions show.
+extern const TDBTypeInfos PgDBTypeInfos;
+
 // The OID that a value of a storage type is declared as.
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType);
 // Whether an output parameter of one storage type can take a field of the other.

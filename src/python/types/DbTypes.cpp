@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "pg/format/Converters.h"
+#include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"

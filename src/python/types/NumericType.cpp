@@ -14,7 +14,7 @@ namespace {
 NumericObject& Of(PyObject* self) { return *reinterpret_cast<NumericObject*>(self); }
 bool IsNumeric(PyObject* value) { return PyObject_TypeCheck(value, &NumericType); }
 
-// LoadGroup(i) gives the i-th group.
+// loadGroup(i) gives the i-th group.
 template <class F> PyRef MakeDigits(std::size_t count, F&& loadGroup) {
     PyRef digits = Check(PyTuple_New(static_cast<Py_ssize_t>(count)));
     for (std::size_t i = 0; i < count; ++i) {

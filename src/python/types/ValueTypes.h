@@ -8,8 +8,8 @@
 
 // The seam between cursors and the module's own value types: numeric, the geometric types and the vectors.
 
-// Makes a value from the slice that a cell of the type holds (pg/TypeCodes.h). A new reference, or nullptr with the interpreter's
-// error set; nothing is thrown, and no Python code runs.
+// Makes a value from the slice that a cell of the type holds (pg/values/TypeCodes.h). A new reference, or nullptr with the
+// interpreter's error set; nothing is thrown, and no Python code runs.
 using ValueMaker = PyObject* (*)(std::string_view slice);
 ValueMaker FindValueMaker(TDataType type);  // nullptr for types without a class here
 

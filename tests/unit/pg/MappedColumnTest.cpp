@@ -1,6 +1,5 @@
 #include "pg/format/MappedColumn.h"
 
-#include "pg/format/Converters.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "unit/pg/StatementSession.h"
