@@ -3,22 +3,19 @@
 The number in brackets is the time divided by that of the first driver. Only figures of one run compare.
 """
 import argparse
-import asyncio
 import contextlib
 import multiprocessing
 import os
-import socket
+import statistics
 import subprocess
 import sys
-import threading
 import time
 
 sys.path.append(os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "tests", "support"))
 from ssh_server import SshServer  # noqa: E402
+from drivers import DRIVERS, HOST, PORT, Postgresql, Psycopg2, Psycopg2BehindSsh  # noqa: E402
 
 ROUNDS = 5
-HOST, PORT, DATABASE, USER, PASSWORD = (
-    os.environ[key] for key in ("PGHOST", "PGPORT", "PGDATABASE", "PGUSER", "PGPASSWORD"))
 
 MIXED = ("SELECT i, i * 1.5::float8, 'row number ' || i, i % 2 = 0, timestamp '2024-01-01' + i * interval '1 second'"
          " FROM generate_series(1, 200000) i")
@@ -45,179 +42,34 @@ JOIN = "SELECT o.id, c.name FROM orders o JOIN customers c ON c.id = o.customer 
 UPDATE = "UPDATE orders SET version = version + 1 WHERE id = {}"
 PARAMETERS = "SELECT " + ", ".join(["{}::int4"] * 20)
 
-CREATE = "CREATE TEMPORARY TABLE IF NOT EXISTS batch (a int8, b text)"
-BATCH = [(number, "v%d" % number) for number in range(20000)]
-
-THREADS = 8
-
-
-def in_threads(work):
-    threads = [threading.Thread(target=work) for _ in range(THREADS)]
-    for thread in threads:
-        thread.start()
-    for thread in threads:
-        thread.join()
-
-
-class Postgresql:
-    def __init__(self, **settings):
-        import postgresql
-        self.open = lambda: postgresql.connect(Server=HOST, Port=PORT, Database=DATABASE, UserId=USER, Password=PASSWORD,
-                                               **settings)
-        self.cursor = self.open().cursor()
-        self.pool = postgresql.connection_pool
-
-    def borrow(self, count):
-        def work():
-            for _ in range(count // THREADS):
-                connection = self.open()
-                connection.cursor().execute("SELECT 1").fetchall()
-                connection.close()
-        self.pool.enabled = True
-        in_threads(work)
-        self.pool.enabled = False
-
-    def fetch(self, statement):
-        self.cursor.execute(statement).fetchall()
-
-    def repeat(self, statement, values):
-        statement = statement.replace("{}", "?")
-        for row in values:
-            self.cursor.execute(statement, row)
-            if self.cursor.description:
-                self.cursor.fetchall()
-
-    def insert(self):
-        self.cursor.execute(CREATE)
-        self.cursor.execute("TRUNCATE batch")
-        self.cursor.executemany("INSERT INTO batch VALUES (:a, :b)", BATCH)
-
-    def connect(self, count):
-        for _ in range(count):
-            self.open().close()
-
-
-class Psycopg2:
-    def __init__(self, port=PORT, **settings):
-        import psycopg2.pool
-        login = dict(host=HOST, port=port, dbname=DATABASE, user=USER, password=PASSWORD, **settings)
-        self.open = lambda: psycopg2.connect(**login)
-        self.open_pool = lambda: psycopg2.pool.ThreadedConnectionPool(THREADS, THREADS, **login)
-        self.pool = None
-        connection = self.open()
-        connection.autocommit = True
-        self.cursor = connection.cursor()
-
-    def borrow(self, count):
-        """Without DISCARD ALL, which the other two do: this pool leaves that to the program."""
-        def work():
-            for _ in range(count // THREADS):
-                connection = self.pool.getconn()
-                connection.autocommit = True
-                cursor = connection.cursor()
-                cursor.execute("SELECT 1")
-                cursor.fetchall()
-                self.pool.putconn(connection)
-        self.pool = self.pool or self.open_pool()
-        in_threads(work)
-
-    def fetch(self, statement):
-        self.cursor.execute(statement)
-        self.cursor.fetchall()
-
-    def repeat(self, statement, values):
-        statement = statement.replace("{}", "%s")
-        for row in values:
-            self.cursor.execute(statement, row)
-            if self.cursor.description:
-                self.cursor.fetchall()
-
-    def insert(self):
-        self.cursor.execute(CREATE)
-        self.cursor.execute("TRUNCATE batch")
-        self.cursor.executemany("INSERT INTO batch VALUES (%s, %s)", BATCH)
-
-    def connect(self, count):
-        for _ in range(count):
-            self.open().close()
-
-
-class Asyncpg:
-    """Each piece of work is one call of the event loop, so that the loop itself costs next to nothing."""
-
-    def __init__(self):
-        import asyncpg
-        self.run = asyncio.new_event_loop().run_until_complete
-        login = dict(host=HOST, port=PORT, database=DATABASE, user=USER, password=PASSWORD)
-        self.open = lambda: asyncpg.connect(**login)
-        self.open_pool = lambda: asyncpg.create_pool(min_size=THREADS, max_size=THREADS, **login)
-        self.connection = self.run(self.open())
-        self.pool = None
-
-    def borrow(self, count):
-        async def work():
-            for _ in range(count // THREADS):
-                async with self.pool.acquire() as connection:
-                    await connection.fetch("SELECT 1")
-
-        async def work_all():
-            self.pool = self.pool or await self.open_pool()
-            await asyncio.gather(*[work() for _ in range(THREADS)])
-        self.run(work_all())
-
-    def fetch(self, statement):
-        self.run(self.connection.fetch(statement))
-
-    def repeat(self, statement, values):
-        statement = statement.format(*["$%d" % (number + 1) for number in range(statement.count("{}"))])
-
-        async def work():
-            for row in values:
-                await self.connection.fetch(statement, *row)
-        self.run(work())
-
-    def insert(self):
-        async def work():
-            await self.connection.execute(CREATE)
-            await self.connection.execute("TRUNCATE batch")
-            await self.connection.executemany("INSERT INTO batch VALUES ($1, $2)", BATCH)
-        self.run(work())
-
-    def connect(self, count):
-        async def work():
-            for _ in range(count):
-                await (await self.open()).close()
-        self.run(work())
-
-
-class Psycopg2BehindSsh(Psycopg2):
-    """Through a port that the ssh program forwards. Connecting starts that program, too."""
-
-    def __init__(self, gateway):
-        self.command = ["ssh", "-F", "none", "-p", str(gateway.port), "-i", gateway.client_key, "-o", "LogLevel=ERROR",
-                        "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null", "-S", gateway.path("control")]
-        self.target = "%s@127.0.0.1" % gateway.user
-        super().__init__(self.forward())
-
-    def forward(self):
-        with socket.socket() as probe:
-            probe.bind(("127.0.0.1", 0))
-            port = probe.getsockname()[1]
-        subprocess.run(self.command + ["-fNM", "-L", "%d:%s:%s" % (port, HOST, PORT), self.target], check=True,
-                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        return port
-
-    def connect(self, count):
-        for _ in range(count):
-            subprocess.run(self.command + ["-O", "exit", self.target], stderr=subprocess.DEVNULL)
-            Psycopg2(self.forward()).cursor.connection.close()
-
-
-DRIVERS = {"postgresql": Postgresql, "psycopg2": Psycopg2, "asyncpg": Asyncpg}
+# Ordinary programs do a little of everything, on a connection that has not warmed up. Their databases have functions.
+FUNCTIONS = """
+CREATE TABLE changes (what text);
+CREATE FUNCTION note_change() RETURNS trigger LANGUAGE plpgsql AS $$
+BEGIN
+    -- Each schema has its own table of changes.
+    EXECUTE format('INSERT INTO %I.changes VALUES ($1)', TG_TABLE_SCHEMA) USING TG_OP;
+    RETURN NEW;
+END $$;
+CREATE TRIGGER note_change AFTER INSERT ON customers FOR EACH ROW EXECUTE FUNCTION note_change();
+"""
+CUSTOMER = "SELECT * FROM customers WHERE id = {}"
+ORDERS = "SELECT id, version FROM orders WHERE id IN ({}, {}, {})"
+ADD = "INSERT INTO customers VALUES ({}, {})"
+FAMILY = """SELECT a.name, e.name FROM customers a JOIN customers b ON b.id = a.id / 2 JOIN customers c ON c.id = b.id / 2
+JOIN customers d ON d.id = c.id / 2 JOIN customers e ON e.id = d.id / 2 WHERE a.id = {}"""
+REQUEST = [("SET LOCAL statement_timeout = 5000", ()), (CUSTOMER, (7,)), (ORDERS, (7, 8, 9)), (UPDATE, (7,))]
 
 
 def keys(count):
     return [(number,) for number in range(1, count + 1)]
+
+
+def use_temporary_table(driver):
+    driver.repeat("CREATE TEMPORARY TABLE chosen (id int)", [()])
+    driver.repeat("INSERT INTO chosen VALUES ({})", keys(3))
+    driver.repeat("SELECT name FROM customers JOIN chosen USING (id)", [()])
+    driver.repeat("DROP TABLE chosen", [()])
 
 
 WORK = {
@@ -253,7 +105,19 @@ SSH_WORK = {
     "ssh_connect_5": lambda driver: driver.connect(5),
 }
 
-ALL_WORK = {**WORK, **TLS_WORK, **SSH_WORK}
+ORDINARY_WORK = {
+    "first_3": lambda driver: driver.repeat(CUSTOMER, keys(3)),
+    "new_texts_10": lambda driver: [driver.repeat(CUSTOMER + " AND id <> %d" % number, [(7,)]) for number in range(10)],
+    "requests_4": lambda driver: [driver.transact(REQUEST, commits) for commits in (True, False) * 2],
+    "duplicates_10": lambda driver: driver.repeat_refused(ADD, [(1, "again")] * 10),
+    "temporary_2": lambda driver: [use_temporary_table(driver) for _ in range(2)],
+}
+
+NEAR_WORK = {**ORDINARY_WORK, "family_300": lambda driver: driver.repeat(FAMILY, keys(300))}
+
+FAR_WORK = {"far_" + name: work for name, work in ORDINARY_WORK.items()}
+
+ALL_WORK = {**WORK, **NEAR_WORK, **FAR_WORK, **TLS_WORK, **SSH_WORK}
 
 
 class Program:
@@ -261,28 +125,45 @@ class Program:
 
     def __init__(self, driver, *arguments, **settings):
         self.pipe, pipe = multiprocessing.Pipe()
-        multiprocessing.Process(target=self.serve, args=(pipe, driver, arguments, settings), daemon=True).start()
+        self.process = multiprocessing.Process(target=self.serve, args=(pipe, driver, arguments, settings), daemon=True)
 
-    @staticmethod
-    def serve(pipe, driver, arguments, settings):
+    def serve(self, pipe, driver, arguments, settings):
         driver = driver(*arguments, **settings)
         while True:
-            work = ALL_WORK[pipe.recv()]
-            started = time.perf_counter()
-            work(driver)
-            pipe.send(time.perf_counter() - started)
+            pipe.send(self.run(driver, ALL_WORK[pipe.recv()]))
+
+    @staticmethod
+    def run(driver, work):
+        started = time.perf_counter()
+        work(driver)
+        return time.perf_counter() - started
 
     def measure(self, name):
         self.pipe.send(name)
         return self.pipe.recv()
 
 
+class ShortProgram(Program):
+    """Does its work on a new connection each time. How long that takes to open has a row of its own."""
+
+    @staticmethod
+    def run(driver, work):
+        times = []
+        for _ in range(10):
+            driver.renew()
+            times.append(Program.run(driver, work))
+        return statistics.median(times)
+
+
 def compare(names, programs, works, pattern):
     """Prints the best time of each driver. They take turns, because the machine is not equally fast at every moment."""
+    works = [name for name in works if pattern in name]
+    if not works:
+        return
+    for program in programs:
+        program.process.start()
     print("%-16s" % "ms" + "".join("%20s" % name for name in names))
     for name in works:
-        if pattern not in name:
-            continue
         rounds = [[program.measure(name) for program in programs] for _ in range(ROUNDS)]
         best = [min(times) for times in zip(*rounds)]
         print("%-16s" % name + "".join(
@@ -301,6 +182,14 @@ def busy_cores(count):
             process.wait()
 
 
+@contextlib.contextmanager
+def far_server():
+    command = ["setpriv", "--pdeathsig", "KILL", sys.executable, sys.path[0] + "/far_server.py", HOST, PORT]
+    with subprocess.Popen(command, stdout=subprocess.PIPE, text=True) as process:
+        yield process.stdout.readline().strip()
+        process.kill()
+
+
 def main():
     options = argparse.ArgumentParser()
     options.add_argument("drivers", nargs="*", metavar="DRIVER", help="of: " + ", ".join(DRIVERS))
@@ -309,11 +198,23 @@ def main():
     options = options.parse_args()
     names = options.drivers or list(DRIVERS)
 
-    subprocess.run(["psql", "-XqAt", "-v", "ON_ERROR_STOP=1"], input=TABLES, text=True, check=True)
+    run_script(TABLES)
     with busy_cores(os.cpu_count() if options.busy else 0):
         compare(names, [Program(DRIVERS[name]) for name in names], WORK, options.rows)
+        compare_ordinary(names, options.rows)
         if {"postgresql", "psycopg2"} <= set(names):
             compare_encrypted(options.rows)
+
+
+def run_script(sql):
+    subprocess.run(["psql", "-XqAt", "-v", "ON_ERROR_STOP=1"], input=sql, text=True, check=True)
+
+
+def compare_ordinary(names, rows):
+    run_script(FUNCTIONS)
+    compare(names, [ShortProgram(DRIVERS[name]) for name in names], NEAR_WORK, rows)
+    with far_server() as port:
+        compare(names, [ShortProgram(DRIVERS[name], port=port) for name in names], FAR_WORK, rows)
 
 
 def compare_encrypted(rows):
