@@ -31,29 +31,18 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     const CallArguments arguments(parameters);
     std::vector<int> sources;
     std::vector<bool> outputs;
-    const auto run = [&](bool maybeKnown) {
-        const auto prepare = [&](TPgSQLCommand& command) {
-            sources = command.CreateProcCall(name, arguments.Values, maybeKnown);
-            outputs.clear();
-            for (const auto& param : command.Params) outputs.push_back(param->IsOutput());
-        };
-        Run(prepare, 1);
+    const auto prepare = [&](TPgSQLCommand& command) {
+        sources = command.CreateProcCall(name, arguments.Values);
+        outputs.clear();
+        for (const auto& param : command.Params) outputs.push_back(param->IsOutput());
     };
-    const auto isOutdated = [&](bool hasFailed) {
-        return Connection->Run([&](TPgSQLConnection&) { return records_.GetCommand().IsCallOutdated(hasFailed); });
-    };
-    bool again = false;
     try {
-        run(true);
-        again = Rows && Rows->Count() == 0 && isOutdated(false);
-    } catch (const EPgError&) {
-        again = isOutdated(true);
-        if (!again) throw;
-    } catch (const EConvertError&) {
-        again = isOutdated(true);
-        if (!again) throw;
+        Run(prepare, 1);
+    } catch (const EPgError& error) {
+        const auto isOutdated = [&](TPgSQLConnection&) { return records_.GetCommand().IsCallOutdated(error); };
+        if (!Connection->Run(isOutdated)) throw;
+        Run(prepare, 1);
     }
-    if (again) run(false);
     if (Rows && IsNothing(Rows->Fields())) {
         Rows = nullptr;
         RowCount = 0;

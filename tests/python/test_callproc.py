@@ -1,4 +1,5 @@
 import datetime
+import time
 import unittest
 
 import postgresql
@@ -161,14 +162,14 @@ class CallProcTest(DatabaseTest):
         self.connection.commit()
         self.assertEqual(count(), "{1,3,7}")
 
-    def test_what_has_changed_since_the_last_call(self):
-        """By another session, or by a function that this one runs: the driver is told of neither."""
+    def test_what_this_session_changes_shows_at_once(self):
         function = "CREATE %s FUNCTION %s RETURNS %s LANGUAGE plpgsql AS $$ BEGIN INSERT INTO calls.done VALUES (%d); %s END $$"
         drop = "DROP FUNCTION calls.changing; "
-        psql("TRUNCATE calls.done")
         steps = (
             (function % ("", "calls.changing(a int)", "text", 1, "RETURN 'text';"), (5,), ("text", 5), [("text",)]),
             (function % ("", '"Other Calls".changing(a int)', "text", 2, "RETURN 'hides';"), (5,), ("hides", 5), [("hides",)]),
+            ("SELECT set_config('search_path', 'calls', false)", (5,), ("text", 5), [("text",)]),
+            ('SET search_path = "Other Calls", calls', (5,), ("hides", 5), [("hides",)]),
             ('DROP FUNCTION "Other Calls".changing', (5,), ("text", 5), [("text",)]),
             (function % ("", "calls.changing(a text)", "text", 3, "RETURN 'other';"), ("5",), ("other", "5"), [("other",)]),
             (drop.replace("changing", "changing(int)"), (None,), ("other", None), [("other",)]),
@@ -177,26 +178,68 @@ class CallProcTest(DatabaseTest):
             (drop + function % ("", "calls.changing(a int)", "int", 6, "RETURN a + 1;"), (5,), (6, 5), [(6,)]),
             (function % ("OR REPLACE", "calls.changing(a int, OUT b int)", "int", 7, "b := a + 2;"), (5,), (5, 7), [(7,)]),
             (drop + function % ("", "calls.changing(a int, b int)", "int", 8, "RETURN a + b;"), (5, 6), (11, 5, 6), [(11,)]),
-            (drop + "CREATE AGGREGATE calls.changing(int) (SFUNC = int4pl, STYPE = int, INITCOND = 7)", (5,), (12, 5), [(12,)]))
-        psql("CREATE FUNCTION calls.run(sql text) RETURNS void LANGUAGE plpgsql AS 'BEGIN EXECUTE sql; END'")
-
-        def run_here(sql):
-            self.cursor.execute("SELECT calls.run(?)", (sql,))
-
-        # Within a transaction the server itself need not notice what others do.
-        for run, autocommit in (psql, True), (run_here, False):
+            (drop + "CREATE AGGREGATE calls.changing(int) (SFUNC = int4pl, STYPE = int, INITCOND = 7)", (5,), (12, 5), [(12,)]),
+            ("DROP AGGREGATE calls.changing(int); CREATE PROCEDURE calls.changing(INOUT a int) LANGUAGE sql AS 'SELECT a + 9'",
+             (5,), (14,), [(14,)]))
+        psql("TRUNCATE calls.done")
+        self.cursor.execute('SET search_path = "Other Calls", calls')
+        for autocommit in True, False:
             self.connection.autocommit = autocommit
-            run_here("SET search_path = \"Other Calls\", calls")
             for change, values, expected, rows in steps:
                 with self.subTest(change, autocommit=autocommit):
-                    run(change)
+                    self.cursor.execute(change)
                     for _ in range(3):
                         self.assertEqual(self.cursor.callproc("changing", values), expected)
                         self.assertEqual(self.cursor.fetchall(), rows)
             # Each call has called one function, and once.
             count = "SELECT string_agg(i || '*' || n, ' ' ORDER BY i) FROM (SELECT i, count(*) n FROM calls.done GROUP BY i) c"
-            self.assertEqual(self.fetch(count), "1*6 2*3 3*6 4*3 5*3 6*3 7*3 8*3")
-            run("DROP AGGREGATE calls.changing(int); TRUNCATE calls.done")
+            self.assertEqual(self.fetch(count), "1*9 2*6 3*6 4*3 5*3 6*3 7*3 8*3")
+            self.cursor.execute("DROP PROCEDURE calls.changing; TRUNCATE calls.done")
+
+        # A transaction that is undone takes its routines along.
+        self.cursor.execute("CREATE FUNCTION calls.changing() RETURNS int LANGUAGE sql AS 'SELECT 1'")
+        self.cursor.callproc("changing")
+        self.connection.rollback()
+        with self.assertRaisesRegex(postgresql.OperationalError, "not found$"):
+            self.cursor.callproc("changing")
+
+    def test_what_others_change(self):
+        """What is called is up to the server, at any time. What it returns is described rightly after 5 seconds."""
+        create = "CREATE FUNCTION calls.%s RETURNS %s LANGUAGE sql AS $$ SELECT %s $$; "
+        replace = "DROP FUNCTION calls.%s; " + create
+        changes = (  # of a function with an integer
+            ("hidden", (create % ("hidden(a int)", "text", "'new'")).replace("calls", '"Other Calls"'), 5, ("new", 5), "new"),
+            ("joined", create % ("joined(a text)", "text", "a || '!'"), "5", ("5!", "5"), "5!"),
+            ("retyped", replace % ("retyped", "retyped(a text)", "text", "a || '!'"), "5", ("5!", "5"), "5!"),
+            ("longer", replace % ("longer", "longer(a int8, b int DEFAULT 7)", "int8", "a + b"), 5, (12, 5), 12),
+            ("split", replace % ("split", "split(a int, OUT b int)", "int", "a + 2"), 5, (5, 7), 7),
+            ("rows", replace % ("rows", "rows(a int)", "SETOF int", "a + 3"), 5, (5,), 8))
+        work = "DROP FUNCTION calls.work_now; CREATE PROCEDURE calls.work_now(INOUT a int) LANGUAGE sql AS 'SELECT a + 4'"
+        names = [change[0] for change in changes]
+        psql("".join(create % (name + "(a int)", "int", "a") for name in names + ["work_now"]))
+
+        inside = self.connect()
+        inside.autocommit = False
+        cursors = self.cursor, inside.cursor()
+        for cursor in cursors:
+            cursor.execute('SET search_path = "Other Calls", calls')
+            for name in names + ["work_now"]:
+                self.assertEqual(cursor.callproc(name, (5,)), (5, 5))
+        psql("".join(change[1] + ";" for change in changes) + work)
+        for cursor in cursors:
+            # Within a transaction the server itself notices changes only when it locks another table.
+            cursor.execute("SELECT FROM calls.done")
+            for name, _, value, _, result in changes:
+                with self.subTest(name, inside=cursor is not self.cursor):
+                    cursor.callproc(name, (value,))
+                    self.assertEqual(cursor.fetchone(), (result,))
+        # What the server refuses is looked up again, where no transaction is lost.
+        self.assertEqual(self.cursor.callproc("work_now", (5,)), (9,))
+        time.sleep(5)
+        for cursor in cursors:
+            for name, _, value, expected, _ in changes + (("work_now", "", 5, (9,), 9),):
+                with self.subTest(name, inside=cursor is not self.cursor):
+                    self.assertEqual(cursor.callproc(name, (value,)), expected)
 
     def test_failures(self):
         psql("TRUNCATE calls.done")
@@ -219,6 +262,14 @@ class CallProcTest(DatabaseTest):
                     self.cursor.callproc(*call)
                 self.assertEqual(self.cursor.callproc("answer"), (42,))
         self.assertEqual(psql("SELECT count(*) FROM calls.done"), "0")
+
+    def test_what_fails_inside_a_function_is_not_called_again(self):
+        psql("CREATE SEQUENCE calls.counter; CREATE FUNCTION calls.fails(a int) RETURNS int LANGUAGE plpgsql AS"
+             " 'BEGIN PERFORM nextval(''calls.counter''); RETURN no_such_function(a); END'")
+        for _ in range(3):
+            with self.assertRaisesRegex(postgresql.OperationalError, "no_such_function"):
+                self.cursor.callproc("fails", (1,))
+        self.assertEqual(psql("SELECT last_value FROM calls.counter"), "3")
 
     def test_cursor_name_can_be_fetched_from(self):
         psql("CREATE FUNCTION calls.open_rows() RETURNS refcursor LANGUAGE plpgsql AS"

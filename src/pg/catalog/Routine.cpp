@@ -14,12 +14,18 @@
 
 namespace {
 
+constexpr std::size_t MaxKnown = 1000;     // names that a session calls
+constexpr std::chrono::seconds MaxAge(5);  // of what is known of them
+
 // One row for each type that a routine takes or returns. Joining the types like this lets the server use their index.
 constexpr const char* routinesSQL =
     "SELECT p.oid, n.nspname, p.proname, p.proretset, p.prorettype, p.proargtypes, p.proargnames, %s,"
     " t.oid, (SELECT nspname FROM pg_catalog.pg_namespace WHERE oid = t.typnamespace), t.typname"
     " FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace"
     " JOIN pg_catalog.pg_type t ON t.oid = ANY (%s) WHERE %s ORDER BY %s, p.oid";
+
+// Another one after each change. Redshift has none.
+constexpr const char* versionSQL = "ROW(p.oid, p.xmin, p.ctid)";
 
 enum Column {
     colOid,
@@ -35,32 +41,39 @@ enum Column {
     colAllTypes,
     colModes,
     colCategory,
-    colArguments,
+    colHasNamesake,
+    colVersion,
     colTypeOid,
     colTypeSchema,
     colTypeName,
 };
 
-std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
+std::string GetCondition(std::string_view name) {
     const auto parts = PgSQLInfo.SplitObjectName(name);
     const auto literal = [](const std::string& part) { return PgSQLInfo.QuoteStr(PgSQLInfo.NormalizeName(part, false, true)); };
     std::string condition = "p.proname = " + literal(parts.Name);
     condition +=
-        parts.Schema.empty() ? " AND pg_catalog.pg_function_is_visible(p.oid)" : " AND n.nspname = " + literal(parts.Schema);
+        parts.Schema.empty()
+            ? " AND pg_catalog.pg_function_is_visible(p.oid)"
+            : " AND p.pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = " + literal(parts.Schema) + ")";
     if (!parts.Catalog.empty()) condition += " AND current_database() = " + literal(parts.Catalog);
+    return condition;
+}
 
+std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
+    const auto condition = GetCondition(name);
     // Redshift has the catalog of an old server.
     if (!connection.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', ''", "p.proargtypes::oid[] || p.prorettype", condition,
+        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't', ''", "p.proargtypes::oid[] || p.prorettype", condition,
                             "n.nspname");
     }
     const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
+    const bool findsTypes = connection.VersionIsEqualOrHigher(9, 6);
     return fmt::sprintf(
         routinesSQL,
-        kind +
-            ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory,"
-            " pg_catalog.pg_get_function_identity_arguments(p.oid)",
+        kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
+            (findsTypes ? "pg_catalog.to_regtype(pg_catalog.quote_ident(p.proname)) IS NOT NULL, " : "true, ") + versionSQL,
         "pg_catalog.array_cat(p.proargtypes::oid[], pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
         condition, canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
 }
@@ -86,10 +99,10 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     routine.OID = ToOid(value(colOid));
     routine.Schema = value(colSchema);
     routine.Name = value(colName);
-    routine.Arguments = value(colArguments);
-    routine.IsFunction = value(colKind) == "f";
     routine.IsProcedure = value(colKind) == "p";
     routine.ReturnsSet = value(colReturnsSet) == "t";
+    routine.Version = value(colVersion);
+    routine.HasNamesake = value(colHasNamesake) == "t";
     routine.Defaults = ParseInt32(value(colDefaults));
     routine.Result.Mode = 'o';
     routine.Result.TypeOID = ToOid(value(colResultType));
@@ -132,6 +145,17 @@ void SetLabels(PgRoutine& routine) {
     }
 }
 
+// Whether the name still finds these routines, and they are what they were. This costs a fraction of FindRoutines.
+bool AreUnchanged(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines) {
+    if (routines.front().Version.empty()) return false;
+    const auto rows = QueryText(connection.GetProtocol(),
+                                std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name));
+    for (int row = 0; row < rows.RowCount(); ++row) {
+        if (std::ranges::find(routines, rows.GetValue(0, row), &PgRoutine::Version) == routines.end()) return false;
+    }
+    return rows.RowCount() == std::ssize(routines);
+}
+
 }  // namespace
 
 bool PgRoutine::HasResult() const {
@@ -148,7 +172,10 @@ std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_vi
         SetType(routine.Result, rows, row);
         SetType(routine.Element, rows, row);
     }
-    std::ranges::for_each(routines, SetLabels);
+    for (auto& routine : routines) {
+        SetLabels(routine);
+        routine.HasNamesake |= routines.size() > 1;
+    }
     return routines;
 }
 
@@ -160,4 +187,20 @@ const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name,
         fmt::sprintf("Stored procedure \"%s\".\"%s\" not found",
                      parts.Schema.empty() ? connection.GetCurrentSchema() : PgSQLInfo.NormalizeName(parts.Schema, false, true),
                      PgSQLInfo.NormalizeName(parts.Name, false, true)));
+}
+
+const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLConnection& connection, std::string_view name) {
+    const auto found = entries_.find(name);
+    if (found == entries_.end() || std::chrono::steady_clock::now() >= found->second.Until) return nullptr;
+    auto& entry = found->second;
+    const auto meaning = connection.GetProtocol().GetMeaning();
+    // Most often only a setting has changed.
+    if (entry.Meaning != meaning && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
+    entry.Meaning = meaning;
+    return &entry.Routines;
+}
+
+void KnownRoutines::Learn(std::string_view name, std::uint64_t meaning, std::vector<PgRoutine> routines) {
+    if (entries_.size() >= MaxKnown) entries_.clear();
+    entries_.insert_or_assign(std::string(name), Entry{std::move(routines), meaning, std::chrono::steady_clock::now() + MaxAge});
 }

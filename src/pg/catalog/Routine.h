@@ -1,6 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,11 +28,11 @@ struct PgRoutine {
     std::uint32_t OID = 0;
     std::string Schema;
     std::string Name;
-    std::string Arguments;    // as the server writes them, with their names and modes
-    bool IsFunction = false;  // a plain one, no aggregate or the like; servers before 11 do not tell
+    std::string Version;  // changes with every change of the routine; some servers have none
     bool IsProcedure = false;
     bool ReturnsSet = false;
-    int Defaults = 0;  // how many of the last inputs have one
+    bool HasNamesake = true;  // the name may stand for another routine as well, or for a type
+    int Defaults = 0;         // how many of the last inputs have one
     std::vector<PgRoutineParam> Params;
     PgRoutineParam Result;   // what a function without output parameters returns; its type is void when that is nothing
     PgRoutineParam Element;  // one item of the variadic parameter
@@ -44,3 +47,21 @@ std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_vi
 // The one with that number, from 1. Raises 'Stored procedure "schema"."name" not found'.
 const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
                             int number);
+
+// What the catalog said about the routines that a session calls, by their names. It holds for 5 seconds, since
+// other sessions may change them unseen, and is confirmed when this one has changed anything.
+class KnownRoutines {
+public:
+    // nullptr when FindRoutines must be asked. Valid until the next call of Learn.
+    const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
+    // `meaning`: of the session, before they were found.
+    void Learn(std::string_view name, std::uint64_t meaning, std::vector<PgRoutine> routines);
+
+private:
+    struct Entry {
+        std::vector<PgRoutine> Routines;
+        std::uint64_t Meaning;  // of the session, when they were confirmed
+        std::chrono::steady_clock::time_point Until;
+    };
+    std::map<std::string, Entry, std::less<>> entries_;
+};

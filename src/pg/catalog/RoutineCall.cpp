@@ -187,15 +187,27 @@ int GetDistance(const PgRoutineCall& call, std::span<const PgArgument> arguments
     return distance;
 }
 
-// The casts make the server call this routine and no other of its name. A pseudo-type leaves the choice to the value.
+// The type that a value is cast to, if any. The casts make the server call this routine and no other of its name.
+//
+// Where there is no other, the value keeps its own type if the server takes that: should another routine have taken the place of
+// this one meanwhile, the call reaches it. A pseudo-type leaves the choice to the value, too.
+std::string GetCast(const PgRoutine& routine, const PgRoutineParam& type, const Variant& value) {
+    const auto suitable = SuitableFor(value);
+    if (type.Category != 'P') {
+        if (routine.HasNamesake) return type.TypeName;
+        if (value.IsNull() || value.IsText()) return {};
+        if (std::ranges::find(suitable.Types, type.TypeOID) == suitable.Types.end()) return type.TypeName;
+    }
+    return suitable.TypeName ? std::string("pg_catalog.") + suitable.TypeName : std::string();
+}
+
 void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
     for (auto& item : call.Items) {
         const auto& type = TypeOf(call, item);
-        if (type.Category != 'P') {
+        if (item.Argument >= 0) {
+            item.TypeName = GetCast(*call.Routine, type, arguments[static_cast<std::size_t>(item.Argument)].Value);
+        } else if (type.Category != 'P') {
             item.TypeName = type.TypeName;
-        } else if (item.Argument >= 0) {
-            const char* name = SuitableFor(arguments[static_cast<std::size_t>(item.Argument)].Value).TypeName;
-            if (name) item.TypeName = std::string("pg_catalog.") + name;
         }
     }
 }
@@ -224,26 +236,6 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
         throw Exception(fmt::sprintf("parameter `%s` not found", stranger->Name));
     }
     throw Exception("incorrect number of parameter values");
-}
-
-bool LeaveChoice(PgRoutineCall& call, std::span<const PgArgument> arguments) {
-    std::size_t left = 0;
-    for (auto& item : call.Items) {
-        if (item.Argument < 0) continue;
-        const auto& type = TypeOf(call, item);
-        const auto& value = arguments[static_cast<std::size_t>(item.Argument)].Value;
-        const auto suitable = SuitableFor(value);
-        if (value.IsNull() || value.IsText()) {
-            // A single text would be cast, and nothing called, if there were a type of the routine's name.
-            if (type.Category == 'P' || arguments.size() == 1) continue;
-            item.TypeName.clear();
-        } else {
-            if (std::ranges::find(suitable.Types, type.TypeOID) == suitable.Types.end()) continue;
-            item.TypeName = std::string("pg_catalog.") + suitable.TypeName;
-        }
-        ++left;
-    }
-    return left == arguments.size();
 }
 
 PgRoutineCall CallRoutine(const PgRoutine& routine) {

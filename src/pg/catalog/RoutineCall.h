@@ -25,16 +25,13 @@ struct PgRoutineCall {
     };
     const PgRoutine* Routine = nullptr;
     std::vector<Item> Items;  // without the inputs for which defaults are taken
+    bool HasSchema = true;    // in its text; else the search path finds it, as it would for the program
 };
 
 // The call of the routine that takes these arguments, and whose types suit them best; among equals the first one.
 // Arguments are the inputs alone, or one for each parameter, with None for the result; what is given for an output is ignored.
 // Raises when no routine takes them.
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments);
-
-// Keeps casts only where the server would not find the routine without, which is the only one of its name. Should another one
-// have taken its place, the call reaches that, instead of being refused. False when some casts had to stay.
-bool LeaveChoice(PgRoutineCall& call, std::span<const PgArgument> arguments);
 
 // The call with all inputs, whose values are not known yet.
 PgRoutineCall CallRoutine(const PgRoutine& routine);

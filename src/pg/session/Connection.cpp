@@ -85,6 +85,7 @@ void TPgSQLConnection::Disconnect() {
     reset_ = nullptr;
     session_->Protocol.ServerVersionFull.clear();
     session_->Statements = KnownStatements(session_->Protocol);
+    session_->Routines = {};
 }
 
 void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {

@@ -1,20 +1,13 @@
 #pragma once
 
 #include <atomic>
-#include <map>
-#include <memory>
-#include <string>
-#include <vector>
 
+#include "pg/catalog/Routine.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
 
 class TPgSQLTransaction;
-struct PgRoutine;
-
-// What the catalog said about the routines that were called, by the names that the program used.
-using KnownRoutines = std::map<std::string, std::shared_ptr<const std::vector<PgRoutine>>, std::less<>>;
 
 // One login at a server and what we know of it. Connections may share it.
 struct PgSession {

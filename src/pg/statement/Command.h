@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "access/Command.h"
-#include "pg/catalog/RoutineCheck.h"
 #include "pg/protocol/Request.h"
 #include "pg/session/KnownStatements.h"
 #include "sql/ParsedSql.h"
@@ -75,11 +74,11 @@ public:
     std::string CreateProcCall(std::string_view name) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
     // index of its argument, -1 for one that has none.
-    // With `maybeKnown` the catalog is not asked again about a function that was called before: the server checks whether it is
-    // still the same, and calls nothing otherwise. Whoever runs that asks IsCallOutdated when it has failed or returned no row,
-    // and after a yes creates the call once more without `maybeKnown`.
-    std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments, bool maybeKnown = false);
-    bool IsCallOutdated(bool hasFailed);
+    // The catalog is not asked again about a routine that was called a moment ago.
+    std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
+    // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
+    // call is to be created once more.
+    bool IsCallOutdated(const EPgError& failure);
 
     // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
@@ -137,7 +136,7 @@ private:
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();
-    std::optional<RoutineCheck> check_;  // of the last call, when its routine may be an old one
+    bool isCallKnown_ = false;  // the catalog was not asked for the last call
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
 };

@@ -18,8 +18,6 @@ using enum TParamDirection;
 
 namespace {
 
-constexpr std::size_t MaxKnownRoutines = 1000;
-
 struct RoutineName {
     std::string_view Name;
     int Number = 0;  // of several with that name; 0: the arguments decide
@@ -36,12 +34,12 @@ RoutineName SplitNumber(std::string_view name) {
 // Writes the call twice: as the server takes it, and as a program would have written it.
 class CallWriter {
 public:
-    CallWriter(const PgRoutineCall& call, std::string_view name, const std::optional<RoutineCheck>& check)
-        : routine_(*call.Routine) {
+    CallWriter(const PgRoutineCall& call, std::string_view name) : routine_(*call.Routine) {
         const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
         Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
         Add(routine_.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ");
-        Sql.Text += check ? check->GetName() : PgSQLInfo.Quote(routine_.Schema) + "." + PgSQLInfo.Quote(routine_.Name);
+        if (call.HasSchema) Sql.Text += PgSQLInfo.Quote(routine_.Schema) + ".";
+        Sql.Text += PgSQLInfo.Quote(routine_.Name);
         UserText += PgSQLInfo.NormalizeName(name);
         Add("(");
         if (routine_.HasResult()) Sql.Params.push_back(routine_.Result.Label);
@@ -50,9 +48,6 @@ public:
             if (item.IsPassed) AddArgument(item);
         }
         Add(")");
-        // The server looks at this first, and calls nothing when it is false. Beside a WHERE an aggregate that has taken the
-        // function's place would return a row all the same.
-        if (check) Sql.Text += (hasOneValue ? " HAVING " : " WHERE ") + check->GetCondition();
     }
 
     ParsedSql Sql;
@@ -94,7 +89,7 @@ private:
 }  // namespace
 
 std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name) {
-    CallWriter writer(call, name, check_);
+    CallWriter writer(call, name);
     writer.Sql.HasEscapes = connection_.HasEscapesInTexts();
     const auto names = writer.Sql.Params;
     SetSQL(std::make_shared<ParsedSql>(std::move(writer.Sql)), std::move(writer.UserText));
@@ -129,56 +124,51 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
     const auto lock = connection_.GetProtocol().Lock();
     const auto [routineName, number] = SplitNumber(name);
     const auto routines = FindRoutines(connection_, routineName);
-    check_.reset();
     SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName);
     return userSQL_;
 }
 
-std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments, bool maybeKnown) {
+std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
     auto& protocol = connection_.GetProtocol();
     const auto lock = protocol.Lock();
     const auto [routineName, number] = SplitNumber(name);
     auto& known = connection_.GetKnownRoutines();
-    std::shared_ptr<const std::vector<PgRoutine>> routines;
+    const auto meaning = protocol.GetMeaning();
     PgRoutineCall call;
-    check_.reset();
-    if (const auto found = known.find(name); maybeKnown && found != known.end()) {
-        routines = found->second;
+    if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
-            check_ = RoutineCheck::For(routineName, *routines, call, arguments);
         } catch (const Exception&) {
             // By now there may be one that takes these arguments.
         }
-        // Outside a transaction a refusal harms nothing.
-        const bool isInside = protocol.TransactionStatus() == 'T';
-        if (check_ && isInside && !check_->LeavesChoice() && !check_->Holds(connection_)) check_.reset();
     }
-    if (!check_) {
-        routines = std::make_shared<std::vector<PgRoutine>>(FindRoutines(connection_, routineName));
-        const auto& first = GetRoutine(connection_, routineName, *routines, std::max(number, 1));
-        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(*routines), arguments);
-        if (maybeKnown && number == 0) {
-            check_ = RoutineCheck::For(routineName, *routines, call, arguments);
-            if (known.size() >= MaxKnownRoutines) known.clear();
-            known.insert_or_assign(std::string(name), routines);
-        }
+    isCallKnown_ = call.Routine != nullptr;
+    std::vector<PgRoutine> routines;
+    bool isFoundByName = isCallKnown_;
+    if (!isCallKnown_) {
+        routines = FindRoutines(connection_, routineName);
+        const auto& first = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        call = ChooseRoutine(number > 0 ? std::span(&first, 1) : std::span(routines), arguments);
+        // Among several schemas the server might find another one by the name alone.
+        isFoundByName =
+            number == 0 && std::ranges::all_of(routines, [&](const auto& other) { return other.Schema == first.Schema; });
     }
+    call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
     const auto sources = SetCall(call, routineName);
     for (std::size_t i = 0; i < sources.size(); ++i) {
         if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
     }
+    if (isFoundByName && !isCallKnown_) known.Learn(routineName, meaning, std::move(routines));
     return sources;
 }
 
-bool TPgSQLCommand::IsCallOutdated(bool hasFailed) {
-    if (!check_ || !connection_.GetConnected()) return false;
+bool TPgSQLCommand::IsCallOutdated(const EPgError& failure) {
+    // Only in the text itself does the server point at what it does not know, and then it has not run.
+    if (!isCallKnown_ || failure.Position == 0 || !connection_.GetConnected()) return false;
     auto& protocol = connection_.GetProtocol();
     const auto lock = protocol.Lock();
     if (protocol.IsBroken() || protocol.TransactionStatus() == 'E') return false;
-    // A function that returns a set may have no rows to return.
-    if ((hasFailed || check_->ReturnsSet()) && check_->Holds(connection_)) return false;
-    connection_.GetKnownStatements().Forget(parsed_->Text);
+    connection_.GetKnownRoutines() = {};
     return true;
 }
 
