@@ -55,10 +55,6 @@ public:
     // Until then such a type is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
-    void ForgetUserTypes() {  // another database has others
-        userTypes_.clear();
-        rowTypes_.clear();
-    }
 
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);

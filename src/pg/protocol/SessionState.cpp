@@ -102,6 +102,7 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
                                      "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                      "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
     if (tag.CommandName == "ROLLBACK") return TransactionEnded();
+    if (tag.CommandName == "SET" && std::exchange(SetsNoNames, false)) return;
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == harmless.end()) MeaningChanged();
 }

@@ -62,6 +62,7 @@ public:
     std::uint64_t GetTransaction() const { return transaction_; }
     std::uint64_t GetMeaning() const { return meaning_; }
     void MeaningChanged();
+    bool SetsNoNames = false;  // the SET that runs next changes no meaning
 
     // The rest is for requests. One of them at a time has the session.
 

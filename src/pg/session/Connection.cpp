@@ -9,6 +9,7 @@
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
+    ForgetServer();
     session_->Protocol.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
         if (OnNotification) OnNotification(channel, processId, payload);
     };
@@ -76,16 +77,13 @@ void TPgSQLConnection::Disconnect() {
     connected_ = false;
     if (!IsInherited()) cancelTarget_.store(nullptr);
     transaction_.SessionClosed();
-    types_.ForgetUserTypes();
-    if (session_ != ownSession_) {
-        session_ = ownSession_;
-        return;
+    if (session_ == ownSession_) {
+        session_->Protocol.Terminate();
+        reset_ = nullptr;
+        session_->Protocol.ServerVersionFull.clear();
     }
-    session_->Protocol.Terminate();
-    reset_ = nullptr;
-    session_->Protocol.ServerVersionFull.clear();
-    session_->Statements = KnownStatements(session_->Protocol);
-    session_->Routines = {};
+    session_ = ownSession_;
+    ForgetServer();
 }
 
 void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
@@ -95,6 +93,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     source.GetProtocol();  // raises when there is nothing to share
     source.transaction_.SendBegin();
     session_ = source.session_;
+    ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
     connected_ = true;
     transaction_.AssignConnect(source.transaction_);

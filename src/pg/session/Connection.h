@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "access/Connection.h"
@@ -54,13 +55,14 @@ public:
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
-    TPgSQLTypes& GetTypes() { return types_; }
+    TPgSQLTypes& GetTypes() { return known_->Types; }
     // In plain 'texts' a backslash protects the quote behind it. The server says so; any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
-    void ReadMoneyUnit();                    // for these settings, from the server
-    KnownStatements& GetKnownStatements() { return session_->Statements; }
-    KnownRoutines& GetKnownRoutines() { return session_->Routines; }
+    bool IsMoneyUnitKnown() const { return known_->MoneyUnit.has_value(); }
+    void ReadMoneyUnit();  // for these settings, from the server
+    KnownStatements& GetKnownStatements() { return known_->Statements; }
+    KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
 
@@ -78,6 +80,7 @@ public:
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
 
 private:
+    void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
     std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
 
     // SessionSetup.cpp
@@ -89,7 +92,7 @@ private:
     void ReadServerParameter(const std::string& name, const std::string& value);
 
     std::shared_ptr<PgSession> session_ = ownSession_;  // or that of another connection
-    TPgSQLTypes types_{Settings.TypeOptions};
+    std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
     std::unique_ptr<PgRequest> reset_;  // which nobody has waited for yet

@@ -1,20 +1,31 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <optional>
 
 #include "pg/catalog/Routine.h"
+#include "pg/format/TypeRegistry.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
 
 class TPgSQLTransaction;
 
-// One login at a server and what we know of it. Connections may share it.
+// One login at a server, and what the server says by itself. Connections may share it.
 struct PgSession {
     TPgSQLProtocol Protocol;
-    KnownStatements Statements{Protocol};
-    KnownRoutines Routines;
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
     const TPgSQLTransaction* BegunBy = nullptr;  // of the connections that share it, the one whose transaction is open
+};
+
+// What a connection has learned of its server. The next login may reach another one, and begins with nothing.
+struct PgKnowledge {
+    PgKnowledge(SessionState& session, const PgTypeOptions& options) : Statements(session), Types(options) {}
+
+    KnownStatements Statements;
+    KnownRoutines Routines;
+    TPgSQLTypes Types;
+    std::optional<std::int32_t> MoneyUnit;  // the smallest parts of an amount of 1: cents, but also yen
 };

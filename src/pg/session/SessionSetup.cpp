@@ -53,6 +53,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
+    settings.MoneyUnit = known_->MoneyUnit.value_or(settings.MoneyUnit);
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -72,7 +73,7 @@ void TPgSQLConnection::ResetSession() {
     static struct final : ResultHandler {
     } nobody;
     auto& protocol = GetProtocol();
-    session_->Statements.Plans.SessionReset();
+    known_->Statements.Plans.SessionReset();
     protocol.ForgetCloses();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");
@@ -117,9 +118,8 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
 // The country of the server decides, or a SET.
 void TPgSQLConnection::ReadMoneyUnit() {
     const auto one = QueryText(GetProtocol(), "SELECT '1'::pg_catalog.money").GetValue(0, 0);
-    session_->Codec.IsMoneyUnitKnown = true;
-    session_->Codec.MoneyUnit = 1;
-    for (auto digits = std::ranges::count_if(one, IsDigit); digits > 1; --digits) session_->Codec.MoneyUnit *= 10;
+    known_->MoneyUnit = 1;
+    for (auto digits = std::ranges::count_if(one, IsDigit); digits > 1; --digits) *known_->MoneyUnit *= 10;
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {

@@ -298,6 +298,7 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
+    connection_.GetProtocol().SetsNoNames = !parsed_->HasSeveralStatements && ::SetsNoNames(sql);
     request.Run();
     result.Finish();
 }

@@ -79,7 +79,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         field->TextFormat = column.FormatCode == 0;
         decoders_.push_back(&KeepBytes);
         const auto& types = connection_.GetTypes();
-        const bool isUnclear = types.GetWireType(column.TypeOID) == oidMoney && !settings_.IsMoneyUnitKnown;
+        const bool isUnclear = types.GetWireType(column.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
         if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
             laterFields_.push_back(field->ActualFieldNo);

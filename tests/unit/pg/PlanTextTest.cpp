@@ -14,4 +14,15 @@ TEST(PlanTextTest, TheMomentInQuotes) {
     }
 }
 
+TEST(PlanTextTest, SettingsThatNoNameDependsOn) {
+    for (const auto* sql :
+         {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'"}) {
+        EXPECT_TRUE(SetsNoNames(sql)) << sql;
+    }
+    for (const auto* sql : {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
+                            "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"}) {
+        EXPECT_FALSE(SetsNoNames(sql)) << sql;
+    }
+}
+
 }  // namespace

@@ -117,9 +117,8 @@ TEST_F(RowTest, ColumnsHaveMemberFields) {
         }
         return values;
     };
-    // Several statements are sent without asking what they return, so that new types become known behind the rows.
+    // The first time the type is new, and becomes known behind the rows.
     for (const std::string& sql : {select, select + "; " + select}) {
-        connection.GetTypes().ForgetUserTypes();
         rows.GetCommand().SetSQL(sql);
         rows.Execute();
         ASSERT_EQ(rows.Fields().Count(), 4 + 2 * 9);
