@@ -143,7 +143,7 @@ constexpr const char* WrongCount = "incorrect number of parameter values";
 
 // Names the markers: one of them may be meant as something else.
 [[noreturn]] void RaiseWrongCount(std::span<const std::string> names) {
-    if (names.empty()) throw Exception(WrongCount);
+    if (names.empty()) throw Exception(std::string(WrongCount) + ": the statement has no marker, such as :name or ?");
     throw Exception(std::string(WrongCount) + ": the markers are " + ListNames(names) +
                     ". A colon that is no marker needs a blank behind it, a question mark is written \\?");
 }
@@ -275,7 +275,7 @@ Variant PythonToVariant(PyObject* value) {
         case ptNegInfinity:
             return -std::numeric_limits<double>::infinity();
         default:
-            throw Exception("unsupported value type");
+            throw Exception(fmt::sprintf("unsupported value type `%s`", Py_TYPE(value)->tp_name));
     }
 }
 

@@ -83,7 +83,7 @@ class ParameterTest(DatabaseTest):
         for statement, parameters, message in (
                 (two, (), markers),
                 (two, ((1, 2, 3),), markers),
-                ("SELECT 1", ((1,),), count),
+                ("SELECT * FROM t WHERE n = %s", ((1,),), count + ": the statement has no marker, such as :name or ?"),
                 (two, ({},), count + ": no value for :a, :b"),
                 (two, ({"A": 1},), count + ": no value for :b"),
                 (two, ({"a": 1, "b": 2, "x": 3, 4: 5},), count + ": no marker for x, int 4"),
@@ -98,6 +98,8 @@ class ParameterTest(DatabaseTest):
                 with self.assertRaises(postgresql.OperationalError) as raised:
                     self.cursor.execute(statement, *parameters)
                 self.assertEqual(str(raised.exception), message)
+        with self.assertRaisesRegex(postgresql.OperationalError, "^unsupported value type `set`$"):
+            self.cursor.execute(two, (1, {2}))
         with self.assertRaisesRegex(postgresql.OperationalError, "no value for :b$"):
             self.cursor.executemany(two, [{"a": 1, "b": 2}, {"a": 1}])
 

@@ -43,11 +43,21 @@ class NumericTest(ValueTest):
             shown = str(numeric(text))
             self.assertEqual(Decimal(shown), expected)
             self.assertFalse("." in shown and shown.endswith("0"))
+            self.assertEqual((float(numeric(text)), int(numeric(text))), (float(expected), int(expected)))
+            for form in ".2f", ">30,.1f", "+.3e":
+                self.assertEqual(format(numeric(text), form), format(expected, form))
             other = generator.choice([text, str(generator.randrange(10 ** 20)), "-1.5"])
             for operation in "__eq__", "__ne__", "__lt__", "__le__", "__gt__", "__ge__":
                 result = getattr(expected, operation)(Decimal(other))
                 for right in numeric(other), Decimal(other):
                     self.assertIs(getattr(numeric(text), operation)(right), result)
+
+    def test_as_a_number(self):
+        self.assertEqual("%s %.1f %d" % ((numeric("2.50"),) * 3) + f" {numeric('2.50')}", "2.5 2.5 2 2.5")
+        self.assertEqual(float(numeric("-Infinity")), float("-inf"))
+        self.assertRaises(OverflowError, int, numeric("Infinity"))
+        self.assertRaises(ValueError, int, numeric("NaN"))
+        self.assertRaises(ValueError, format, numeric(1), "wrong")
 
     def test_comparison_with_other_types(self):
         self.assertTrue(numeric("1.0") == 1 and numeric("1.0") == "1" and 1 == numeric(1) and numeric(weight=0, scale=0, sign=0, digits=(1,)) == 1)

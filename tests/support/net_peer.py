@@ -12,6 +12,7 @@ Prints the port first, then one line of hex for each `recv`.
   reset           ends the connection with a reset; otherwise it is closed in the end
   full            instead of all this: never accepts, with a full queue of connections
 """
+import select
 import socket
 import struct
 import sys
@@ -54,10 +55,13 @@ def answer(connection, count):
 
 
 def main(actions):
-    listener = socket.socket()
-    listener.bind(("127.0.0.1", 0))
     full = actions == ["full"]
-    listener.listen(0 if full else 1)
+    listener = socket.create_server(("127.0.0.1", 0), backlog=0 if full else 1)
+    listeners = [listener]
+    try:  # Whom somebody else takes to "localhost" may come to either address.
+        listeners.append(socket.create_server(("::1", listener.getsockname()[1]), family=socket.AF_INET6))
+    except OSError:  # A machine without IPv6.
+        pass
     if full:
         waiting = []
         for _ in range(4):
@@ -69,7 +73,7 @@ def main(actions):
     if full:
         sys.stdin.read()
         return
-    connection, _ = listener.accept()
+    connection, _ = select.select(listeners, [], [])[0][0].accept()
     connection.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
     for action in actions:
         name, _, value = action.partition(":")

@@ -144,6 +144,23 @@ PyObject* Str(PyObject* self) {
     return Guard("ProgrammingError", [&] { return NewText(GetNumeric(self)->GetAsString()); });
 }
 
+PyRef ToDecimal(PyObject* self) {
+    const PyRef module = Check(PyImport_ImportModule("decimal"));
+    return Check(PyObject_CallMethod(module.Get(), "Decimal", "O", Check(Str(self)).Get()));
+}
+
+// A Decimal knows best how exact numbers of any size round, overflow and look.
+template <PyObject* (*Convert)(PyObject*)> PyObject* ConvertDecimal(PyObject* self) {
+    return Guard([&] { return Check(Convert(ToDecimal(self).Get())); });
+}
+
+PyObject* Format(PyObject* self, PyObject* format) {
+    return Guard([&] {
+        const bool isPlain = PyUnicode_Check(format) && PyUnicode_GET_LENGTH(format) == 0;
+        return Check(isPlain ? Str(self) : PyObject_Format(ToDecimal(self).Get(), format));
+    });
+}
+
 bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
     if (a.Sign == TPgNumeric::NaN && b.Sign == TPgNumeric::NaN) return operation == Py_EQ;
     const std::partial_ordering order = Compare(a, b);
@@ -177,8 +194,7 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             // Numbers of any size are Decimals, so they do the comparing.
             const PyRef decimal = FindDecimal();
             if (decimal && Check(PyObject_IsInstance(other, decimal.Get()))) {
-                const PyRef number = Check(PyObject_CallOneArg(decimal.Get(), Check(Str(self)).Get()));
-                return Check(PyObject_RichCompare(number.Get(), other, operation));
+                return Check(PyObject_RichCompare(ToDecimal(self).Get(), other, operation));
             }
         }
         try {
@@ -202,6 +218,12 @@ PyMemberDef members[] = {{"weight", T_INT, offsetof(NumericObject, Weight), 0,
 PyGetSetDef attributes[] = {
     {"digits", GetDigits, SetDigits, "The digits in groups of four, a tuple of numbers from 0 to 9999.", nullptr}, {}};
 
+PyMethodDef methods[] = {{"__format__", Format, METH_O,
+                          "__format__($self, format_spec, /)\n--\n\nThe text that a `decimal.Decimal` of the same value has."},
+                         {}};
+
+PyNumberMethods numberMethods = {.nb_int = ConvertDecimal<PyNumber_Long>, .nb_float = ConvertDecimal<PyNumber_Float>};
+
 }  // namespace
 
 PyTypeObject NumericType = {
@@ -210,12 +232,14 @@ PyTypeObject NumericType = {
     .tp_basicsize = sizeof(NumericObject),
     .tp_dealloc = Deallocate<NumericObject, &NumericObject::Digits>,
     .tp_repr = Repr,
+    .tp_as_number = &numberMethods,
     .tp_str = Str,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
     .tp_doc =
         "An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`\r\n"
-        "takes.",
+        "takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.",
     .tp_richcompare = Compare,
+    .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,
     .tp_base = &SpecificType,
