@@ -433,6 +433,7 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
             return value.Get<double>() || value.Get<float>() ? oidFloat8 : oidNumeric;
         }
         case oidDate: {
+            if (value.Get<std::int64_t>()) return isStored ? 0 : std::uint32_t{oidInt4};  // days to be added or subtracted
             const auto moment = FindMoment(value);
             const bool hasTimeOfDay = moment && moment->HasDate && moment->HasTime && moment->Ticks != 0;
             return hasTimeOfDay && !moment->IsInfinite() ? std::uint32_t{oidTimeStamp} : 0;

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "net/Socket.h"
-#include "pg/format/Converters.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "runtime/TimeLimit.h"

@@ -132,6 +132,7 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
+    if (parsed_->HasSeveralStatements && !parsed_->Bound.empty()) throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.
     if (parsed_->HasEscapes != connection_.HasEscapesInTexts() && parsed_->Text.find('\\') != std::string::npos) {
         throw Exception("The setting standard_conforming_strings has changed. Set the statement again");

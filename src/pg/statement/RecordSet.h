@@ -10,7 +10,6 @@
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
-#include "pg/format/Converters.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
