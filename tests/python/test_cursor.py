@@ -436,7 +436,8 @@ class ParameterTypeTest(DatabaseTest):
         psql("INSERT INTO typed VALUES (true, 1, 1, '1', '2024-02-03', '12:00')")
         psql("CREATE TABLE IF NOT EXISTS bytes (b bytea)")
         cases = [("bool_ = :v", 5, True), ("smallint_ < :v", 100000, True), ("int_ < :v", 2 ** 40, True), ("int_ < :v", 5, True),
-                 ("text_ = :v", 1, True), ("text_ <> :v", "\\x31", True), ("date_ = :v", 20240203, None), ("time_ = :v", 1200, None)]
+                 ("text_ = :v", 1, True), ("text_ <> :v", "\\x31", True),
+                 ("'a' <> convert_from(:v, 'UTF8')", "\\b", True), ("date_ = :v", 20240203, None), ("time_ = :v", 1200, None)]
         new = 0
         for autocommit in True, False:
             self.connection.autocommit = autocommit

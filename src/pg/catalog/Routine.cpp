@@ -193,14 +193,14 @@ const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLConnection& connection, 
     const auto found = entries_.find(name);
     if (found == entries_.end() || std::chrono::steady_clock::now() >= found->second.Until) return nullptr;
     auto& entry = found->second;
-    const auto meaning = connection.GetProtocol().GetMeaning();
+    const auto names = connection.GetProtocol().GetNames();
     // Most often only a setting has changed.
-    if (entry.Meaning != meaning && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
-    entry.Meaning = meaning;
+    if (entry.Names != names && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
+    entry.Names = names;
     return &entry.Routines;
 }
 
-void KnownRoutines::Learn(std::string_view name, std::uint64_t meaning, std::vector<PgRoutine> routines) {
+void KnownRoutines::Learn(std::string_view name, std::uint64_t names, std::vector<PgRoutine> routines) {
     if (entries_.size() >= MaxKnown) entries_.clear();
-    entries_.insert_or_assign(std::string(name), Entry{std::move(routines), meaning, std::chrono::steady_clock::now() + MaxAge});
+    entries_.insert_or_assign(std::string(name), Entry{std::move(routines), names, std::chrono::steady_clock::now() + MaxAge});
 }

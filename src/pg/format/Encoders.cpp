@@ -517,7 +517,7 @@ bool ReadsAsMoment(std::int64_t number) {
 
 bool FitsUnknownType(const Variant& value) {
     if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
-    if (const auto* text = value.Get<std::string>()) return text->find('\\') == text->npos;  // which means more in a bytea
+    if (const auto* text = value.Get<std::string>()) return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;  // a bytea has them
     return value.IsNull();
 }
 

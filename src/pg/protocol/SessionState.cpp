@@ -89,12 +89,13 @@ void SessionState::SetTransactionStatus(char status) {
 // Rolled back or seen by others: what it changed counts once more.
 void SessionState::TransactionEnded() {
     ++transaction_;
-    if (std::exchange(changesMeaning_, false)) ++meaning_;
+    names_.End();
+    meaning_.End();
 }
 
-void SessionState::MeaningChanged() {
-    ++meaning_;
-    changesMeaning_ = true;
+void SessionState::MeaningChanged(SettingKind by) {
+    if (by == SettingKind::Any) names_.Add();
+    if (by != SettingKind::Harmless) meaning_.Add();
 }
 
 void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
@@ -102,7 +103,7 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
                                      "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                      "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
     if (tag.CommandName == "ROLLBACK") return TransactionEnded();
-    if (tag.CommandName == "SET" && std::exchange(SetsNoNames, false)) return;
+    if (tag.CommandName == "SET") return MeaningChanged(std::exchange(NextSetting, SettingKind::Any));
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == harmless.end()) MeaningChanged();
 }

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "pg/protocol/Login.h"
@@ -24,6 +25,13 @@ struct CommandTag {
     std::optional<std::int64_t> RowsAffected;  // nothing for commands that count no rows
 };
 CommandTag ParseCommandTag(std::string_view tag);
+
+// Of a setting: what depends on it.
+enum class SettingKind : std::uint8_t {
+    Harmless,  // no more than the time that a statement may take
+    Own,       // what functions of the database make of it: my.tenant
+    Any,       // perhaps what a name stands for
+};
 
 // Where a session stands: what the session object and the requests on it have in common.
 class SessionState {
@@ -57,12 +65,14 @@ public:
     bool IsDirect() const { return isDirect_; }
     void AnsweredBy(std::string_view processId) { isDirect_ = processId == processId_; }
 
-    // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended, and
-    // whenever a text may have got another meaning: something was created, a setting changed, or that was undone.
+    // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended;
+    // whenever a name may stand for something else, because something was created or the search path set, or that was undone; and
+    // whenever a text may mean something else, by a name or by another setting.
     std::uint64_t GetTransaction() const { return transaction_; }
-    std::uint64_t GetMeaning() const { return meaning_; }
-    void MeaningChanged();
-    bool SetsNoNames = false;  // the SET that runs next changes no meaning
+    std::uint64_t GetNames() const { return names_.Version; }
+    std::uint64_t GetMeaning() const { return meaning_.Version; }
+    void MeaningChanged(SettingKind by = SettingKind::Any);
+    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about
 
     // The rest is for requests. One of them at a time has the session.
 
@@ -112,8 +122,14 @@ private:
     PgRequest* started_ = nullptr;
     char transactionStatus_ = 'I';
     std::uint64_t transaction_ = 0;
-    std::uint64_t meaning_ = 0;
-    bool changesMeaning_ = false;  // the present transaction
+    struct Changes {
+        std::uint64_t Version = 0;
+        bool AreOpen = false;  // some were made in the present transaction
+
+        void Add() { ++Version, AreOpen = true; }
+        void End() { Version += std::exchange(AreOpen, false); }
+    };
+    Changes names_, meaning_;
     ServerParameters parameters_;
     std::string processId_;
     bool isDirect_ = false;

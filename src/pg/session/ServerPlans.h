@@ -50,7 +50,6 @@ public:
     Use Choose(StatementPlan& plan);
     void HasRun(StatementPlan& plan, const Use& use, std::chrono::steady_clock::duration time);
     void Drop(StatementPlan& plan);
-    bool IsEmpty() const { return plans_.empty(); }
     void SessionReset();  // the server has dropped all plans, or will before anything else
 
 private:

@@ -65,6 +65,13 @@ EPgError NameMarker(const EPgError& error, const ParsedSql& sql) {
                     error.ProcedureName, error.Position, error.LineNumber);
 }
 
+// A statement that is refused for good leaves them in the failed transaction. No program has others of these names.
+constexpr std::string_view TrialPortal = "a trial of the driver";
+constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
+constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
+constexpr std::string_view UndoTrial =
+    "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"";
+
 // A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
 class BatchSavepoint {
 public:
@@ -132,7 +139,8 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
-    if (parsed_->HasSeveralStatements && !parsed_->Bound.empty()) throw Exception("Several statements in one text take no values");
+    if (parsed_->HasSeveralStatements && !parsed_->Bound.empty())
+        throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.
     if (parsed_->HasEscapes != connection_.HasEscapesInTexts() && parsed_->Text.find('\\') != std::string::npos) {
         throw Exception("The setting standard_conforming_strings has changed. Set the statement again");
@@ -247,7 +255,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } else if (!RunAtOnce(result, options)) {
             RunDescribed(parsed_->Text, result, options);
         }
-        if (!connection_.GetKnownStatements().Plans.IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+        if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
         transaction.StatementDone();
         savepoint.Release();
         if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
@@ -299,7 +307,7 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
-    connection_.GetProtocol().SetsNoNames = !parsed_->HasSeveralStatements && ::SetsNoNames(sql);
+    connection_.GetProtocol().NextSetting = parsed_->HasSeveralStatements ? SettingKind::Any : GetSettingKind(sql);
     request.Run();
     result.Finish();
 }
@@ -369,13 +377,13 @@ void TPgSQLCommand::AddKnown(PgRequest& request, const StatementTypes& types, Kn
 // statement runs.
 void TPgSQLCommand::AddNew(PgRequest& request, const StatementTypes& types, const KnownStatement& unknown, bool isTrial,
                            const RunOptions& options) const {
-    const std::string portal = isTrial ? "TRIAL" : "";
-    if (isTrial) request.Prelude("SAVEPOINT trial");
+    const std::string portal(isTrial ? TrialPortal : "");
+    if (isTrial) request.Prelude(BeginTrial);
     request.Parse("", parsed_->Text);
     request.DescribeStatement("");
     Bind(request, portal, "", types, unknown, false, options);
     if (isTrial) {
-        request.Prelude("RELEASE SAVEPOINT trial");
+        request.Prelude(EndTrial);
         connection_.GetProtocol().ClosePortalLater(portal);
     }
     request.Execute(portal);
@@ -389,7 +397,7 @@ bool TPgSQLCommand::UndoAttempt(char status, bool wasTrial) const {
     if (status == 'I') {
         QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
     } else if (wasTrial) {
-        QueryText(protocol, "ROLLBACK TO SAVEPOINT trial; RELEASE SAVEPOINT trial");
+        QueryText(protocol, UndoTrial);
     }
     return status == 'I' || wasTrial;
 }

@@ -133,7 +133,7 @@ std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<
     const auto lock = protocol.Lock();
     const auto [routineName, number] = SplitNumber(name);
     auto& known = connection_.GetKnownRoutines();
-    const auto meaning = protocol.GetMeaning();
+    const auto names = protocol.GetNames();
     PgRoutineCall call;
     if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
         try {
@@ -158,7 +158,7 @@ std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<
     for (std::size_t i = 0; i < sources.size(); ++i) {
         if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
     }
-    if (isFoundByName && !isCallKnown_) known.Learn(routineName, meaning, std::move(routines));
+    if (isFoundByName && !isCallKnown_) known.Learn(routineName, names, std::move(routines));
     return sources;
 }
 
