@@ -11,8 +11,7 @@
 #include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
-#include "pg/statement/InsertList.h"
-#include "pg/statement/StatementTypes.h"
+#include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
@@ -21,27 +20,6 @@
 using enum TParsedSQLType;
 
 namespace {
-
-// An error before anything has run may come from what was known of the statement and is no longer true: a column more, a type
-// that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped.
-bool MayComeFromKnowledge(const std::exception_ptr& failure) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        const std::string_view code = error.ErrorCode;
-        return code == "08P01" || code == "26000" || code == "0A000" || code == "XX000" || code.starts_with("22") ||
-               code.starts_with("23") || code.starts_with("42");
-    } catch (const EConvertError&) {
-        return true;
-    } catch (...) {
-        return false;
-    }
-}
-
-// Under which a statement is remembered whose parameters are declared with these types.
-std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
-    return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
-}
 
 // COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
 bool WantedToCommit(std::string_view sql) {
@@ -64,13 +42,6 @@ EPgError NameMarker(const EPgError& error, const ParsedSql& sql) {
     return EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
                     error.ProcedureName, error.Position, error.LineNumber);
 }
-
-// A statement that is refused for good leaves them in the failed transaction. No program has others of these names.
-constexpr std::string_view TrialPortal = "a trial of the driver";
-constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
-constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
-constexpr std::string_view UndoTrial =
-    "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"";
 
 // A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
 class BatchSavepoint {
@@ -97,28 +68,6 @@ private:
 };
 
 }  // namespace
-
-// The result of a run
-
-void CommandResult::Restart() {
-    RowsAffected = LastInsertOID = 0;
-    HasRows = HasOtherTypes = IsSuspended = false;
-    Description.reset();
-}
-
-void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
-    HasRows = true;
-    if (Description && Description->Columns.empty()) Description->Columns = fields;
-}
-
-void CommandResult::OnComplete(const CommandTag& tag) {
-    // CREATE TABLE AS says SELECT too, but has no rows to show.
-    const bool hasOnlyRead = HasRows && tag.CommandName == "SELECT";
-    if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
-    if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
-    LastInsertOID = tag.LastInsertOID;
-    IsSuspended = false;
-}
 
 // Text
 
@@ -173,32 +122,6 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
     return text.append(sql, copied);
 }
 
-// Describing
-
-StatementDescription TPgSQLCommand::Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
-                                             std::span<const std::uint32_t> declaredTypes) const {
-    auto description = request->Describe(sql, declaredTypes);
-    if (description.ParamTypes.size() != parsed_->Bound.size()) {
-        const bool takesNone = description.ParamTypes.empty();
-        throw Exception(std::string("Invalid parameters specified") +
-                        (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
-    }
-    auto& types = connection_.GetTypes();
-    auto oids = description.ParamTypes;
-    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    const auto needsLookUp = [&](auto type) { return types.NeedsLookUp(type) || types.GetRowType(type); };
-    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(oids, isMoney)) {
-        request->Run();
-        request.reset();
-        LookUpTypes(connection_, oids);
-        if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
-        request.emplace(connection_.GetProtocol(), handler);
-        request->Parse("", sql, description.ParamTypes);
-    }
-    return description;
-}
-
 std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
     std::vector<std::uint32_t> types;
     if (!DescribeParamTypes) return types;
@@ -215,12 +138,7 @@ void TPgSQLCommand::Prepare() {
     if (!IsSimple()) {
         const auto lock = connection_.GetProtocol().Lock();
         CommandResult nobody;
-        std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), nobody);
-        connection_.GetInternalTransaction().AddBegin(*request);
-        auto description = Describe(request, nobody, parsed_->Text, GetDeclaredTypes());
-        request->Run();
-        if (!DescribeParamTypes) Remember(StatementTypes(*parsed_, Params, connection_).Learn(description));
-        columns_ = std::move(description.Columns);
+        columns_ = StatementRun(connection_, *parsed_, Params, {}, nobody).Describe(GetDeclaredTypes()).Columns;
     }
     prepared_ = true;
 }
@@ -245,15 +163,16 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         const TimeLimit limit(AfterSeconds(CommandTimeout));
         const BlobParams blobs(Params, connection_);
         const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
+        StatementRun run(connection_, *parsed_, Params, options, result);
         BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
         if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
             auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
             if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-            IsSimple() ? RunText(sql, result) : RunDescribed(sql, result, options);
+            IsSimple() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
         } else if (IsSimple()) {
             RunText(parsed_->Text, result);
-        } else if (!RunAtOnce(result, options)) {
-            RunDescribed(parsed_->Text, result, options);
+        } else {
+            run.Run();
         }
         if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
         transaction.StatementDone();
@@ -279,30 +198,6 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
-void TPgSQLCommand::Remember(KnownStatement known) const {
-    const auto key = KeyOf(parsed_->Text, known.DeclaredTypes);
-    connection_.GetKnownStatements().Learn(key, std::move(known));
-}
-
-void TPgSQLCommand::Forget(const KnownStatement& known) const {
-    connection_.GetKnownStatements().Forget(KeyOf(parsed_->Text, known.DeclaredTypes));
-}
-
-// What is known of the statement, or `unknown` when it is new. Nothing when the server must be asked before it runs.
-KnownStatement* TPgSQLCommand::FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const {
-    if (!options.Portal.empty() || TakesLists(options)) return nullptr;
-    auto& statements = connection_.GetKnownStatements();
-    auto* known = statements.Find(parsed_->Text);
-    if (!known) {
-        if (options.Items > 1 || !types.CanGoUnknown(options.Item)) return nullptr;
-        unknown = types.GetUnknown();
-        return &unknown;
-    }
-    if (!types.CanGoUnasked(*known, options.Item, options.Items)) return nullptr;
-    const auto ownTypes = options.Items == 1 ? types.GetOwnTypes(*known, options.Item) : std::vector<std::uint32_t>();
-    return ownTypes.empty() ? known : statements.Find(KeyOf(parsed_->Text, ownTypes));
-}
-
 void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
@@ -310,132 +205,6 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     connection_.GetProtocol().NextSetting = parsed_->HasSeveralStatements ? SettingKind::Any : GetSettingKind(sql);
     request.Run();
     result.Finish();
-}
-
-// In one round trip. False when nothing has run, because the server must be asked about the statement first.
-bool TPgSQLCommand::RunAtOnce(CommandResult& result, const RunOptions& options) {
-    const StatementTypes types(*parsed_, Params, connection_);
-    KnownStatement unknown;
-    auto* const known = FindKnown(types, options, unknown);
-    if (!known) return false;
-
-    auto& protocol = connection_.GetProtocol();
-    auto& plans = connection_.GetKnownStatements().Plans;
-    const char status = protocol.TransactionStatus();
-    const bool isNew = known == &unknown, mayBeRefused = isNew && types.MayBeRefused(options.Item);
-    const auto plan = known->CanHavePlan && options.Items == 1 ? plans.Choose(known->Plan) : ServerPlans::Use();
-
-    PgRequest request(protocol, result);
-    plans.Functions.Ask(request);
-    connection_.GetInternalTransaction().AddBegin(request);
-    try {
-        if (options.Items > 1) {
-            AddBatch(request, types, *known, false, false, options);
-        } else if (isNew) {
-            AddNew(request, types, unknown, mayBeRefused && status == 'T', options);
-        } else {
-            AddKnown(request, types, *known, plan, options);
-        }
-    } catch (const EConvertError&) {
-        Forget(*known);  // by now another type may take the value
-        return false;
-    }
-    const auto start = std::chrono::steady_clock::now();
-    const auto failure = request.TryRun();
-    plans.Functions.TakeAnswer();
-    if (failure) {
-        const bool isHopeless = isNew && !(mayBeRefused && result.Description);
-        if (request.Bound() > 0 || isHopeless || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
-        if (!isNew) Forget(*known);
-        if (!UndoAttempt(status, isNew)) std::rethrow_exception(failure);
-        result.Restart();
-        return false;
-    }
-    plans.HasRun(known->Plan, plan, std::chrono::steady_clock::now() - start);
-    result.Finish();
-    // A plan casts values, and only those of the known types survive it. Without one their texts may not be the best any more.
-    if (result.Description && (isNew || result.Description->ParamTypes != known->ParamTypes)) {
-        Remember(types.Learn(*result.Description, known->DeclaredTypes));
-    } else if (result.HasOtherTypes) {
-        Forget(*known);
-    }
-    return true;
-}
-
-void TPgSQLCommand::AddKnown(PgRequest& request, const StatementTypes& types, KnownStatement& known, const ServerPlans::Use& plan,
-                             const RunOptions& options) const {
-    if (!plan.IsParsed) {
-        request.Parse(plan.Name, parsed_->Text, types.GetLastingTypes(known, options.Item));
-        if (!plan.Name.empty() || known.IsCheckDue()) request.DescribeStatement(plan.Name);
-    }
-    Bind(request, "", plan.Name, types, known, false, options);
-    request.DescribePortal("", options.SharesFields && !options.AllAsText ? plan.Columns : nullptr);
-    request.Execute("");
-}
-
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
-// statement runs.
-void TPgSQLCommand::AddNew(PgRequest& request, const StatementTypes& types, const KnownStatement& unknown, bool isTrial,
-                           const RunOptions& options) const {
-    const std::string portal(isTrial ? TrialPortal : "");
-    if (isTrial) request.Prelude(BeginTrial);
-    request.Parse("", parsed_->Text);
-    request.DescribeStatement("");
-    Bind(request, portal, "", types, unknown, false, options);
-    if (isTrial) {
-        request.Prelude(EndTrial);
-        connection_.GetProtocol().ClosePortalLater(portal);
-    }
-    request.Execute(portal);
-}
-
-// Makes a transaction as it was before a statement that has not run. False when it cannot be saved.
-bool TPgSQLCommand::UndoAttempt(char status, bool wasTrial) const {
-    auto& protocol = connection_.GetProtocol();
-    if (protocol.IsBroken() || status == 'E') return false;
-    if (protocol.TransactionStatus() == status) return true;
-    if (status == 'I') {
-        QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
-    } else if (wasTrial) {
-        QueryText(protocol, UndoTrial);
-    }
-    return status == 'I' || wasTrial;
-}
-
-// Asks the server first what the parameters and columns are.
-void TPgSQLCommand::RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options) {
-    std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result);
-    std::vector<std::string> takesLists;
-    if (TakesLists(options)) request->Ask(GetListQuestion(*parsed_), takesLists);
-    connection_.GetInternalTransaction().AddBegin(*request);
-
-    const StatementTypes types(*parsed_, Params, connection_);
-    const auto describe = [&](std::vector<std::uint32_t> declaredTypes) {
-        auto known = types.Learn(Describe(request, result, sql, declaredTypes), declaredTypes);
-        if (!DescribeParamTypes && &sql == &parsed_->Text) Remember(known);
-        return known;
-    };
-    auto known = describe(GetDeclaredTypes());
-    if (options.Items > 1) {
-        AddBatch(*request, types, known, true, takesLists == std::vector<std::string>{"t"}, options);
-    } else {
-        auto ownTypes = DescribeParamTypes ? std::vector<std::uint32_t>() : types.GetOwnTypes(known, options.Item);
-        if (!ownTypes.empty()) known = describe(std::move(ownTypes));
-        Bind(*request, options.Portal, "", types, known, true, options);
-        request->DescribePortal(options.Portal);
-        request->Execute(options.Portal, options.RowLimit);
-    }
-    request->Run();
-    result.Finish();
-}
-
-void TPgSQLCommand::Bind(PgRequest& request, std::string_view portal, std::string_view statement, const StatementTypes& types,
-                         const KnownStatement& known, bool isSure, const RunOptions& options) const {
-    static constexpr std::int16_t text[] = {0};
-    const auto settings = connection_.GetCodecSettings();
-    const auto formats = options.AllAsText ? std::span(text) : types.GetResultFormats(known, isSure);
-    ParamBinder(Params, parsed_->Bound, known.WireTypes, isSure, settings)
-        .Bind(request, portal, statement, formats, options.Item);
 }
 
 void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
@@ -466,3 +235,10 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
 }
 
 void TPgSQLCommand::BreakExec() { connection_.CancelQuery(); }
+
+void TPgSQLCommand::CheckBatch(int items) const {
+    if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
+    for (const int param : parsed_->Bound) {
+        if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");
+    }
+}

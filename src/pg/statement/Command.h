@@ -9,41 +9,16 @@
 #include <vector>
 
 #include "access/Command.h"
-#include "pg/protocol/Request.h"
-#include "pg/session/KnownStatements.h"
+#include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 
 class TPgSQLConnection;
-class StatementTypes;
 struct PgArgument;
 struct PgRoutineCall;
 
-// What running a statement brings. Rows are dropped; a subclass reads them.
-class CommandResult : public ResultHandler {
-public:
-    virtual ~CommandResult() = default;
-
-    std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
-    std::int64_t LastInsertOID = 0;
-    bool HasRows = false;                             // the server described columns
-    std::optional<StatementDescription> Description;  // when it was asked for
-    bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
-    bool IsSuspended = false;                         // the portal has more rows
-    bool IsRolledBack = false;
-
-    virtual void Restart();   // nothing has run yet, and the statement is sent again
-    virtual void Finish() {}  // all has been read, and the session is ready for questions
-
-    void OnParameters(std::vector<std::uint32_t> typeOids) override { Description = {std::move(typeOids), {}}; }
-    void OnFields(const TPgSQLItemDescs& fields) override;
-    void OnComplete(const CommandTag& tag) override;
-    void OnSuspended() override { IsSuspended = true; }
-};
-
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
-// A text that ran before on the connection costs one round trip, a new one two: the first asks the server what its
-// parameters and columns are. Later the server mostly has a plan for it (KnownStatements).
+// How it gets to the server, StatementRun tells.
 class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
@@ -89,42 +64,14 @@ public:
 private:
     friend class TPgSQLRecordSet;
 
-    struct RunOptions {
-        int Item = 0;               // the first of the parameter arrays
-        int Items = 1;              // how many of them: all in one request, which runs as a whole or not at all
-        bool AllAsText = false;     // columns come in the server's text form
-        bool SharesFields = false;  // as in TPgSQLRecordSet
-        std::string Portal;         // a named one stays open when it has more rows
-        std::int32_t RowLimit = 0;
-        std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
-    };
     void Run(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
-    bool RunAtOnce(CommandResult& result, const RunOptions& options);
-    void RunDescribed(const std::string& sql, CommandResult& result, const RunOptions& options);
-    void AddKnown(PgRequest& request, const StatementTypes& types, KnownStatement& known, const ServerPlans::Use& plan,
-                  const RunOptions& options) const;
-    void AddNew(PgRequest& request, const StatementTypes& types, const KnownStatement& unknown, bool isTrial,
-                const RunOptions& options) const;
-    bool UndoAttempt(char status, bool wasTrial) const;
-    void Bind(PgRequest& request, std::string_view portal, std::string_view statement, const StatementTypes& types,
-              const KnownStatement& known, bool isSure, const RunOptions& options) const;
-
-    KnownStatement* FindKnown(const StatementTypes& types, const RunOptions& options, KnownStatement& unknown) const;
-    void Remember(KnownStatement known) const;
-    void Forget(const KnownStatement& known) const;
-    // In the transaction of the request, which is another one afterwards when there are types to be looked up.
-    StatementDescription Describe(std::optional<PgRequest>& request, ResultHandler& handler, const std::string& sql,
-                                  std::span<const std::uint32_t> declaredTypes) const;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
-    bool TakesLists(const RunOptions& options) const;
-    void AddBatch(PgRequest& request, const StatementTypes& types, const KnownStatement& known, bool isSure, bool asLists,
-                  const RunOptions& options) const;
 
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
     bool HasOutputs() const;

@@ -80,7 +80,7 @@ void TPgSQLRecordSet::RunAll(int iterations) {
 void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
     auto reader = NewReader();
-    TPgSQLCommand::RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText, .SharesFields = SharesFields};
+    RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText, .SharesFields = SharesFields};
     ClosePortal();
     const bool inBlocks = !FetchAll && isOnly && !command_.IsSimple();
     // Only a transaction keeps a portal open between two requests.

@@ -1,0 +1,21 @@
+#include "pg/statement/CommandResult.h"
+
+void CommandResult::Restart() {
+    RowsAffected = LastInsertOID = 0;
+    HasRows = HasOtherTypes = IsSuspended = false;
+    Description.reset();
+}
+
+void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
+    HasRows = true;
+    if (Description && Description->Columns.empty()) Description->Columns = fields;
+}
+
+void CommandResult::OnComplete(const CommandTag& tag) {
+    // CREATE TABLE AS says SELECT too, but has no rows to show.
+    const bool hasOnlyRead = HasRows && tag.CommandName == "SELECT";
+    if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
+    if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
+    LastInsertOID = tag.LastInsertOID;
+    IsSuspended = false;
+}

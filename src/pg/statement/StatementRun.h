@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pg/session/KnownStatements.h"
+#include "pg/statement/CommandResult.h"
+#include "pg/statement/StatementTypes.h"
+
+class TPgSQLConnection;
+
+struct RunOptions {
+    int Item = 0;               // the first of the parameter arrays
+    int Items = 1;              // how many of them: all in one request, which runs as a whole or not at all
+    bool AllAsText = false;     // columns come in the server's text form
+    bool SharesFields = false;  // as in TPgSQLRecordSet
+    std::string Portal;         // a named one stays open when it has more rows
+    std::int32_t RowLimit = 0;
+    std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
+};
+
+// One run of a statement that may have parameters. What it is made of must outlive it.
+//
+// The server wants to know the types of the values, and in which formats the columns shall come. It takes one round trip
+// - when the text ran before on this connection: its types are known, and after some runs the server may have a plan for it;
+// - when it is new, and its values are right as texts for any type. An open transaction is protected from those that are not.
+// Otherwise there are two: the server is asked first.
+class StatementRun {
+public:
+    StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
+                 CommandResult& result);
+
+    void Run();
+    // Runs another text in the statement's place, or with these types of parameters. Nothing is remembered of it.
+    void RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes);
+    // Only asks.
+    StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
+
+private:
+    KnownStatement* FindKnown(KnownStatement& unknown) const;
+    void Remember(KnownStatement known) const;
+    void Forget(const KnownStatement& known) const;
+
+    bool RunAtOnce();
+    void AddKnown(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan) const;
+    void AddNew(PgRequest& request, const KnownStatement& unknown, bool isTrial) const;
+    bool UndoAttempt(char status, bool wasTrial) const;
+
+    void RunAsked();
+    StatementDescription Ask(std::optional<PgRequest>& request, const std::string& text,
+                             std::span<const std::uint32_t> declaredTypes);
+    void AddAsked(PgRequest& request, const KnownStatement& known) const;
+
+    bool TakesLists() const;
+    void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const;
+    void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known, bool isSure) const;
+
+    TPgSQLConnection& connection_;
+    const ParsedSql& sql_;
+    const TParamDescs& params_;
+    const RunOptions& options_;
+    CommandResult& result_;
+    const StatementTypes types_;
+};
