@@ -482,9 +482,26 @@ bool IsServerSpelling(std::uint32_t typeOid, const Variant& value, bool isStored
     }
 }
 
+// Such as 1200 and 20240203, which are a time and a date when they are texts.
+bool ReadsAsMoment(std::int64_t number) {
+    if (number < 1000) return false;
+    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
+    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
+    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
+    return isDate || isTime;
+}
+
+bool FitsUnknownType(const Variant& value) {
+    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
+    if (const auto* text = value.Get<std::string>())
+        return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;  // a bytea has them
+    return value.IsNull();
+}
+
 }  // namespace
 
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
+    if (typeOid == 0) return FitsUnknownType(value);
     // How a value is spelled depends on the type, unless it is one of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
     // A column of numbers would be compared with the text as one of its own.
@@ -500,25 +517,6 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
         return moment->HasDate ? typeOid == oidTimeStamp || typeOid == oidTimeStampTZ : isTime;
     }
     return true;
-}
-
-namespace {
-
-// Such as 1200 and 20240203, which are a time and a date when they are texts.
-bool ReadsAsMoment(std::int64_t number) {
-    if (number < 1000) return false;
-    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
-    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
-    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
-    return isDate || isTime;
-}
-
-}  // namespace
-
-bool FitsUnknownType(const Variant& value) {
-    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
-    if (const auto* text = value.Get<std::string>()) return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;  // a bytea has them
-    return value.IsNull();
 }
 
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {

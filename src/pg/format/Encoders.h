@@ -30,11 +30,9 @@ bool IsNumberType(std::uint32_t typeOid);
 
 // The next two are about parameters whose type was that one a while ago, and may be another by now.
 
-// Whether the value's text is right for any type, also when a plan of the server reads it as one of the old type.
+// Whether the value's text is right for any type, also when a plan of the server reads it as one of the old type. With 0, which
+// is no type, it may also be refused.
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored);
-
-// The same when nothing is known of the type. Or the value is refused there.
-bool FitsUnknownType(const Variant& value);
 
 // Whether a value of that type keeps all of itself when the server casts it to another one, or is refused. More casts apply to
 // values that are stored in a column than to those that are only compared.

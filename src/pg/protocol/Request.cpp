@@ -470,6 +470,7 @@ void PgRequest::ReadComplete(WireReader body) {
 
 void PgRequest::ReadError(const ServerMessage& message) {
     const auto error = ReadErrorResponse(message, session_.TextEncoding());
+    refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     if (error.IsFatal() || Awaited().Taker != &own_) Fail(std::make_exception_ptr(error));
     if (error.IsFatal()) session_.Break();
 }

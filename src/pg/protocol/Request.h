@@ -145,6 +145,7 @@ public:
 
     // How many Binds of the handler's statements the server has accepted, also after a failure. As long as it is 0 none has run.
     std::size_t Bound() const { return bound_; }
+    bool RefusedValues() const { return refusedValues_; }  // the text was right
 
 private:
     enum class State : std::uint8_t { Building, Sent, InCopy, Done };  // Sent: at least a part
@@ -218,6 +219,7 @@ private:
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
     bool hasFields_ = false;                     // the command that is answered now
     std::size_t bound_ = 0;
+    bool refusedValues_ = false;
     std::size_t bind_ = 0;          // where the length of the Bind being written goes
     std::size_t questionSize_ = 0;  // when a pooler may be there
 };

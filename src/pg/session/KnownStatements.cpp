@@ -13,7 +13,7 @@ constexpr std::chrono::seconds MaxAge(5);
 
 bool KnownStatement::IsCheckDue() {
     const auto now = std::chrono::steady_clock::now();
-    if (now < checkedAt_ + MaxAge) return false;
+    if (HasTypes() && now < checkedAt_ + MaxAge) return false;
     checkedAt_ = now;
     return true;
 }

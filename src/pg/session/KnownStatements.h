@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <functional>
@@ -12,7 +13,7 @@
 
 // What the server said about a text.
 struct KnownStatement {
-    std::vector<std::uint32_t> ParamTypes;
+    std::vector<std::uint32_t> ParamTypes;     // 0 after the first run, which does not ask for them
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
     std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary; empty without columns
@@ -22,6 +23,7 @@ struct KnownStatement {
 
     StatementPlan Plan;
 
+    bool HasTypes() const { return std::ranges::find(ParamTypes, 0u) == ParamTypes.end(); }
     bool IsCheckDue();  // whether this run is to bring the types of the parameters, too
 
 private:

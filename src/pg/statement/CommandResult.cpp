@@ -6,9 +6,13 @@ void CommandResult::Restart() {
     Description.reset();
 }
 
+void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) {
+    if (Description) Description->ParamTypes = std::move(typeOids);
+}
+
 void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
     HasRows = true;
-    if (Description && Description->Columns.empty()) Description->Columns = fields;
+    if (Description) Description->Columns = fields;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {

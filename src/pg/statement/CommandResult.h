@@ -14,7 +14,7 @@ public:
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
     bool HasRows = false;                             // the server described columns
-    std::optional<StatementDescription> Description;  // when it was asked for
+    std::optional<StatementDescription> Description;  // kept when somebody sets one
     bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
     bool IsSuspended = false;                         // the portal has more rows
     bool IsRolledBack = false;
@@ -22,7 +22,7 @@ public:
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
 
-    void OnParameters(std::vector<std::uint32_t> typeOids) override { Description = {std::move(typeOids), {}}; }
+    void OnParameters(std::vector<std::uint32_t> typeOids) override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }

@@ -71,11 +71,7 @@ KnownStatement* StatementRun::FindKnown(KnownStatement& unknown) const {
     if (!options_.Portal.empty() || TakesLists()) return nullptr;
     auto& statements = connection_.GetKnownStatements();
     auto* known = statements.Find(sql_.Text);
-    if (!known) {
-        if (options_.Items > 1 || !types_.CanGoUnknown(options_.Item)) return nullptr;
-        unknown = types_.GetUnknown();
-        return &unknown;
-    }
+    if (!known) known = &(unknown = types_.GetUnknown());
     if (!types_.CanGoUnasked(*known, options_.Item, options_.Items)) return nullptr;
     const auto ownTypes = options_.Items == 1 ? types_.GetOwnTypes(*known, options_.Item) : std::vector<std::uint32_t>();
     return ownTypes.empty() ? known : statements.Find(KeyOf(sql_.Text, ownTypes));
@@ -88,7 +84,8 @@ bool StatementRun::RunAtOnce() {
     KnownStatement unknown;
     auto* const known = FindKnown(unknown);
     if (!known) return false;
-    const bool isNew = known == &unknown, mayBeRefused = isNew && types_.MayBeRefused(options_.Item);
+    const bool isNew = known == &unknown;
+    const bool isTrial = !known->HasTypes() && types_.MayBeRefused(options_.Item);
 
     auto& protocol = connection_.GetProtocol();
     auto& plans = connection_.GetKnownStatements().Plans;
@@ -100,10 +97,8 @@ bool StatementRun::RunAtOnce() {
     try {
         if (options_.Items > 1) {
             AddBatch(request, *known, false, false);
-        } else if (isNew) {
-            AddNew(request, unknown, mayBeRefused && status == 'T');
         } else {
-            AddKnown(request, *known, plan);
+            AddUnasked(request, *known, plan, isNew, isTrial && status == 'T');
         }
     } catch (const EConvertError&) {
         Forget(*known);  // by now another type may take the value
@@ -114,10 +109,10 @@ bool StatementRun::RunAtOnce() {
     const auto failure = request.TryRun();
     plans.Functions.TakeAnswer();
     if (failure) {
-        const bool isHopeless = isNew && !(mayBeRefused && result_.Description);
-        if (request.Bound() > 0 || isHopeless || !MayComeFromKnowledge(failure)) std::rethrow_exception(failure);
+        const bool mayHelpToAsk = isTrial ? request.RefusedValues() : !isNew && MayComeFromKnowledge(failure);
+        if (request.Bound() > 0 || !mayHelpToAsk) std::rethrow_exception(failure);
         if (!isNew) Forget(*known);
-        if (!UndoAttempt(status, isNew)) std::rethrow_exception(failure);
+        if (!UndoAttempt(status, isTrial)) std::rethrow_exception(failure);
         result_.Restart();
         return false;
     }
@@ -132,24 +127,21 @@ bool StatementRun::RunAtOnce() {
     return true;
 }
 
-void StatementRun::AddKnown(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan) const {
-    if (!plan.IsParsed) {
-        request.Parse(plan.Name, sql_.Text, types_.GetLastingTypes(known, options_.Item));
-        if (!plan.Name.empty() || known.IsCheckDue()) request.DescribeStatement(plan.Name);
-    }
-    Bind(request, "", plan.Name, known, false);
-    request.DescribePortal("", options_.SharesFields && !options_.AllAsText ? plan.Columns : nullptr);
-    request.Execute("");
-}
-
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs.
-void StatementRun::AddNew(PgRequest& request, const KnownStatement& unknown, bool isTrial) const {
+void StatementRun::AddUnasked(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan, bool isNew,
+                              bool isTrial) const {
     const std::string portal(isTrial ? TrialPortal : "");
     if (isTrial) request.Prelude(BeginTrial);
-    request.Parse("", sql_.Text);
-    request.DescribeStatement("");
-    Bind(request, portal, "", unknown, false);
+    if (!plan.IsParsed) {
+        request.Parse(plan.Name, sql_.Text, types_.GetLastingTypes(known, options_.Item));
+        // Most texts run once. Asking about the parameters of those would be in vain.
+        const bool asks = !isNew && (!plan.Name.empty() || known.IsCheckDue());
+        if (asks) request.DescribeStatement(plan.Name);
+        if (isNew || asks) result_.Description = {known.ParamTypes, {}};
+    }
+    Bind(request, portal, plan.Name, known, false);
+    request.DescribePortal(portal, options_.SharesFields && !options_.AllAsText ? plan.Columns : nullptr);
     if (isTrial) {
         request.Prelude(EndTrial);
         connection_.GetProtocol().ClosePortalLater(portal);

@@ -46,8 +46,7 @@ private:
     void Forget(const KnownStatement& known) const;
 
     bool RunAtOnce();
-    void AddKnown(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan) const;
-    void AddNew(PgRequest& request, const KnownStatement& unknown, bool isTrial) const;
+    void AddUnasked(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan, bool isNew, bool isTrial) const;
     bool UndoAttempt(char status, bool wasTrial) const;
 
     void RunAsked();

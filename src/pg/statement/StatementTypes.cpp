@@ -39,7 +39,7 @@ KnownStatement StatementTypes::Learn(const StatementDescription& description, st
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
         known.HasMoney |= wireType == oidMoney;
-        known.CanHavePlan &= SurvivesCasts(wireType, isStored_);
+        known.CanHavePlan &= type != 0 && SurvivesCasts(wireType, isStored_);
     }
     known.ParamTypes = description.ParamTypes;
     known.DeclaredTypes = std::move(declaredTypes);
@@ -70,18 +70,6 @@ bool StatementTypes::AreTextsExact() const {
     return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
 }
 
-bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
-    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
-    const auto needsLookUp = [this](auto type) { return connection_.GetTypes().NeedsLookUp(type); };
-    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        for (int next = item; next < item + items; ++next) {
-            if (!FitsAnyType(known.WireTypes[i], GetValue(i, next), isStored_)) return false;
-        }
-    }
-    return true;
-}
-
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
@@ -89,15 +77,24 @@ KnownStatement StatementTypes::GetUnknown() const {
     return unknown;
 }
 
-bool StatementTypes::CanGoUnknown(int item) const {
+bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
+    if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
     const auto& protocol = connection_.GetProtocol();
-    if (!sql_.IsQuery() || !AreTextsExact() || protocol.TakesOnlyTexts) return false;
+    if (!known.HasTypes() && (items > 1 || protocol.TakesOnlyTexts || !sql_.IsQuery())) return false;
+    const auto needsLookUp = [this](auto type) { return type != 0 && connection_.GetTypes().NeedsLookUp(type); };
+    if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
-    const bool isConverted = protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
-    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto& value = GetValue(i, item);
+    const auto isConverted = [&](const Variant& value) {
         const auto* text = value.Get<std::string>();
-        if (!FitsUnknownType(value) || (text && isConverted && !IsAscii(*text))) return false;
+        return text && !IsAscii(*text) &&
+               protocol.GetParameterStatus("server_encoding") != protocol.GetParameterStatus("client_encoding");
+    };
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        for (int next = item; next < item + items; ++next) {
+            const auto& value = GetValue(i, next);
+            if (!FitsAnyType(known.WireTypes[i], value, isStored_)) return false;
+            if (known.WireTypes[i] == 0 && isConverted(value)) return false;
+        }
     }
     return true;
 }

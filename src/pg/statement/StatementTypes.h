@@ -24,14 +24,11 @@ public:
     // What the server has said, as it will be remembered.
     KnownStatement Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
-    // Whether the values of these items are right, or refused before anything has run, although the server was not asked just
-    // now.
-    bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
+    KnownStatement GetUnknown() const;  // of a new text: its columns come back as texts
 
-    // The same for a new text. Its values go out as texts, and its columns come back so.
-    KnownStatement GetUnknown() const;
-    bool CanGoUnknown(int item) const;
-    bool MayBeRefused(int item) const;  // although they are right in another form
+    // Whether the server need not be asked first: the values of these items are right, or refused before anything has run.
+    bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
+    bool MayBeRefused(int item) const;  // while no type is known, although they are right in another form
 
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;  // empty for most values
     // With those of the numbers that are compared: beside a column of other numbers by now, the server would take them for one of
