@@ -98,7 +98,8 @@ public:
     //     request.Run();
     //
     // When this fails, OnParameters was called if the text was right, and Bound() is 1 if the values were, too. While it is 0
-    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Afterwards the session has the portal to close.
+    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Close the portal afterwards, which goes along with the
+    // next request (ClosePortalLater). A server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});

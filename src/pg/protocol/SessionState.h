@@ -5,10 +5,8 @@
 #include <exception>
 #include <functional>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "pg/protocol/Login.h"
 #include "pg/protocol/MessageStream.h"
