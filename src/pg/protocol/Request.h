@@ -180,8 +180,9 @@ private:
     void AddNamed(Kind what, char code, char type, std::string_view name);
     void AddCommand(std::string_view sql);
     void AddText(Kind what, std::string_view sql);
+    // Messages wait for a Sync.
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
-    void Sync();  // ends the messages that have no end yet
+    void Sync();
 
     void Send();
     void SendQuestion();
@@ -211,13 +212,14 @@ private:
     OwnAnswers own_;
     ResultHandler* taker_;  // of the answers to what is added now
     State state_ = State::Building;
+    // In the order in which they were added: first the answered ones, then the others that were sent, then those that wait.
     std::vector<Message> messages_;
-    std::size_t sent_ = 0;  // so many of them
+    std::size_t sent_ = 0;  // the answered ones included
     std::size_t answered_ = 0;
     std::exception_ptr failure_;                 // the first one; nobody hears anything afterwards
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
     bool hasFields_ = false;                     // the command that is answered now
     std::size_t bound_ = 0;
     std::size_t bind_ = 0;          // where the length of the Bind being written goes
-    std::size_t questionSize_ = 0;  // when a pooler may be there
+    std::size_t questionSize_ = 0;  // what Ask has written, when it may have to leave alone: a pooler may be there
 };
