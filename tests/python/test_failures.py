@@ -16,9 +16,6 @@ class FailureTest(DatabaseTest):
     def test_the_session_goes_on(self):
         create_table("codes", "id int PRIMARY KEY")
         psql("INSERT INTO codes VALUES (1)")
-        create_table("guarded", "id int")
-        psql("CREATE OR REPLACE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN RAISE 'no'; END $$;"
-             "CREATE TRIGGER refuse BEFORE INSERT ON guarded EXECUTE FUNCTION refuse()")
         execute = lambda *arguments: lambda cursor: cursor.execute(*arguments)
         failures = {
             "syntax": execute("SELEC 1"),
@@ -39,9 +36,6 @@ class FailureTest(DatabaseTest):
             "no date of Python": lambda cursor: cursor.execute(
                 "SELECT date 'infinity' FROM generate_series(1, 9)").fetchall(),
             "loading": execute("COPY codes FROM STDIN"),
-            "loading into a view": execute("COPY pg_tables FROM STDIN"),  # The server refuses by itself.
-            "loading for a trigger that fails": execute("COPY guarded FROM STDIN"),
-            "loading frozen": execute("COPY codes FROM STDIN (FREEZE)"),
             "duplicate": execute("INSERT INTO codes VALUES (1)"),
             "duplicate with RETURNING": execute("INSERT INTO codes VALUES (1) RETURNING id"),
             "in the middle of a batch": lambda cursor: cursor.executemany(
@@ -102,6 +96,18 @@ class FailureTest(DatabaseTest):
             for length in range(border - 24, border + 3):
                 text, number = self.cursor.execute("SELECT repeat('x', :n), 42", (length,)).fetchone()
                 self.assertEqual((len(text), number), (length, 42))
+
+    def test_loading_is_refused_before_anything_runs(self):
+        create_table("loaded", "id int")
+        self.connection.autocommit = False
+        self.cursor.execute("INSERT INTO loaded VALUES (1)")
+        for statement in ("COPY loaded FROM STDIN", "INSERT INTO loaded VALUES (2); COPY loaded FROM STDIN",
+                          "COMMIT; copy loaded (id) from stdin csv; SELECT 1"):
+            with self.subTest(statement), self.assertRaisesRegex(postgresql.PgOperationalError, "Use executemany"):
+                self.cursor.execute(statement)
+        self.assertEqual(psql("SELECT count(*) FROM loaded"), "0")
+        self.connection.commit()
+        self.assertEqual(psql("SELECT id FROM loaded"), "1")
 
     def test_copy_to_stdout(self):
         self.cursor.execute("CREATE TEMP TABLE empty ()")

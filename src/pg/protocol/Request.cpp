@@ -450,7 +450,7 @@ void PgRequest::ReadFields(const ServerMessage& message) {
 }
 
 void PgRequest::ReadRows(const ServerMessage& first) {
-    hasFields_ = true;
+    hasFields_ = true;  // also when an earlier request has described them
     auto rows = net_.RowsFrom(first);
     Tell([&](auto& taker) { taker.OnRows(rows); });
     for (std::span<const std::byte> row; rows.Next(row);) {

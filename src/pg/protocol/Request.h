@@ -98,7 +98,8 @@ public:
     //     request.Run();
     //
     // When this fails, OnParameters was called if the text was right, and Bound() is 1 if the values were, too. While it is 0
-    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Afterwards the session has the portal to close.
+    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Close the portal afterwards, which goes along with the
+    // next request (ClosePortalLater). A server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
@@ -181,8 +182,9 @@ private:
     void AddNamed(Kind what, char code, char type, std::string_view name);
     void AddCommand(std::string_view sql);
     void AddText(Kind what, std::string_view sql);
+    // Messages wait for a Sync.
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
-    void Sync();  // ends the messages that have no end yet
+    void Sync();
 
     void Send();
     void SendQuestion();
@@ -212,8 +214,9 @@ private:
     OwnAnswers own_;
     ResultHandler* taker_;  // of the answers to what is added now
     State state_ = State::Building;
+    // In the order in which they were added: first the answered ones, then the others that were sent, then those that wait.
     std::vector<Message> messages_;
-    std::size_t sent_ = 0;  // so many of them
+    std::size_t sent_ = 0;  // the answered ones included
     std::size_t answered_ = 0;
     std::exception_ptr failure_;                 // the first one; nobody hears anything afterwards
     std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
@@ -221,5 +224,5 @@ private:
     std::size_t bound_ = 0;
     bool refusedValues_ = false;
     std::size_t bind_ = 0;          // where the length of the Bind being written goes
-    std::size_t questionSize_ = 0;  // when a pooler may be there
+    std::size_t questionSize_ = 0;  // what Ask has written, when it may have to leave alone: a pooler may be there
 };

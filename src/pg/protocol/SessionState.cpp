@@ -1,7 +1,6 @@
 #include "pg/protocol/SessionState.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "net/Vio.h"
@@ -99,13 +98,13 @@ void SessionState::MeaningChanged(SettingKind by) {
 }
 
 void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
-    constexpr std::array harmless = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
-                                     "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
-                                     "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
+    constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
+                                             "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
+                                             "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
     if (tag.CommandName == "ROLLBACK") return TransactionEnded();
     if (tag.CommandName == "SET") return MeaningChanged(std::exchange(NextSetting, SettingKind::Any));
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
-    if (createsTable || std::ranges::find(harmless, tag.CommandName) == harmless.end()) MeaningChanged();
+    if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }
 
 void SessionState::CloseLater(std::string name) {

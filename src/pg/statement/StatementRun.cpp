@@ -265,7 +265,10 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, boo
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists ? GetListRows(sql_) : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql_.Text : RepeatValues(sql_, rows), Repeat(declared, rows));
-            if (!isSure && item == options_.Item && ownTypes.empty()) request.DescribeStatement("");
+            if (!isSure && item == options_.Item && ownTypes.empty()) {
+                request.DescribeStatement("");
+                result_.Description = {known.ParamTypes, {}};
+            }
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options_.Item) request.DescribePortal("");
             request.Execute("");

@@ -206,8 +206,8 @@ TEST_F(ProtocolTest, ReadyAgainAfterEveryFailure) {
         {simple(""), "No SQL statement provided"},
         {simple("SELECT 1 / (50000 - n), repeat('x', 100) FROM generate_series(1, 100000) n"), "division by zero"},
         {simple("COPY (SELECT 1) TO STDOUT; SELECT 1/0"), "division by zero"},
-        {simple("CREATE TEMP TABLE copied (a int); COPY copied FROM STDIN"),
-         "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader"},
+        {simple("CREATE TEMP TABLE copied (a int); COPY copied FROM STDIN"), NoDataToCopy},
+        {simple("COPY pg_tables FROM STDIN"), NoDataToCopy},  // the server refuses by itself meanwhile
         {simple("DO $$ BEGIN FOR i IN 1..2000 LOOP RAISE NOTICE '%', repeat('n', 500); END LOOP; RAISE 'the end'; END $$"),
          "the end"},
         {[&] { Execute(*protocol_, failing, "SELECT $1::text FROM generate_series(1, 200000)", "x"); }, "no such value"},
