@@ -26,7 +26,7 @@ void SetPythonError(const char* className) noexcept {
     } catch (const std::bad_alloc&) {
         PyErr_NoMemory();
     } catch (const std::exception& failure) {
-        RaiseDbException(className, failure);
+        if (PyErr_CheckSignals() == 0) RaiseDbException(className, failure);  // else it was ended by Ctrl-C
     } catch (const abi::__forced_unwind&) {
         SleepUntilExit();
     }

@@ -30,13 +30,8 @@ private:
     const std::function<void()>* const outerCheck_;
 };
 
-// Runs work(interruptible) and raises KeyboardInterrupt when that is what has ended it.
+// Runs work(interruptible). Whoever makes a Python error of a failure sees whether Ctrl-C was the reason.
 template <class F> auto RunInterruptible(F&& work) {
-    try {
-        Interruptible interruptible;
-        return work(interruptible);
-    } catch (const std::exception&) {
-        Check(PyErr_CheckSignals());
-        throw;
-    }
+    Interruptible interruptible;
+    return work(interruptible);
 }

@@ -13,6 +13,7 @@
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/StatementRun.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
@@ -27,20 +28,6 @@ bool WantedToCommit(std::string_view sql) {
     lexer.SkipComments = true;
     std::string_view word;
     return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
-}
-
-// The server cannot tell the type of "$2", which the program has not written.
-EPgError NameMarker(const EPgError& error, const ParsedSql& sql) {
-    std::string message = error.what();
-    const auto dollar = message.find('$');
-    const auto number = std::strtoul(message.c_str() + std::min(dollar, message.size() - 1) + 1, nullptr, 10);
-    if (dollar != message.npos && number - 1 < sql.Bound.size()) {
-        const auto& name = sql.Params[static_cast<std::size_t>(sql.Bound[number - 1])];
-        const auto marker = name == 'p' + std::to_string(number) ? std::string("?") : ':' + name;
-        message += ". Write its type behind the marker, such as " + marker + "::int";
-    }
-    return EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                    error.ProcedureName, error.Position, error.LineNumber);
 }
 
 // A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
@@ -151,6 +138,15 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
+    if (!connection_.OnError) return RunOnce(result, options);
+    try {
+        RunOnce(result, options);
+    } catch (const EPgError& error) {
+        connection_.ProcessPgError(error);
+    }
+}
+
+void TPgSQLCommand::RunOnce(CommandResult& result, const RunOptions& options) {
     CheckText();
     if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
@@ -159,36 +155,29 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     const bool begins = transaction.BeginStatement();
     const bool hasFailed = protocol.TransactionStatus() == 'E';
     rowsAffected_ = 0;
-    try {
-        const TimeLimit limit(AfterSeconds(CommandTimeout));
-        const BlobParams blobs(Params, connection_);
-        const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
-        StatementRun run(connection_, *parsed_, Params, options, result);
-        BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
-        if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
-            auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
-            if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-            IsSimple() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
-        } else if (IsSimple()) {
-            RunText(parsed_->Text, result);
-        } else {
-            run.Run();
-        }
-        if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
-        transaction.StatementDone();
-        savepoint.Release();
-        if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
-    } catch (const EPgError& error) {
+    const OnFailure undo([&] {
         Finished(result, 0);
         transaction.StatementFailed(begins);
-        if (error.ErrorCode == "42P18" || error.ErrorCode == "42P08") connection_.ProcessPgError(NameMarker(error, *parsed_));
-        if (!connection_.OnError) throw;
-        connection_.ProcessPgError(error);
-    } catch (...) {
-        Finished(result, 0);
-        transaction.StatementFailed(begins);
-        throw;
+    });
+
+    const TimeLimit limit(AfterSeconds(CommandTimeout));
+    const BlobParams blobs(Params, connection_);
+    const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
+    BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
+    StatementRun run(connection_, *parsed_, Params, options, result);
+    if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
+        auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
+        if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
+        IsSimple() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
+    } else if (IsSimple()) {
+        RunText(parsed_->Text, result);
+    } else {
+        run.Run();
     }
+    if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+    transaction.StatementDone();
+    savepoint.Release();
+    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     prepared_ = true;
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }

@@ -65,6 +65,7 @@ private:
     friend class TPgSQLRecordSet;
 
     void Run(CommandResult& result, const RunOptions& options);
+    void RunOnce(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);

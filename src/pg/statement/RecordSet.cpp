@@ -7,6 +7,7 @@
 #include "net/Socket.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
+#include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
@@ -49,15 +50,15 @@ void TPgSQLRecordSet::Execute(int iterations) {
     breakFetch_ = false;
     auto& transaction = command_.GetConnection().GetInternalTransaction();
     const bool begins = transaction.BeginStatement();
-    try {
+    {
+        const OnFailure undo([=, this, &transaction] {
+            InitData();
+            transaction.StatementFailed(begins);
+            if (OnAfterFetch) OnAfterFetch();
+            if (OnAfterOpen) OnAfterOpen(false);
+        });
         command_.TellExecuted([=, this] { RunAll(iterations); });
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
-    } catch (...) {
-        InitData();
-        transaction.StatementFailed(begins);
-        if (OnAfterFetch) OnAfterFetch();
-        if (OnAfterOpen) OnAfterOpen(false);
-        throw;
     }
     active_ = returnsRows_;
     if (!returnsRows_) return;

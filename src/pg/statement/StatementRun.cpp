@@ -27,6 +27,24 @@ bool MayComeFromKnowledge(const std::exception_ptr& failure) {
     }
 }
 
+// Nothing has run. Where the server cannot tell the type of "$2", which the program has not written, the marker is named.
+[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const EPgError& error) {
+        if (error.ErrorCode != "42P18" && error.ErrorCode != "42P08") throw;
+        std::string message = error.what();
+        const auto dollar = message.find('$');
+        const auto number = dollar == message.npos ? 0 : std::strtoul(message.c_str() + dollar + 1, nullptr, 10);
+        if (number == 0 || number > sql.Bound.size()) throw;
+        const auto& name = sql.Params[static_cast<std::size_t>(sql.Bound[number - 1])];
+        const auto marker = name == 'p' + std::to_string(number) ? std::string("?") : ':' + name;
+        message += ". Write its type behind the marker, such as " + marker + "::int";
+        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
+                       error.ProcedureName, error.Position, error.LineNumber);
+    }
+}
+
 // Under which a statement is remembered whose parameters are declared with these types.
 std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
@@ -110,7 +128,8 @@ bool StatementRun::RunAtOnce() {
     plans.Functions.TakeAnswer();
     if (failure) {
         const bool mayHelpToAsk = isTrial ? request.RefusedValues() : !isNew && MayComeFromKnowledge(failure);
-        if (request.Bound() > 0 || !mayHelpToAsk) std::rethrow_exception(failure);
+        if (request.Bound() > 0) std::rethrow_exception(failure);
+        if (!mayHelpToAsk) RaiseRefusal(failure, sql_);
         if (!isNew) Forget(*known);
         if (!UndoAttempt(status, isTrial)) std::rethrow_exception(failure);
         result_.Restart();
@@ -210,7 +229,12 @@ StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& de
 // In the transaction of the request, which is another one afterwards when there are types to be looked up.
 StatementDescription StatementRun::Ask(std::optional<PgRequest>& request, const std::string& text,
                                        std::span<const std::uint32_t> declaredTypes) {
-    auto description = request->Describe(text, declaredTypes);
+    StatementDescription description;
+    try {
+        description = request->Describe(text, declaredTypes);
+    } catch (const EPgError&) {
+        RaiseRefusal(std::current_exception(), sql_);
+    }
     if (description.ParamTypes.size() != sql_.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();
         throw Exception(std::string("Invalid parameters specified") +
