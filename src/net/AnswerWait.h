@@ -3,24 +3,32 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <utility>
 
 // How to wait for a short answer: look at the socket for a moment, or go to sleep at once.
 //
 // Looking saves falling asleep and waking up. How long these take depends on the machine and on what else it does, and a reader
 // that looks may also keep a core from the server. So both ways are tried in turns, and the faster one is kept for a while: the
-// longer, the more often it was the same. The first answers of a connection say little: the server fills its caches.
+// longer, the more often it was the same. The first answers of a connection say little: the server fills its caches. It has just
+// been started then, often on our own core, and we sleep to let it work.
 class AnswerWait {
 public:
     using Duration = std::chrono::steady_clock::duration;
 
-    bool Looks() const { return looks_; }
+    bool Looks() const { return looks_ && pause_ == 0; }
 
     // How long an answer took to come.
     void Add(Duration time) {
         using namespace std::chrono_literals;
-        taken_[looks_] += std::min<Duration>(time, 100us);  // a longer query says nothing about waiting
+        pause_ -= pause_ > 0;
+        taken_[looks_] += std::min<Duration>(time, 250us);  // a longer query says nothing about waiting
         if (--left_ > 0) return;
         left_ = trialLength;
+        if (std::exchange(isNew_, false)) {
+            looks_ = true;
+            left_ *= trialCount;
+            return;
+        }
         if (++trial_ < trialCount) {
             looks_ = !looks_;
         } else if (trial_ == trialCount) {
@@ -30,6 +38,9 @@ public:
             taken_ = {};
         }
     }
+
+    // The answer came later than we looked for it. The next ones probably will, too.
+    void HasMissed() { pause_ = trialLength; }
 
     // Another program has got the core while we looked, for a whole time slice.
     void LostCore() {
@@ -44,12 +55,14 @@ private:
         left_ = kept_;
     }
 
-    static constexpr int trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
+    static constexpr int firstAnswers = 6, trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
 
     std::array<Duration, 2> taken_{};
     bool looks_ = false;
     bool looked_ = true;  // what the last trials said
     int kept_ = firstKept / 2;
     int trial_ = trialCount;
-    int left_ = 4 * trialLength;
+    int left_ = firstAnswers;
+    bool isNew_ = true;
+    int pause_ = 0;  // so many answers are not looked for
 };

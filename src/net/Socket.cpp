@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 namespace {
 
 // A short answer comes within this time, and sleeping and waking would take longer than that.
-constexpr auto lookTime = 50us;
+constexpr auto lookTime = 120us;
 // Beyond this size the peer is streaming. A reader that sleeps on the socket is woken for every few kilobytes,
 // at the peer's cost; one that naps finds much more at once.
 constexpr std::size_t streamingSize = 256 * 1024;
@@ -255,7 +255,10 @@ Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
         } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
         if (std::chrono::steady_clock::now() > start + 20 * lookTime) answerWait_.LostCore();
     }
-    if (transfer.Error == EAGAIN) transfer = SleepAndRead(to, deadline);
+    if (transfer.Error == EAGAIN) {
+        if (answerWait_.Looks()) answerWait_.HasMissed();
+        transfer = SleepAndRead(to, deadline);
+    }
     answerWait_.Add(std::chrono::steady_clock::now() - start);
     return transfer;
 }

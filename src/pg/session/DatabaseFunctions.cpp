@@ -25,20 +25,22 @@ constexpr std::string_view VersionQuery =
 
 // A plan goes on with the table, type or function that a name meant at first. The server does not notice when a new one of that
 // name comes before it. 2: some function may bring that about. 1: some may change or drop tables, or set the search path, which
-// the server notices; but it may then refuse a plan, and that costs an open transaction.
+// the server notices, or the role; but it may then refuse a plan, and that costs an open transaction.
 //
-// Comments and texts do nothing, apart from those that are executed. Where texts are in dollar quotes, an apostrophe may be none,
-// and everything counts. Functions of extensions, and those written in C, leave the
-// tables of others alone.
+// Comments and texts do nothing, apart from those that are executed. Where texts are in dollar quotes, or comments in comments, an
+// apostrophe may be none, and everything counts. Functions of extensions, and those written in C, leave the tables of others alone.
 constexpr std::string_view EffectQuery = R"sql(
  CASE WHEN pg_catalog.bool_or(lanname NOT IN ('sql', 'plpgsql')
    OR code ~* E'\\m(create|rename|import)\\M|\\mset\\s+schema\\M'
    OR code ~* E'\\mexecute\\M(?!\\s*\\(?\\s*(format\\s*\\(\\s*)?(e?''|\\$\\w*\\$)\\s*(select|insert|update|delete|merge|with|truncate|refresh|notify)\\M)'
    OR lanname = 'sql' AND code ~* E'\\mselect\\M[^;]*\\minto\\M') THEN '2'
-  WHEN pg_catalog.bool_or(code ~* E'\\m(alter|drop|reset|search_path)\\M|\\mset_config\\s*\\((?!\\s*'')') THEN '1' ELSE '0' END
+  WHEN pg_catalog.bool_or(code ~* E'\\m(alter|drop|reset|search_path)\\M'
+   '|\\mset\\s+(local\\s+|session\\s+)?(role|session\\s+authorization)\\M'
+   '|\\mset_config"?\\s*\\((?!\\s*''(?!role|session_auth)[^'']*''\\s*,)') THEN '1' ELSE '0' END
  FROM (SELECT lanname, CASE
-   WHEN prosrc !~* 'create|rename|import|schema|execute|alter|drop|reset|search_path|set_config|into' THEN NULL
-   WHEN prosrc ~ E'\\$\\w*\\$' THEN prosrc
+   WHEN prosrc !~* 'create|rename|import|schema|execute|alter|drop|reset|search_path|role|authorization|set_config|into'
+    THEN NULL
+   WHEN prosrc ~ E'\\$\\w*\\$|/[*]([^*]|[*]+[^*/])*/[*]' THEN prosrc
    ELSE pg_catalog.regexp_replace(prosrc, E'(\\m(execute|set_config)\\M([^;'']|''[^'']*'')*|"[^"]*")'
     '|\\me''([^''\\\\]|\\\\.|'''')*''|''[^'']*''|--[^\\n]*|/[*]([^*]|[*]+[^*/])*[*]+/', E' \\1', 'gi') END AS code
   FROM pg_catalog.pg_proc f JOIN pg_catalog.pg_language l ON l.oid = prolang

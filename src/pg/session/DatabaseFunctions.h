@@ -46,5 +46,5 @@ private:
     bool isAsked_ = false;
     bool isRefused_ = false;  // then there are no plans
 
-    static constexpr std::chrono::milliseconds Cheap{30};
+    static constexpr std::chrono::milliseconds Cheap{20};
 };
