@@ -27,8 +27,9 @@ constexpr std::string_view VersionQuery =
 // name comes before it. 2: some function may bring that about. 1: some may change or drop tables, or set the search path, which
 // the server notices, or the role; but it may then refuse a plan, and that costs an open transaction.
 //
-// Comments and texts do nothing, apart from those that are executed. Where texts are in dollar quotes, or comments in comments, an
-// apostrophe may be none, and everything counts. Functions of extensions, and those written in C, leave the tables of others alone.
+// Comments and texts do nothing, apart from those that are executed. Where texts are in dollar quotes, or comments in comments,
+// an apostrophe may be none, and everything counts. Functions of extensions, and those written in C, leave the tables of others
+// alone.
 constexpr std::string_view EffectQuery = R"sql(
  CASE WHEN pg_catalog.bool_or(lanname NOT IN ('sql', 'plpgsql')
    OR code ~* E'\\m(create|rename|import)\\M|\\mset\\s+schema\\M'

@@ -5,6 +5,7 @@ namespace {
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
 constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
+constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
 
 // The types of parameters are not checked more often.
 constexpr std::chrono::seconds MaxAge(5);
@@ -23,18 +24,22 @@ KnownStatement* KnownStatements::Find(std::string_view key) {
     return found == statements_.end() ? nullptr : &found->second;
 }
 
-KnownStatement& KnownStatements::Learn(std::string_view key, KnownStatement statement) {
-    statement.Plan = Plans.New();
-    if (key.size() > MaxTextSize) return longOne_ = std::move(statement);
+void KnownStatements::Learn(std::string_view key, KnownStatement statement) {
+    if (key.size() > MaxTextSize) return;
     if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) {
         for (auto& [text, known] : statements_) Plans.Drop(known.Plan);
         statements_.clear();
         size_ = 0;
     }
     const auto [place, isNew] = statements_.try_emplace(std::string(key));
-    if (isNew) size_ += key.size();
-    Plans.Drop(place->second.Plan);
-    return place->second = std::move(statement);
+    auto& known = place->second;
+    if (isNew) {
+        size_ += key.size();
+        known.Plan = Plans.New();
+    }
+    Plans.Drop(known.Plan);
+    statement.Plan = std::move(known.Plan);
+    known = std::move(statement);
 }
 
 void KnownStatements::Forget(std::string_view key) {

@@ -40,11 +40,8 @@ class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session) : Plans(session) {}
 
-    static constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
-
-    // Valid until the next call of Learn or Forget.
-    KnownStatement* Find(std::string_view key);
-    KnownStatement& Learn(std::string_view key, KnownStatement statement);
+    KnownStatement* Find(std::string_view key);  // valid until the next call of Learn or Forget
+    void Learn(std::string_view key, KnownStatement statement);
     void Forget(std::string_view key);
 
     ServerPlans Plans;
@@ -56,6 +53,5 @@ private:
     };
 
     std::unordered_map<std::string, KnownStatement, TextHash, std::equal_to<>> statements_;
-    std::size_t size_ = 0;    // of all texts
-    KnownStatement longOne_;  // the last one whose text is too long to be remembered
+    std::size_t size_ = 0;  // of all texts
 };

@@ -103,7 +103,7 @@ bool StatementRun::RunAtOnce() {
     auto* const known = FindKnown(unknown);
     if (!known) return false;
     const bool isNew = known == &unknown;
-    const bool isTrial = !known->HasTypes() && types_.MayBeRefused(options_.Item);
+    const bool isTrial = (isNew || !known->HasTypes()) && types_.MayBeRefused(options_.Item);
 
     auto& protocol = connection_.GetProtocol();
     auto& plans = connection_.GetKnownStatements().Plans;

@@ -39,7 +39,7 @@ KnownStatement StatementTypes::Learn(const StatementDescription& description, st
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
         known.HasMoney |= wireType == oidMoney;
-        known.CanHavePlan &= type != 0 && SurvivesCasts(wireType, isStored_);
+        known.CanHavePlan &= type == 0 || SurvivesCasts(wireType, isStored_);
     }
     known.ParamTypes = description.ParamTypes;
     known.DeclaredTypes = std::move(declaredTypes);
