@@ -89,7 +89,10 @@ KnownStatement* StatementRun::FindKnown(KnownStatement& unknown) const {
     if (!options_.Portal.empty() || TakesLists()) return nullptr;
     auto& statements = connection_.GetKnownStatements();
     auto* known = statements.Find(sql_.Text);
-    if (!known) known = &(unknown = types_.GetUnknown());
+    if (!known) {
+        if (!types_.CanBeNew()) return nullptr;
+        known = &(unknown = types_.GetUnknown());
+    }
     if (!types_.CanGoUnasked(*known, options_.Item, options_.Items)) return nullptr;
     const auto ownTypes = options_.Items == 1 ? types_.GetOwnTypes(*known, options_.Item) : std::vector<std::uint32_t>();
     return ownTypes.empty() ? known : statements.Find(KeyOf(sql_.Text, ownTypes));

@@ -70,6 +70,10 @@ bool StatementTypes::AreTextsExact() const {
     return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
 }
 
+bool StatementTypes::CanBeNew() const {
+    return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
+}
+
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
@@ -80,7 +84,7 @@ KnownStatement StatementTypes::GetUnknown() const {
 bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
     if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
     const auto& protocol = connection_.GetProtocol();
-    if (!known.HasTypes() && (items > 1 || protocol.TakesOnlyTexts || !sql_.IsQuery())) return false;
+    if (!known.HasTypes() && items > 1) return false;
     const auto needsLookUp = [this](auto type) { return type != 0 && connection_.GetTypes().NeedsLookUp(type); };
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
     // The server converts a text for a bytea, too, which shall have the bytes as they are.

@@ -24,7 +24,9 @@ public:
     // What the server has said, as it will be remembered.
     KnownStatement Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
-    KnownStatement GetUnknown() const;  // of a new text: its columns come back as texts
+    // Of a new text, whose columns come back as texts. Some servers must be asked about it all the same.
+    KnownStatement GetUnknown() const;
+    bool CanBeNew() const;
 
     // Whether the server need not be asked first: the values of these items are right, or refused before anything has run.
     bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
