@@ -39,7 +39,7 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     try {
         Run(prepare, 1);
     } catch (const EPgError& error) {
-        const auto isOutdated = [&](TPgSQLConnection&) { return records_.GetCommand().IsCallOutdated(error); };
+        const auto isOutdated = [&](TPgSQLConnection&) { return records_.GetCommand().ForgetOutdatedCall(error); };
         if (!Connection->Run(isOutdated)) throw;
         Run(prepare, 1);
     }

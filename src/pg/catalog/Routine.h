@@ -52,7 +52,7 @@ const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name,
 // other sessions may change them unseen, and is confirmed when this one has changed anything.
 class KnownRoutines {
 public:
-    // nullptr when FindRoutines must be asked. Valid until the next call of Learn.
+    // nullptr when FindRoutines must be asked. May ask the server whether they are unchanged. Valid until the next call of Learn.
     const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
     // `names`: of the session, before they were found.
     void Learn(std::string_view name, std::uint64_t names, std::vector<PgRoutine> routines);

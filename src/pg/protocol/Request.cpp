@@ -462,6 +462,7 @@ void PgRequest::ReadRows(const ServerMessage& first) {
 void PgRequest::ReadComplete(WireReader body) {
     const auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
+    hasFields_ |= what == Kind::Execute && bound_ == 0;  // the rest of a portal, which an earlier request has described
     // What a question does changes nothing.
     if (taker != &own_) session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
     Tell([&](auto& handler) { handler.OnComplete(tag); });

@@ -132,7 +132,7 @@ public:
     void Start();
     void Run();
     std::exception_ptr TryRun();  // returns what Run raises, for whoever may know better
-    // Whether that is known already of a request that was started. Takes in what has arrived, and never waits.
+    // Whether a started request is known to have failed. Takes in what has arrived, and never waits.
     bool HasFailed();
     // Reads the answers of a request that was started, for whoever needs the session next. Run tells how it went.
     void Settle();

@@ -80,6 +80,8 @@ void TPgSQLConnection::Disconnect() {
         session_->Protocol.Terminate();
         reset_ = nullptr;
         session_->Protocol.ServerVersionFull.clear();
+    } else {
+        known_->Statements.Plans.DropAll();
     }
     session_ = ownSession_;
     ForgetServer();

@@ -60,7 +60,7 @@ bool DatabaseFunctions::AllowPlans() {
 }
 
 void DatabaseFunctions::Ask(PgRequest& request) {
-    isAsked_ = !isRefused_ && spent_ >= price_ && Clock::now() >= known_.Until;
+    isAsked_ = session_->TransactionStatus() != 'E' && spent_ >= price_ && Clock::now() >= known_.Until;
     if (!isAsked_) return;
     answer_.clear();
     request.Ask(version_ == 0 ? VersionQuery : EffectQuery, answer_);
@@ -70,9 +70,12 @@ void DatabaseFunctions::TakeAnswer() {
     if (!std::exchange(isAsked_, false)) return;
     const auto getNumber = [this](std::size_t column) { return TryParseDecimal<std::int64_t>(answer_[column]).value_or(0); };
     spent_ = {};
-    // Behind a pooler others would pay for plans, and the next transaction may run elsewhere.
-    isRefused_ = answer_.empty() || !session_->IsDirect();
-    if (isRefused_) return;
+    // Without an answer there are no plans, nor behind a pooler: others would pay for them, and the next transaction may run
+    // elsewhere. It makes less and less sense to ask again.
+    if (answer_.empty() || !session_->IsDirect()) {
+        price_ *= 10;
+        return;
+    }
     if (version_ != 0) {
         const auto worst = static_cast<Effect>(getNumber(0));
         LastEffect = version_ * 4 + worst;

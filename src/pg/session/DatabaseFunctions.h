@@ -44,7 +44,6 @@ private:
     std::int64_t version_ = 0;       // of the functions, whose effect is the next question
     std::vector<std::string> answer_;
     bool isAsked_ = false;
-    bool isRefused_ = false;  // then there are no plans
 
     static constexpr std::chrono::milliseconds Cheap{20};
 };

@@ -12,40 +12,40 @@ constexpr std::chrono::seconds MaxAge(5);
 
 }  // namespace
 
-bool KnownStatement::IsCheckDue() {
+bool KnownStatement::StartCheckIfDue() {
     const auto now = std::chrono::steady_clock::now();
     if (HasTypes() && now < checkedAt_ + MaxAge) return false;
     checkedAt_ = now;
     return true;
 }
 
-KnownStatement* KnownStatements::Find(std::string_view key) {
+std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view key) {
     const auto found = key.size() > MaxTextSize ? statements_.end() : statements_.find(key);
-    return found == statements_.end() ? nullptr : &found->second;
+    return found == statements_.end() ? nullptr : found->second;
 }
 
 void KnownStatements::Learn(std::string_view key, KnownStatement statement) {
     if (key.size() > MaxTextSize) return;
-    if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) {
-        for (auto& [text, known] : statements_) Plans.Drop(known.Plan);
+    if (!statements_.contains(key) && (statements_.size() >= MaxCount || size_ + key.size() > MaxSize)) {
+        for (auto& [text, known] : statements_) Plans.Drop(known->Plan);
         statements_.clear();
         size_ = 0;
     }
     const auto [place, isNew] = statements_.try_emplace(std::string(key));
-    auto& known = place->second;
     if (isNew) {
         size_ += key.size();
-        known.Plan = Plans.New();
+        statement.Plan = Plans.New();
+    } else {
+        Plans.Drop(place->second->Plan);
+        statement.Plan = place->second->Plan;
     }
-    Plans.Drop(known.Plan);
-    statement.Plan = std::move(known.Plan);
-    known = std::move(statement);
+    place->second = std::make_shared<KnownStatement>(std::move(statement));
 }
 
 void KnownStatements::Forget(std::string_view key) {
     const auto found = statements_.find(key);
     if (found == statements_.end()) return;
-    Plans.Drop(found->second.Plan);
+    Plans.Drop(found->second->Plan);
     size_ -= found->first.size();
     statements_.erase(found);
 }

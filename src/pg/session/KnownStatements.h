@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -13,18 +14,18 @@
 
 // What the server said about a text.
 struct KnownStatement {
-    std::vector<std::uint32_t> ParamTypes;     // 0 after the first run, which does not ask for them
+    std::vector<std::uint32_t> ParamTypes;     // all 0 until the second run asks for them
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
     std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary; empty without columns
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
-    bool CanHavePlan = false;                  // its parameters survive it when the columns get other types
+    bool CanHavePlan = false;                  // the server plans it, and its values survive it when columns get other types
 
     StatementPlan Plan;
 
     bool HasTypes() const { return std::ranges::find(ParamTypes, 0u) == ParamTypes.end(); }
-    bool IsCheckDue();  // whether this run is to bring the types of the parameters, too
+    bool StartCheckIfDue();  // whether this run is to bring the types of the parameters, too
 
 private:
     std::chrono::steady_clock::time_point checkedAt_ = std::chrono::steady_clock::now();
@@ -34,13 +35,14 @@ private:
 //
 // What they take and return is a hint: their next run chooses better formats by it. Tables may change, so values go out as texts
 // that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the same makes
-// the server refuse the statement before it runs, and it is asked. Some texts are only nearly right for another type, such as
-// that of a time, with its zone, for a column of texts. So the types are checked from time to time.
+// the server refuse the statement before it runs. Then it is asked, but an open transaction is lost. Some texts are only nearly
+// right for another type, such as that of a time, with its zone, for a column of texts. So the types are checked from time to
+// time.
 class KnownStatements {
 public:
     explicit KnownStatements(SessionState& session) : Plans(session) {}
 
-    KnownStatement* Find(std::string_view key);  // valid until the next call of Learn or Forget
+    std::shared_ptr<KnownStatement> Find(std::string_view key);  // nullptr when nothing is known
     void Learn(std::string_view key, KnownStatement statement);
     void Forget(std::string_view key);
 
@@ -52,6 +54,6 @@ private:
         std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
 
-    std::unordered_map<std::string, KnownStatement, TextHash, std::equal_to<>> statements_;
+    std::unordered_map<std::string, std::shared_ptr<KnownStatement>, TextHash, std::equal_to<>> statements_;
     std::size_t size_ = 0;  // of all texts
 };

@@ -30,14 +30,16 @@ class StatementPlan {
 //
 // It notices when the tables of a plan change, but not when a new one hides them. Therefore
 // - plans are dropped when this session may have made such a thing, and after 5 seconds, in case another one has;
-// - the functions of the database must allow them;
+// - no function of the database may change what names mean (DatabaseFunctions);
 // - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
 //   columns have changed, and that would cost the transaction.
 // After some runs the server may plan for all values at once, and badly for most. A plan that has made its statement slow twice
 // is dropped, too.
 class ServerPlans {
 public:
-    explicit ServerPlans(SessionState& session) : session_(&session), Functions(session) {}
+    explicit ServerPlans(SessionState& session) : Functions(session), session_(&session) {}
+
+    DatabaseFunctions Functions;
 
     // How a statement runs next: by a name under which it is to be parsed, or is. An empty one is the unnamed statement.
     struct Use {
@@ -50,11 +52,11 @@ public:
     Use Choose(StatementPlan& plan);
     void HasRun(StatementPlan& plan, const Use& use, std::chrono::steady_clock::duration time);
     void Drop(StatementPlan& plan);
+    void DropAll();
     void SessionReset();  // the server has dropped all plans, or will before anything else
 
 private:
     bool Make(StatementPlan& plan);
-    void DropAll();
 
     SessionState* session_;
     std::string stem_;                   // of the names
@@ -62,7 +64,4 @@ private:
     std::uint64_t uses_ = 0;
     std::uint64_t meaning_ = 0;      // of the session, when they were made
     std::uint64_t countedFrom_ = 0;  // the transaction before which runs do not count any more
-
-public:
-    DatabaseFunctions Functions;
 };

@@ -1,7 +1,6 @@
 #include "pg/statement/Command.h"
 
 #include <algorithm>
-#include <array>
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
@@ -30,7 +29,7 @@ bool WantedToCommit(std::string_view sql) {
     return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
 }
 
-// A batch that takes several round trips may fail in the middle. An open transaction then goes on as if it had never begun.
+// A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
 class BatchSavepoint {
 public:
     BatchSavepoint(TPgSQLTransaction& transaction, bool isWanted) : transaction_(transaction), isSet_(isWanted) {
@@ -88,7 +87,7 @@ void TPgSQLCommand::CheckText() const {
 
 // The simple protocol takes what the extended one refuses: several statements. For a text without parameters and typed rows it
 // also saves asking what they are.
-bool TPgSQLCommand::IsSimple() const {
+bool TPgSQLCommand::UsesSimpleProtocol() const {
     if (!parsed_->Bound.empty()) return false;
     const auto type = parsed_->Type;
     return parsed_->HasSeveralStatements || parsed_->HasDollarQuotes || type == qtUnknown || type == qtExecuteBlock;
@@ -122,8 +121,9 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
 void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
     CheckText();
-    if (!IsSimple()) {
+    if (!UsesSimpleProtocol()) {
         const auto lock = connection_.GetProtocol().Lock();
+        const TimeLimit limit(AfterSeconds(CommandTimeout));
         CommandResult nobody;
         columns_ = StatementRun(connection_, *parsed_, Params, {}, nobody).Describe(GetDeclaredTypes()).Columns;
     }
@@ -138,15 +138,15 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    if (!connection_.OnError) return RunOnce(result, options);
+    if (!connection_.OnError) return RunWithoutHandler(result, options);
     try {
-        RunOnce(result, options);
+        RunWithoutHandler(result, options);
     } catch (const EPgError& error) {
         connection_.ProcessPgError(error);
     }
 }
 
-void TPgSQLCommand::RunOnce(CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
     CheckText();
     if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
@@ -168,8 +168,8 @@ void TPgSQLCommand::RunOnce(CommandResult& result, const RunOptions& options) {
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
         auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-        IsSimple() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
-    } else if (IsSimple()) {
+        UsesSimpleProtocol() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
+    } else if (UsesSimpleProtocol()) {
         RunText(parsed_->Text, result);
     } else {
         run.Run();
@@ -178,7 +178,6 @@ void TPgSQLCommand::RunOnce(CommandResult& result, const RunOptions& options) {
     transaction.StatementDone();
     savepoint.Release();
     if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
-    prepared_ = true;
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 

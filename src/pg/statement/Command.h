@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -36,7 +36,7 @@ public:
     TParsedSQLType GetSQLType() const override { return parsed_->Type; }
     bool IsDML() const override { return ::IsDML(GetSQLType()); }
 
-    // Has the server check the text and say what it takes and returns.
+    // Has the server check the text and say what it takes and returns. Does nothing for texts such as CREATE or DO.
     void Prepare() override;
     void Unprepare() override;
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
@@ -45,7 +45,7 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     void BreakExec() override;
 
-    // "name:2" is the second routine of that name.
+    // Makes this a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
     // index of its argument, -1 for one that has none.
@@ -53,7 +53,7 @@ public:
     std::vector<int> CreateProcCall(std::string_view name, std::span<const PgArgument> arguments);
     // Whether the last call has failed because its routine was no longer the one that was known. Nothing has run then, and the
     // call is to be created once more.
-    bool IsCallOutdated(const EPgError& failure);
+    bool ForgetOutdatedCall(const EPgError& failure);
 
     // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
@@ -65,7 +65,7 @@ private:
     friend class TPgSQLRecordSet;
 
     void Run(CommandResult& result, const RunOptions& options);
-    void RunOnce(CommandResult& result, const RunOptions& options);
+    void RunWithoutHandler(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
@@ -79,7 +79,7 @@ private:
     void ExecuteForOutputs();
 
     void CheckText() const;
-    bool IsSimple() const;
+    bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(int item) const;
 
     TPgSQLConnection& connection_;

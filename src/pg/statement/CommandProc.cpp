@@ -162,7 +162,7 @@ std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<
     return sources;
 }
 
-bool TPgSQLCommand::IsCallOutdated(const EPgError& failure) {
+bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
     // Only in the text itself does the server point at what it does not know, and then it has not run.
     if (!isCallKnown_ || failure.Position == 0 || !connection_.GetConnected()) return false;
     auto& protocol = connection_.GetProtocol();

@@ -14,7 +14,7 @@ public:
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
     bool HasRows = false;                             // the server described columns
-    std::optional<StatementDescription> Description;  // kept when somebody sets one
+    std::optional<StatementDescription> Description;  // filled when it was set before the run
     bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
     bool IsSuspended = false;                         // the portal has more rows
     bool IsRolledBack = false;
@@ -26,4 +26,7 @@ public:
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
+
+private:
+    bool returnsRows_ = false;  // the statement that is answered now
 };

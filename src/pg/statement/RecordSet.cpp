@@ -83,7 +83,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto reader = NewReader();
     RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText, .SharesFields = SharesFields};
     ClosePortal();
-    const bool inBlocks = !FetchAll && isOnly && !command_.IsSimple();
+    const bool inBlocks = !FetchAll && isOnly && !command_.UsesSimpleProtocol();
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
@@ -91,7 +91,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     if (!inBlocks || !isHeld || !RunAsCursor(*reader, options.Portal)) {
         if (inBlocks && hasTransaction) {
             options.RowLimit = FetchRows;
-        } else if (isOnly && !command_.IsSimple() && !FieldEncryption) {
+        } else if (isOnly && !command_.UsesSimpleProtocol() && !FieldEncryption) {
             reader->OnRowsReady = OnRowsReady;
         }
         command_.Run(*reader, options);

@@ -20,8 +20,6 @@ bool MayComeFromKnowledge(const std::exception_ptr& failure) {
         const std::string_view code = error.ErrorCode;
         return code == "08P01" || code == "26000" || code == "0A000" || code == "XX000" || code.starts_with("22") ||
                code.starts_with("23") || code.starts_with("42");
-    } catch (const EConvertError&) {
-        return true;
     } catch (...) {
         return false;
     }
@@ -84,14 +82,15 @@ void StatementRun::Forget(const KnownStatement& known) const {
     connection_.GetKnownStatements().Forget(KeyOf(sql_.Text, known.DeclaredTypes));
 }
 
-// What is known of the statement, or `unknown` when it is new. Nothing when the server must be asked before it runs.
-KnownStatement* StatementRun::FindKnown(KnownStatement& unknown) const {
+// What is known of the statement, which is next to nothing when it is new. nullptr when the server must be asked before it runs.
+std::shared_ptr<KnownStatement> StatementRun::FindKnown(bool& isNew) const {
     if (!options_.Portal.empty() || TakesLists()) return nullptr;
     auto& statements = connection_.GetKnownStatements();
-    auto* known = statements.Find(sql_.Text);
-    if (!known) {
-        if (!types_.CanBeNew()) return nullptr;
-        known = &(unknown = types_.GetUnknown());
+    auto known = statements.Find(sql_.Text);
+    isNew = !known;
+    if (isNew) {
+        if (!types_.CanRunNewUnasked()) return nullptr;
+        known = std::make_shared<KnownStatement>(types_.GetUnknown());
     }
     if (!types_.CanGoUnasked(*known, options_.Item, options_.Items)) return nullptr;
     const auto ownTypes = options_.Items == 1 ? types_.GetOwnTypes(*known, options_.Item) : std::vector<std::uint32_t>();
@@ -102,39 +101,41 @@ KnownStatement* StatementRun::FindKnown(KnownStatement& unknown) const {
 
 // False when nothing has run, because the server must be asked first.
 bool StatementRun::RunAtOnce() {
-    KnownStatement unknown;
-    auto* const known = FindKnown(unknown);
+    bool isNew = false;
+    const auto known = FindKnown(isNew);
     if (!known) return false;
-    const bool isNew = known == &unknown;
-    const bool isTrial = (isNew || !known->HasTypes()) && types_.MayBeRefused(options_.Item);
+    const bool mayBeRefused = (isNew || !known->HasTypes()) && types_.MayBeRefused(options_.Item);
 
     auto& protocol = connection_.GetProtocol();
     auto& plans = connection_.GetKnownStatements().Plans;
     const char status = protocol.TransactionStatus();
     const auto plan = known->CanHavePlan && options_.Items == 1 ? plans.Choose(known->Plan) : ServerPlans::Use();
-    PgRequest request(protocol, result_);
-    plans.Functions.Ask(request);
-    connection_.GetInternalTransaction().AddBegin(request);
+    std::optional<PgRequest> request(std::in_place, protocol, result_);
+    plans.Functions.Ask(*request);
+    connection_.GetInternalTransaction().AddBegin(*request);
     try {
         if (options_.Items > 1) {
-            AddBatch(request, *known, false, false);
+            AddBatch(*request, *known, false, false);
         } else {
-            AddUnasked(request, *known, plan, isNew, isTrial && status == 'T');
+            AddUnasked(*request, *known, plan, isNew, mayBeRefused && status == 'T');
         }
     } catch (const EConvertError&) {
         Forget(*known);  // by now another type may take the value
+        request.reset();
+        if (!UndoAttempt(status, false)) throw;  // a part of the batch was sent
+        result_.Restart();
         return false;
     }
 
     const auto start = std::chrono::steady_clock::now();
-    const auto failure = request.TryRun();
+    const auto failure = request->TryRun();
     plans.Functions.TakeAnswer();
     if (failure) {
-        const bool mayHelpToAsk = isTrial ? request.RefusedValues() : !isNew && MayComeFromKnowledge(failure);
-        if (request.Bound() > 0) std::rethrow_exception(failure);
+        if (request->Bound() > 0) std::rethrow_exception(failure);
+        const bool mayHelpToAsk = mayBeRefused ? request->RefusedValues() : !isNew && MayComeFromKnowledge(failure);
         if (!mayHelpToAsk) RaiseRefusal(failure, sql_);
         if (!isNew) Forget(*known);
-        if (!UndoAttempt(status, isTrial)) std::rethrow_exception(failure);
+        if (!UndoAttempt(status, mayBeRefused)) std::rethrow_exception(failure);
         result_.Restart();
         return false;
     }
@@ -158,7 +159,7 @@ void StatementRun::AddUnasked(PgRequest& request, KnownStatement& known, const S
     if (!plan.IsParsed) {
         request.Parse(plan.Name, sql_.Text, types_.GetLastingTypes(known, options_.Item));
         // Most texts run once. Asking about the parameters of those would be in vain.
-        const bool asks = !isNew && (!plan.Name.empty() || known.IsCheckDue());
+        const bool asks = !isNew && (!plan.Name.empty() || known.StartCheckIfDue());
         if (asks) request.DescribeStatement(plan.Name);
         if (isNew || asks) result_.Description = {known.ParamTypes, {}};
     }
@@ -209,7 +210,8 @@ void StatementRun::RunAsked() {
 void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    AddAsked(*request, types_.Learn(Ask(request, text, declaredTypes)));
+    const auto known = types_.Learn(Ask(request, text, declaredTypes));
+    options_.Items > 1 ? AddBatch(*request, known, true, false) : AddAsked(*request, known);
     request->Run();
     result_.Finish();
 }
@@ -261,11 +263,15 @@ StatementDescription StatementRun::Ask(std::optional<PgRequest>& request, const 
 
 // Values
 
+std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, bool isSure) const {
+    static constexpr std::int16_t text[] = {0};
+    return options_.AllAsText ? std::span(text) : types_.GetResultFormats(known, isSure);
+}
+
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
                         bool isSure) const {
-    static constexpr std::int16_t text[] = {0};
     const auto settings = connection_.GetCodecSettings();
-    const auto formats = options_.AllAsText ? std::span(text) : types_.GetResultFormats(known, isSure);
+    const auto formats = GetResultFormats(known, isSure);
     ParamBinder(params_, sql_.Bound, known.WireTypes, isSure, settings).Bind(request, portal, name, formats, options_.Item);
 }
 
@@ -276,7 +282,7 @@ bool StatementRun::TakesLists() const {
 // A batch is one request: the server runs all of it or nothing. Statements are never put together from values.
 void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const {
     const auto settings = connection_.GetCodecSettings();
-    const auto formats = types_.GetResultFormats(known, isSure);
+    const auto formats = GetResultFormats(known, isSure);
     const int end = options_.Item + options_.Items;
     for (int item = options_.Item; item < end;) {
         // Neighbours whose parameters have the same types share a statement.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -14,7 +15,7 @@
 class TPgSQLConnection;
 
 struct RunOptions {
-    int Item = 0;               // the first of the parameter arrays
+    int Item = 0;               // the first one to run of those in the parameter arrays
     int Items = 1;              // how many of them: all in one request, which runs as a whole or not at all
     bool AllAsText = false;     // columns come in the server's text form
     bool SharesFields = false;  // as in TPgSQLRecordSet
@@ -25,10 +26,11 @@ struct RunOptions {
 
 // One run of a statement that may have parameters. What it is made of must outlive it.
 //
-// The server wants to know the types of the values, and in which formats the columns shall come. It takes one round trip
-// - when the text ran before on this connection: its types are known, and after some runs the server may have a plan for it;
-// - when it is new, and its values are right as texts for any type. An open transaction is protected from those that are not.
-// Otherwise there are two: the server is asked first.
+// The server wants to know the types of the values, and in which formats the columns shall come. One round trip is enough when
+// the text ran before on this connection, or when its values are right as texts for any type. If those of a new text may still be
+// refused, a savepoint protects an open transaction. Otherwise the server is asked first: that makes two round trips, and more
+// when a value needs a type of its own or a type is unknown here. Results that are read in blocks, and long lists of rows, always
+// ask.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -41,7 +43,8 @@ public:
     StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
 
 private:
-    KnownStatement* FindKnown(KnownStatement& unknown) const;
+    // isSure: the server was asked in this very request, and the types hold.
+    std::shared_ptr<KnownStatement> FindKnown(bool& isNew) const;
     void Remember(KnownStatement known) const;
     void Forget(const KnownStatement& known) const;
 
@@ -54,6 +57,7 @@ private:
                              std::span<const std::uint32_t> declaredTypes);
     void AddAsked(PgRequest& request, const KnownStatement& known) const;
 
+    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
     bool TakesLists() const;
     void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const;
     void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known, bool isSure) const;

@@ -70,7 +70,7 @@ bool StatementTypes::AreTextsExact() const {
     return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
 }
 
-bool StatementTypes::CanBeNew() const {
+bool StatementTypes::CanRunNewUnasked() const {
     return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
 }
 

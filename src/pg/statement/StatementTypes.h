@@ -26,15 +26,15 @@ public:
 
     // Of a new text, whose columns come back as texts. Some servers must be asked about it all the same.
     KnownStatement GetUnknown() const;
-    bool CanBeNew() const;
+    bool CanRunNewUnasked() const;
 
     // Whether the server need not be asked first: the values of these items are right, or refused before anything has run.
     bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
-    bool MayBeRefused(int item) const;  // while no type is known, although they are right in another form
+    bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
 
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;  // empty for most values
-    // With those of the numbers that are compared: beside a column of other numbers by now, the server would take them for one of
-    // those, and refuse 2.5 or 100000.
+    // The types to declare when the text is parsed from memory. Numbers that are only compared keep the type they had: if the
+    // column has changed since, the server would read 2.5 as a value of the new type, and refuse it.
     std::vector<std::uint32_t> GetLastingTypes(const KnownStatement& known, int item) const;
 
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;

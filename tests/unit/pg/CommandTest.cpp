@@ -286,6 +286,78 @@ TEST_F(CommandTest, AutoCommitOffBeginsWithEveryFirstStatement) {
     EXPECT_TRUE(transaction.GetInTransaction());
 }
 
+// Batches
+
+TEST_F(CommandTest, BatchesOfEveryKindAreWhole) {
+    Run("CREATE TEMP TABLE batch(a int)");
+    TPgSQLCommand command(connection);
+    command.SetSQL("INSERT INTO batch(a) VALUES (:a)");
+    command.DescribeParamTypes = true;
+    command.Params[0].DataType = dtInt32;
+    command.Params[0].SetValueArray({std::int64_t{1}, std::int64_t{2}, std::int64_t{3}});
+    command.ExecuteBatch(3);
+    EXPECT_EQ(command.GetRowsAffected(), 3);
+    EXPECT_EQ(Run("SELECT string_agg(a::text, ' ') FROM batch"), "1 2 3;");
+
+    for (int run = 0; run < 2; ++run) {
+        TPgSQLRecordSet rows(connection);
+        rows.FieldOptions.AllFieldsAsText = true;
+        rows.GetCommand().SetSQL("INSERT INTO batch VALUES (:a) RETURNING a");
+        rows.GetCommand().Params[0].SetValueArray({std::int64_t{4}, std::int64_t{5}});
+        rows.Execute(2);
+        EXPECT_EQ(Show(rows), "4;5;");
+    }
+}
+
+// A part of it has been sent when the value turns up.
+TEST_F(CommandTest, AValueThatEndsALongBatchIsNamed) {
+    Run("CREATE TEMP TABLE batch(a int, b text)");
+    const auto runBatch = [&](const Variant& last) {
+        TPgSQLCommand command(connection);
+        command.SetSQL("UPDATE batch SET a = :a, b = :b");
+        std::vector<Variant> numbers(60, std::int64_t{1});
+        numbers.back() = last;
+        command.Params[0].SetValueArray(numbers);
+        command.Params[1].SetValueArray(std::vector<Variant>(60, std::string(3000, 'x')));
+        command.ExecuteBatch(60);
+    };
+    runBatch(std::int64_t{1});
+    Run("BEGIN");
+    try {
+        runBatch(2.5);
+        ADD_FAILURE();
+    } catch (const std::exception& error) {
+        EXPECT_TRUE(std::string_view(error.what()).starts_with("Parameter \"a\" in row 60")) << error.what();
+    }
+    Run("ROLLBACK");
+}
+
+TEST_F(CommandTest, PreparesAfterARun) {
+    TPgSQLCommand command(connection);
+    command.SetSQL("SELECT 1 AS a");
+    command.Execute();
+    command.Prepare();
+    EXPECT_EQ(command.GetColumns().size(), 1u);
+}
+
+TEST_F(CommandTest, ANoticeHandlerMayRunStatements) {
+    Run("CREATE FUNCTION pg_temp.tell() RETURNS int LANGUAGE plpgsql AS 'BEGIN RAISE NOTICE ''x''; RETURN 1; END'");
+    int runs = 0;
+    connection.OnNotice = [&](const TPgErrors&) {
+        // More than are remembered at a time.
+        for (; runs > 1 && runs < 1100; ++runs) Run("SELECT " + std::to_string(runs));
+    };
+    for (; runs < 3; ++runs) EXPECT_EQ(Run("SELECT pg_temp.tell()"), "1;");
+    connection.OnNotice = nullptr;
+}
+
+TEST_F(CommandTest, CountsTheRowsOfATableBehindAQuery) {
+    TPgSQLCommand command(connection);
+    command.SetSQL("SELECT 1; CREATE TEMP TABLE five AS SELECT generate_series(1, 5)");
+    command.Execute();
+    EXPECT_EQ(command.GetRowsAffected(), 5);
+}
+
 // Requests
 
 class CountingVio final : public TVkVioTcp {
