@@ -11,8 +11,8 @@ namespace {
 // What other sessions change is noticed after this time at the latest.
 constexpr std::chrono::seconds MaxAge(5);
 
-// Reading what one function does takes a tenth of this at most.
-constexpr std::chrono::microseconds PriceOfFunction(200);
+// Reading what one function does takes a fifth of this at most.
+constexpr std::chrono::microseconds PriceOfFunction(100);
 
 // Constants are in quotes, and so have the type of what they are compared with. Else an operator that somebody has made for the
 // two types would be taken before the server's own, and run with the rights of this user.
@@ -51,12 +51,19 @@ constexpr std::string_view EffectQuery = R"sql(
 
 // The connections of a process share what was found last: the version of the functions, times four, and their effect.
 std::atomic<std::int64_t> LastEffect = -1;
+// And what all of them have spent since then. A program may open a new one for each small task.
+std::atomic<DatabaseFunctions::Clock::rep> SpentTogether = 0;
 
 }  // namespace
 
 bool DatabaseFunctions::AllowPlans() {
     if (known_.Worst == ChangesNames || Clock::now() >= known_.Until) return false;
     return known_.Worst == None || session_->TransactionStatus() == 'I';
+}
+
+void DatabaseFunctions::CountTime(Clock::duration time) {
+    spent_ += time;
+    SpentTogether += time.count();
 }
 
 void DatabaseFunctions::Ask(PgRequest& request) {
@@ -79,13 +86,14 @@ void DatabaseFunctions::TakeAnswer() {
     if (version_ != 0) {
         const auto worst = static_cast<Effect>(getNumber(0));
         LastEffect = version_ * 4 + worst;
+        SpentTogether = 0;
         return Learn(worst);
     }
     const auto last = LastEffect.load();
     version_ = getNumber(1);
     if (getNumber(0) == 0) return Learn(None);
     if (last / 4 == version_) return Learn(static_cast<Effect>(last % 4));
-    price_ = getNumber(0) * PriceOfFunction;
+    price_ = getNumber(0) * PriceOfFunction - Clock::duration(SpentTogether.load());
 }
 
 void DatabaseFunctions::Learn(Effect worst) {

@@ -15,20 +15,20 @@ class SessionState;
 // after statements that plans would serve have taken many times as long. The question travels in front of a statement.
 class DatabaseFunctions {
 public:
+    using Clock = std::chrono::steady_clock;
+
     explicit DatabaseFunctions(SessionState& session) : session_(&session) {}
 
     // Whether plans are safe, as far as that is known and no more than 5 seconds old.
     bool AllowPlans();
     void Forget() { known_ = {}; }  // this session may have made others
 
-    void CountTime(std::chrono::steady_clock::duration time) { spent_ += time; }
+    void CountTime(Clock::duration time);  // that a statement has taken which a plan would serve
 
     void Ask(PgRequest& request);  // when it is time
     void TakeAnswer();             // when that request has run, whatever became of it
 
 private:
-    using Clock = std::chrono::steady_clock;
-
     enum Effect : std::uint8_t { None, ChangesTables, ChangesNames };
     struct Known {
         Effect Worst = ChangesNames;
