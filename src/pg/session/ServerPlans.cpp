@@ -13,8 +13,6 @@ constexpr int MinRuns = 2;
 
 // Plans take the server's memory.
 constexpr std::size_t MaxPlans = 100;
-// One that was used less than so many uses ago stays. Else a few texts too many, run in turn, would drop each other's for ever.
-constexpr std::uint64_t RecentUses = 10 * MaxPlans;
 
 // What other sessions change is noticed after this time at the latest, such as a new table that hides another.
 constexpr std::chrono::seconds MaxAge(5);
@@ -59,7 +57,6 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan) {
     use.IsParsed = isUsable && StatementPlan::Clock::now() < plan.madeAt_ + MaxAge;
     if (!use.IsParsed && !Make(plan)) return use;
     plan.usedIn_ = transaction;
-    plan.lastUse_ = ++uses_;
     use.Name = plan.name_;
     use.Columns = plan.columns_;
     return use;
@@ -67,17 +64,17 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan) {
 
 bool ServerPlans::Make(StatementPlan& plan) {
     Drop(plan);
+    const auto now = StatementPlan::Clock::now();
     if (plans_.size() >= MaxPlans) {
-        const auto getLastUse = [](const StatementPlan* other) { return other->lastUse_; };
-        auto& oldest = **std::ranges::min_element(plans_, {}, getLastUse);
-        if (oldest.lastUse_ + RecentUses > ++uses_) return false;
-        Drop(oldest);
+        const auto old = std::ranges::find_if(plans_, [&](auto* other) { return other->madeAt_ + MaxAge < now; });
+        if (old == plans_.end()) return false;
+        Drop(**old);
     }
     if (stem_.empty()) stem_ = NewStem();
     plans_.push_back(&plan);
-    plan.name_ = stem_ + std::to_string(++uses_);
+    plan.name_ = stem_ + std::to_string(++made_);
     plan.columns_ = std::make_shared<DescribedColumns>();
-    plan.madeAt_ = StatementPlan::Clock::now();
+    plan.madeAt_ = now;
     plan.wasSlow_ = false;
     return true;
 }

@@ -20,7 +20,6 @@ class StatementPlan {
     Clock::duration usualTime_{};  // of a run without a plan
     std::string name_;             // on the server; empty when there is no plan
     std::uint64_t usedIn_ = 0;     // the transaction in which it was used or made
-    std::uint64_t lastUse_ = 0;    // counts the uses of all plans
     Clock::time_point madeAt_;
     bool wasSlow_ = false;
     std::shared_ptr<DescribedColumns> columns_;
@@ -61,7 +60,7 @@ private:
     SessionState* session_;
     std::string stem_;                   // of the names
     std::vector<StatementPlan*> plans_;  // those that the server has
-    std::uint64_t uses_ = 0;
+    std::uint64_t made_ = 0;
     std::uint64_t meaning_ = 0;      // of the session, when they were made
     std::uint64_t countedFrom_ = 0;  // the transaction before which runs do not count any more
 };
