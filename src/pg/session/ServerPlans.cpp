@@ -17,7 +17,8 @@ constexpr std::size_t MaxPlans = 100;
 // What other sessions change is noticed after this time at the latest, such as a new table that hides another.
 constexpr std::chrono::seconds MaxAge(5);
 
-// A plan saves a fraction of a millisecond. A run that takes so much longer than those without it may be its fault.
+// A plan saves a fraction of a millisecond. A run that takes so much longer than those without it may be its fault, or a hiccup
+// of the machine. The second one ends the plan, unless it has saved more than was lost.
 constexpr std::chrono::milliseconds SlowRun(2);
 // So many runs later it is tried again.
 constexpr int Patience = 1000;
@@ -75,18 +76,22 @@ bool ServerPlans::Make(StatementPlan& plan) {
     plan.name_ = stem_ + std::to_string(++made_);
     plan.columns_ = std::make_shared<DescribedColumns>();
     plan.madeAt_ = now;
+    plan.lost_ = {};
     plan.wasSlow_ = false;
     return true;
 }
 
 void ServerPlans::HasRun(StatementPlan& plan, const Use& use, std::chrono::steady_clock::duration time) {
     if (use.IsWorthwhile) Functions.CountTime(time);
+    const auto lost = time - plan.usualTime_;
     if (!use.IsParsed) {
-        plan.usualTime_ += plan.usualTime_ == time.zero() ? time : (time - plan.usualTime_) / 8;
-    } else if (time > plan.usualTime_ + SlowRun && std::exchange(plan.wasSlow_, true)) {  // the first may be a hiccup
-        Drop(plan);
-        plan.runs_ = -Patience;
+        plan.usualTime_ += plan.usualTime_ == time.zero() ? time : lost / 8;
+        return;
     }
+    plan.lost_ += lost;
+    if (lost < SlowRun || !std::exchange(plan.wasSlow_, true) || plan.lost_ < time.zero()) return;
+    Drop(plan);
+    plan.runs_ = -Patience;
 }
 
 void ServerPlans::Drop(StatementPlan& plan) {

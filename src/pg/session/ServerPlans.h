@@ -21,6 +21,7 @@ class StatementPlan {
     std::string name_;             // on the server; empty when there is no plan
     std::uint64_t usedIn_ = 0;     // the transaction in which it was used or made
     Clock::time_point madeAt_;
+    Clock::duration lost_{};  // by the plan; below zero it has saved time
     bool wasSlow_ = false;
     std::shared_ptr<DescribedColumns> columns_;
 };
@@ -32,8 +33,8 @@ class StatementPlan {
 // - no function of the database may change what names mean (DatabaseFunctions);
 // - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
 //   columns have changed, and that would cost the transaction.
-// After some runs the server may plan for all values at once, and badly for most. A plan that has made its statement slow twice
-// is dropped, too.
+// After some runs the server may plan for all values at once, and badly for most. A plan that costs more time than it saves is
+// dropped, too.
 class ServerPlans {
 public:
     explicit ServerPlans(SessionState& session) : Functions(session), session_(&session) {}
