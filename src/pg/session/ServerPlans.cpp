@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <utility>
 
 #include "crypto/Random.h"
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
 
 // A text that runs only once or twice is not worth a plan.
 constexpr int MinRuns = 2;
@@ -20,8 +23,8 @@ constexpr std::chrono::seconds MaxAge(5);
 // A plan saves a fraction of a millisecond. A run that takes so much longer than those without it may be its fault, or a hiccup
 // of the machine. The second one ends the plan, unless it has saved more than was lost.
 constexpr std::chrono::milliseconds SlowRun(2);
-// So many runs later it is tried again.
-constexpr int Patience = 1000;
+// It is tried again when the runs without it have taken so many times what was lost.
+constexpr int Patience = 20;
 
 // No other session ever uses the same names: should one reach this server session after all, it finds nothing or its own.
 std::string NewStem() {
@@ -55,7 +58,7 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan) {
     Use use{.IsWorthwhile = true};
     if (!Functions.AllowPlans()) return use;
 
-    use.IsParsed = isUsable && StatementPlan::Clock::now() < plan.madeAt_ + MaxAge;
+    use.IsParsed = isUsable && Clock::now() < plan.madeAt_ + MaxAge;
     if (!use.IsParsed && !Make(plan)) return use;
     plan.usedIn_ = transaction;
     use.Name = plan.name_;
@@ -65,7 +68,7 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan) {
 
 bool ServerPlans::Make(StatementPlan& plan) {
     Drop(plan);
-    const auto now = StatementPlan::Clock::now();
+    const auto now = Clock::now();
     if (plans_.size() >= MaxPlans) {
         const auto old = std::ranges::find_if(plans_, [&](auto* other) { return other->madeAt_ + MaxAge < now; });
         if (old == plans_.end()) return false;
@@ -91,7 +94,7 @@ void ServerPlans::HasRun(StatementPlan& plan, const Use& use, std::chrono::stead
     plan.lost_ += lost;
     if (lost < SlowRun || !std::exchange(plan.wasSlow_, true) || plan.lost_ < time.zero()) return;
     Drop(plan);
-    plan.runs_ = -Patience;
+    plan.runs_ = -static_cast<int>(std::min<Clock::rep>(Patience * plan.lost_ / plan.usualTime_, INT_MAX));
 }
 
 void ServerPlans::Drop(StatementPlan& plan) {
