@@ -274,6 +274,23 @@ class PlanTest(DatabaseTest):
                     self.cursor.execute(statement, (value,))
                     self.assertEqual(psql("SELECT a FROM typed"), expected)
 
+    def test_a_long_request_hears_early_that_a_type_has_changed(self):
+        """The server refuses the first values while the last ones are still on their way."""
+        create_table("kept", "id int, a int")
+        psql("INSERT INTO kept VALUES (1, 1)")
+        statement = "UPDATE kept SET a = :a WHERE id = :id"
+        for autocommit in True, False:
+            with self.subTest(autocommit=autocommit):
+                self.connection.autocommit = autocommit
+                psql("ALTER TABLE kept ALTER a TYPE int USING 1")
+                for _ in range(2):
+                    self.cursor.executemany(statement, [(5, 1)] * 2)
+                self.connection.commit()
+                psql("ALTER TABLE kept ALTER a TYPE boolean USING false")
+                self.cursor.executemany(statement, [(5, 1)] + [(5, 0)] * 50000)
+                self.connection.commit()
+                self.assertEqual(psql("SELECT a FROM kept"), "t")
+
     def test_an_old_type_is_noticed(self):
         """A time that carries its zone is right for all columns but those of texts."""
         create_table("typed", "a timestamp, b int")
