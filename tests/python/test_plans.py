@@ -123,6 +123,13 @@ class PlanTest(DatabaseTest):
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
 
+    def test_long_functions_are_read_later(self):
+        """Reading them takes the server longer than the plans for a little work would save."""
+        psql("DO $$ BEGIN FOR i IN 1..200 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+             "'SELECT 1 --' || repeat('x', 20000)); END LOOP; END $$")
+        self.repeat("SELECT 1")
+        self.assertEqual(self.count_plans(), 0)
+
     def test_a_question_never_revives_a_failed_transaction(self):
         create_table("plain", "a int")
         self.connection.autocommit = False
