@@ -130,6 +130,33 @@ class PlanTest(DatabaseTest):
         self.repeat("SELECT 1")
         self.assertEqual(self.count_plans(), 0)
 
+    def test_interrupting_a_question(self):
+        """Ctrl-C is meant for the statement behind it."""
+        psql("DO $$ BEGIN FOR i IN 1..100 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$; CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
+        printed = run_program("""
+import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+
+def interrupt():
+    cursor = connect().cursor()
+    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND query LIKE '%CASE WHEN pg_catalog.bool_or%' "
+                             "AND pid <> pg_backend_pid()").fetchall():
+        time.sleep(0.005)
+    cursor.execute("UPDATE pause SET seconds = 20")
+    os.kill(os.getpid(), signal.SIGINT)
+
+cursor = connect().cursor()
+threading.Thread(target=interrupt, daemon=True).start()
+try:
+    for _ in range(100):
+        start = time.monotonic()
+        cursor.execute("SELECT pg_sleep(seconds) FROM pause")
+except KeyboardInterrupt:
+    print(time.monotonic() - start < 10, cursor.execute("SELECT seconds FROM pause").fetchone()[0])
+""")
+        self.assertEqual(printed, "True 20.0\n")
+
     def test_a_question_never_revives_a_failed_transaction(self):
         create_table("plain", "a int")
         self.connection.autocommit = False

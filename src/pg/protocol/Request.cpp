@@ -473,6 +473,7 @@ void PgRequest::ReadError(const ServerMessage& message) {
     const auto error = ReadErrorResponse(message, session_.TextEncoding());
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     if (error.IsFatal() || Awaited().Taker != &own_) Fail(std::make_exception_ptr(error));
+    if (Awaited().Taker == &own_ && error.ErrorCode == "57014") session_.CancelLost();
     if (error.IsFatal()) session_.Break();
 }
 
