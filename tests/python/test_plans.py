@@ -160,7 +160,7 @@ except KeyboardInterrupt:
     def test_a_question_never_revives_a_failed_transaction(self):
         create_table("plain", "a int")
         self.connection.autocommit = False
-        self.cursor.execute("SAVEPOINT question")
+        self.cursor.execute('SAVEPOINT "a question of the driver"')
         with self.assertRaises(postgresql.Error):
             self.cursor.execute("SELECT missing")
         with self.assertRaises(postgresql.Error) as caught:
