@@ -75,7 +75,7 @@ public:
     std::uint64_t GetNames() const { return names_.Version; }
     std::uint64_t GetMeaning() const { return meaning_.Version; }
     void MeaningChanged(SettingKind by = SettingKind::Any);
-    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about
+    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about; whoever sends one may say it
 
     // The rest is for requests. One of them at a time has the session.
 
