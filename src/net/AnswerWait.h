@@ -24,11 +24,12 @@ public:
         taken_[looks_] += std::min<Duration>(time, 250us);  // a longer query says nothing about waiting
         if (--left_ > 0) return;
         left_ = trialLength;
-        if (std::exchange(isNew_, false)) {
+        if (std::exchange(isNew_, false)) {  // then we look for a while before the trials begin
             looks_ = true;
             left_ *= trialCount;
             return;
         }
+        // After the trials one way is kept, then they begin anew.
         if (++trial_ < trialCount) {
             looks_ = !looks_;
         } else if (trial_ == trialCount) {

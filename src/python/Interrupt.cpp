@@ -53,8 +53,11 @@ void Interruptible::Check() {
     const int patience = session_ ? 1 : 0;
     if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
-        if (!TakeInterrupt()) return;
-        ++interrupts_;
+        if (TakeInterrupt()) {
+            ++interrupts_;
+        } else if (interrupts_ == 0 || !session_->TakeLostCancel()) {
+            return;
+        }
     }
     if (interrupts_ <= patience) {
         try {

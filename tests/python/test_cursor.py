@@ -460,6 +460,15 @@ class ParameterTypeTest(DatabaseTest):
             self.assertEqual(self.cursor.fetchone(), (b"\\x31",))
             self.connection.rollback()
 
+    def test_the_most_parameters(self):
+        for count in 65535, 65536:
+            statement = "SELECT cardinality(ARRAY[%s]::int[])" % ", ".join("?" * count)
+            if count == 65535:
+                self.assertEqual(self.fetch(statement, (1,) * count), count)
+            else:
+                with self.assertRaisesRegex(postgresql.Error, "at most 65535 parameters"):
+                    self.cursor.execute(statement, (1,) * count)
+
     def test_a_parameter_without_a_type_is_named(self):
         for statement, marker in ("SELECT 1 WHERE :least IS NULL", ":least"), ("SELECT 1 WHERE 1 = ? AND ? IS NULL", "?"):
             with self.assertRaisesRegex(postgresql.Error, r"Write its type behind the marker, such as %s::int$" % re.escape(marker)):

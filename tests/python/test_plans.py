@@ -123,10 +123,44 @@ class PlanTest(DatabaseTest):
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
 
+    def test_long_functions_are_read_later(self):
+        """Reading them takes the server longer than the plans for a little work would save."""
+        psql("DO $$ BEGIN FOR i IN 1..200 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+             "'SELECT 1 --' || repeat('x', 20000)); END LOOP; END $$")
+        self.repeat("SELECT 1")
+        self.assertEqual(self.count_plans(), 0)
+
+    def test_interrupting_a_question(self):
+        """Ctrl-C is meant for the statement behind it."""
+        psql("DO $$ BEGIN FOR i IN 1..100 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$; CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
+        printed = run_program("""
+import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+
+def interrupt():
+    cursor = connect().cursor()
+    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND query LIKE '%CASE WHEN pg_catalog.bool_or%' "
+                             "AND pid <> pg_backend_pid()").fetchall():
+        time.sleep(0.005)
+    cursor.execute("UPDATE pause SET seconds = 20")
+    os.kill(os.getpid(), signal.SIGINT)
+
+cursor = connect().cursor()
+threading.Thread(target=interrupt, daemon=True).start()
+try:
+    for _ in range(100):
+        start = time.monotonic()
+        cursor.execute("SELECT pg_sleep(seconds) FROM pause")
+except KeyboardInterrupt:
+    print(time.monotonic() - start < 10, cursor.execute("SELECT seconds FROM pause").fetchone()[0])
+""")
+        self.assertEqual(printed, "True 20.0\n")
+
     def test_a_question_never_revives_a_failed_transaction(self):
         create_table("plain", "a int")
         self.connection.autocommit = False
-        self.cursor.execute("SAVEPOINT question")
+        self.cursor.execute('SAVEPOINT "a question of the driver"')
         with self.assertRaises(postgresql.Error):
             self.cursor.execute("SELECT missing")
         with self.assertRaises(postgresql.Error) as caught:
@@ -273,6 +307,23 @@ class PlanTest(DatabaseTest):
                         psql("INSERT INTO typed VALUES ('%s')" % expected)
                     self.cursor.execute(statement, (value,))
                     self.assertEqual(psql("SELECT a FROM typed"), expected)
+
+    def test_a_long_request_hears_early_that_a_type_has_changed(self):
+        """The server refuses the first values while the last ones are still on their way."""
+        create_table("kept", "id int, a int")
+        psql("INSERT INTO kept VALUES (1, 1)")
+        statement = "UPDATE kept SET a = :a WHERE id = :id"
+        for autocommit in True, False:
+            with self.subTest(autocommit=autocommit):
+                self.connection.autocommit = autocommit
+                psql("ALTER TABLE kept ALTER a TYPE int USING 1")
+                for _ in range(2):
+                    self.cursor.executemany(statement, [(5, 1)] * 2)
+                self.connection.commit()
+                psql("ALTER TABLE kept ALTER a TYPE boolean USING false")
+                self.cursor.executemany(statement, [(5, 1)] + [(5, 0)] * 50000)
+                self.connection.commit()
+                self.assertEqual(psql("SELECT a FROM kept"), "t")
 
     def test_an_old_type_is_noticed(self):
         """A time that carries its zone is right for all columns but those of texts."""

@@ -147,6 +147,16 @@ except KeyboardInterrupt:
 """)
         self.assertEqual(printed, "True\n")
 
+    def test_a_statement_cancelled_while_it_is_planned(self):
+        """It does not run again, as one does whose values were refused."""
+        self.cursor.execute("CREATE TEMP SEQUENCE planned")
+        self.cursor.execute("CREATE FUNCTION pg_temp.plan_slowly(n int) RETURNS int IMMUTABLE LANGUAGE plpgsql AS "
+                            "$$ BEGIN PERFORM nextval('planned'), pg_sleep(20); RETURN n; END $$")
+        self.cursor.execute("SET statement_timeout = 300")
+        with self.assertRaisesRegex(postgresql.Error, "statement timeout"):
+            self.cursor.execute("SELECT pg_temp.plan_slowly(:n)", (5,))
+        self.assertEqual(self.fetch("SELECT last_value FROM planned"), 1)
+
     @staticmethod
     def memory():
         with open("/proc/self/status") as status:

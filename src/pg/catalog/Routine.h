@@ -54,13 +54,13 @@ class KnownRoutines {
 public:
     // nullptr when FindRoutines must be asked. May ask the server whether they are unchanged. Valid until the next call of Learn.
     const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
-    // `names`: of the session, before they were found.
+    // `names`: what GetNames() of the session was before they were found.
     void Learn(std::string_view name, std::uint64_t names, std::vector<PgRoutine> routines);
 
 private:
     struct Entry {
         std::vector<PgRoutine> Routines;
-        std::uint64_t Names;  // of the session, when they were confirmed
+        std::uint64_t Names;  // GetNames() of the session, when they were confirmed
         std::chrono::steady_clock::time_point Until;
     };
     std::map<std::string, Entry, std::less<>> entries_;

@@ -131,17 +131,18 @@ void PgRequest::Prelude(std::string_view sql) {
     taker_ = &handler_;
 }
 
-// In a transaction of its own, or in a part of the open one that is rolled back.
+// In a transaction of its own, or in a part of the open one that is rolled back. Should the server not begin that part, a
+// savepoint of the program must not be taken for it.
 void PgRequest::Ask(std::string_view columns, std::vector<std::string>& answer) {
     own_.Texts = &answer;
     taker_ = &own_;
     const bool isInside = session_.TransactionStatus() == 'T';  // a failed one refuses the question, and stays as it is
-    if (isInside) AddCommand("SAVEPOINT question");
+    if (isInside) AddCommand("SAVEPOINT \"a question of the driver\"");
     AddCommand("SELECT pg_catalog.pg_backend_pid(), " + std::string(columns));
     Sync();
     if (isInside) {
-        AddCommand("ROLLBACK TO SAVEPOINT question");
-        AddCommand("RELEASE SAVEPOINT question");
+        AddCommand("ROLLBACK TO SAVEPOINT \"a question of the driver\"");
+        AddCommand("RELEASE SAVEPOINT \"a question of the driver\"");
         Sync();
     }
     taker_ = &handler_;
@@ -473,6 +474,7 @@ void PgRequest::ReadError(const ServerMessage& message) {
     const auto error = ReadErrorResponse(message, session_.TextEncoding());
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     if (error.IsFatal() || Awaited().Taker != &own_) Fail(std::make_exception_ptr(error));
+    if (Awaited().Taker == &own_ && error.ErrorCode == "57014") session_.CancelLost();
     if (error.IsFatal()) session_.Break();
 }
 

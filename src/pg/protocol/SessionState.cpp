@@ -58,6 +58,7 @@ void SessionState::CheckUsable() {
 void SessionState::Take(const PgRequest& request) {
     CheckUsable();
     lastWords_.reset();
+    hasLostCancel_ = false;
     user_ = &request;
 }
 

@@ -64,6 +64,10 @@ public:
     bool IsDirect() const { return isDirect_; }
     void AnsweredBy(std::string_view processId) { isDirect_ = processId == processId_; }
 
+    // Whether a cancel meant for the program's statement has only ended a question of the driver in front of it. Told once.
+    bool TakeLostCancel() { return std::exchange(hasLostCancel_, false); }
+    void CancelLost() { hasLostCancel_ = true; }
+
     // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended;
     // whenever a name may stand for something else, because something was created or the search path set, or that was undone; and
     // whenever a text may mean something else, by a name or by another setting.
@@ -71,7 +75,7 @@ public:
     std::uint64_t GetNames() const { return names_.Version; }
     std::uint64_t GetMeaning() const { return meaning_.Version; }
     void MeaningChanged(SettingKind by = SettingKind::Any);
-    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about
+    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about; whoever sends one may say it
 
     // The rest is for requests. One of them at a time has the session.
 
@@ -132,6 +136,7 @@ private:
     ServerParameters parameters_;
     std::string processId_;
     bool isDirect_ = false;
+    bool hasLostCancel_ = false;
     std::deque<std::string> closeLater_;
     TPgErrors notices_;
     std::optional<EPgError> lastWords_;

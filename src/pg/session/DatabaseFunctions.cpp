@@ -11,15 +11,16 @@ namespace {
 // What other sessions change is noticed after this time at the latest.
 constexpr std::chrono::seconds MaxAge(5);
 
-// Reading what one function does takes a fifth of this at most.
-constexpr std::chrono::microseconds PriceOfFunction(100);
+// Reading what functions do takes about a fifth of this for each byte of them.
+constexpr std::chrono::nanoseconds PriceOfByte(250);
 
 // Constants are in quotes, and so have the type of what they are compared with. Else an operator that somebody has made for the
 // two types would be taken before the server's own, and run with the rights of this user.
 
-// How many functions there are, and a number that is another one after each change.
+// How long the functions are together, with some bytes for each, and a number that is another one after each change.
 constexpr std::string_view VersionQuery =
-    "pg_catalog.count(*), ((COALESCE(pg_catalog.sum((xmin::pg_catalog.text::pg_catalog.int8 << 16) # oid::pg_catalog.int8), 0)"
+    "COALESCE(pg_catalog.sum(pg_catalog.octet_length(prosrc) + '100'), 0), "
+    "((COALESCE(pg_catalog.sum((xmin::pg_catalog.text::pg_catalog.int8 << 16) # oid::pg_catalog.int8), 0)"
     " + pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time())::pg_catalog.numeric * '1000000')"
     " % '2000000000000000000')::pg_catalog.int8 FROM pg_catalog.pg_proc WHERE oid >= '16384'";
 
@@ -93,7 +94,7 @@ void DatabaseFunctions::TakeAnswer() {
     version_ = getNumber(1);
     if (getNumber(0) == 0) return Learn(None);
     if (last / 4 == version_) return Learn(static_cast<Effect>(last % 4));
-    price_ = getNumber(0) * PriceOfFunction - Clock::duration(SpentTogether.load());
+    price_ = getNumber(0) * PriceOfByte - Clock::duration(SpentTogether.load());
 }
 
 void DatabaseFunctions::Learn(Effect worst) {

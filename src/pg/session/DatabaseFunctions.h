@@ -41,7 +41,7 @@ private:
     Known known_;
     Clock::duration spent_{};        // since the last question
     Clock::duration price_ = Cheap;  // what must have been spent before the next one
-    std::int64_t version_ = 0;       // of the functions, whose effect is the next question
+    std::int64_t version_ = 0;       // of the functions whose effect is asked for next; 0 when their version is
     std::vector<std::string> answer_;
     bool isAsked_ = false;
 

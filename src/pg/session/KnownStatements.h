@@ -12,7 +12,7 @@
 
 #include "pg/session/ServerPlans.h"
 
-// What the server said about a text.
+// What the server said about a text, or what is taken for granted of a new one (StatementTypes::GetUnknown).
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;     // all 0 until the second run asks for them
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have

@@ -74,6 +74,8 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 void TPgSQLCommand::CheckText() const {
     if (Trim(parsed_->Text).empty()) throw Exception("No SQL statement provided");
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
+    // The server would count them from 0 again.
+    if (std::ssize(parsed_->Bound) > MaxParameters) throw Exception("A statement takes at most 65535 parameters");
     if (parsed_->HasSeveralStatements && !parsed_->Bound.empty())
         throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.

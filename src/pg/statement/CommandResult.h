@@ -17,7 +17,7 @@ public:
     std::optional<StatementDescription> Description;  // filled when it was set before the run
     bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
     bool IsSuspended = false;                         // the portal has more rows
-    bool IsRolledBack = false;
+    bool IsRolledBack = false;                        // a ROLLBACK was answered, perhaps to a COMMIT
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions

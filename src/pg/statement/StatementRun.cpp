@@ -11,9 +11,10 @@
 
 namespace {
 
-// An error before anything has run may come from what was known of the statement and is no longer true: a column more, a type
-// that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped.
-bool MayComeFromKnowledge(const std::exception_ptr& failure) {
+// An error before anything has run may come from what was guessed of a new text, or was known and is no longer true: a column
+// more, a type that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped. A statement
+// that was cancelled meanwhile must not run again.
+bool MayBeOurFault(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
@@ -111,6 +112,7 @@ bool StatementRun::RunAtOnce() {
     const char status = protocol.TransactionStatus();
     const auto plan = known->CanHavePlan && options_.Items == 1 ? plans.Choose(known->Plan) : ServerPlans::Use();
     std::optional<PgRequest> request(std::in_place, protocol, result_);
+    std::exception_ptr failure;
     plans.Functions.Ask(*request);
     connection_.GetInternalTransaction().AddBegin(*request);
     try {
@@ -125,14 +127,16 @@ bool StatementRun::RunAtOnce() {
         if (!UndoAttempt(status, false)) throw;  // a part of the batch was sent
         result_.Restart();
         return false;
+    } catch (const EPgError&) {
+        failure = std::current_exception();  // a long request hears of it while it is sent
     }
 
     const auto start = std::chrono::steady_clock::now();
-    const auto failure = request->TryRun();
+    if (!failure) failure = request->TryRun();
     plans.Functions.TakeAnswer();
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool mayHelpToAsk = mayBeRefused ? request->RefusedValues() : !isNew && MayComeFromKnowledge(failure);
+        const bool mayHelpToAsk = (mayBeRefused ? request->RefusedValues() : !isNew) && MayBeOurFault(failure);
         if (!mayHelpToAsk) RaiseRefusal(failure, sql_);
         if (!isNew) Forget(*known);
         if (!UndoAttempt(status, mayBeRefused)) std::rethrow_exception(failure);

@@ -43,7 +43,6 @@ public:
     StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
 
 private:
-    // isSure: the server was asked in this very request, and the types hold.
     std::shared_ptr<KnownStatement> FindKnown(bool& isNew) const;
     void Remember(KnownStatement known) const;
     void Forget(const KnownStatement& known) const;
@@ -57,6 +56,7 @@ private:
                              std::span<const std::uint32_t> declaredTypes);
     void AddAsked(PgRequest& request, const KnownStatement& known) const;
 
+    // isSure: the server was asked in this very request, and the types hold.
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
     bool TakesLists() const;
     void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const;

@@ -24,9 +24,9 @@ public:
     // What the server has said, as it will be remembered.
     KnownStatement Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
-    // Of a new text, whose columns come back as texts. Some servers must be asked about it all the same.
+    // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown() const;
-    bool CanRunNewUnasked() const;
+    bool CanRunNewUnasked() const;  // where such texts are exact
 
     // Whether the server need not be asked first: the values of these items are right, or refused before anything has run.
     bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
