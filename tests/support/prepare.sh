@@ -5,6 +5,7 @@ python=/usr/bin/python3
 with_server=($python "$root/tests/support/server.py")
 build_packages=(ccache cmake g++ libfmt-dev libgtest-dev ninja-build openssl postgresql python3-dev)
 
+export PATH  # In an empty environment only the shell has one, and cmake does not find itself.
 export CCACHE_NOHASHDIR=true  # The build folders differ only in their names and share what they compile.
 
 as_root() {
