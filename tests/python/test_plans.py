@@ -308,6 +308,21 @@ except KeyboardInterrupt:
                     self.cursor.execute(statement, (value,))
                     self.assertEqual(psql("SELECT a FROM typed"), expected)
 
+    def test_columns_come_in_other_formats_in_a_transaction(self):
+        create_table("mixed", "a int, b int4range")
+        psql("INSERT INTO mixed VALUES (1234, '[1,3)')")
+        for begins_inside in False, True:
+            with self.subTest(begins_inside=begins_inside):
+                self.cursor.execute("SET work_mem = 64")
+                earn_plans(self.cursor)
+                self.connection.autocommit = False
+                for number in range(16):
+                    self.assertEqual(self.cursor.execute("SELECT * FROM mixed").fetchall(), [(1234, "[1,3)")])
+                    if number % 4 == 3 or number < 4 and not begins_inside:
+                        self.connection.commit()
+                self.assertGreater(self.count_plans(), 0)
+                self.connection.autocommit = True
+
     def test_a_long_request_hears_early_that_a_type_has_changed(self):
         """The server refuses the first values while the last ones are still on their way."""
         create_table("kept", "id int, a int")
