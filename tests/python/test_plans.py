@@ -133,15 +133,16 @@ class PlanTest(DatabaseTest):
     def test_interrupting_a_question(self):
         """Ctrl-C is meant for the statement behind it."""
         psql("DO $$ BEGIN FOR i IN 1..100 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
-             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$; CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
+             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$;"
+             "CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
         printed = run_program("""
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 
 def interrupt():
     cursor = connect().cursor()
-    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND query LIKE '%CASE WHEN pg_catalog.bool_or%' "
-                             "AND pid <> pg_backend_pid()").fetchall():
+    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND pid <> pg_backend_pid() "
+                             "AND query LIKE '%CASE WHEN pg_catalog.bool_or%'").fetchall():
         time.sleep(0.005)
     cursor.execute("UPDATE pause SET seconds = 20")
     os.kill(os.getpid(), signal.SIGINT)
