@@ -133,15 +133,16 @@ class PlanTest(DatabaseTest):
     def test_interrupting_a_question(self):
         """Ctrl-C is meant for the statement behind it."""
         psql("DO $$ BEGIN FOR i IN 1..100 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
-             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$; CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
+             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$;"
+             "CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
         printed = run_program("""
 import signal
 signal.signal(signal.SIGINT, signal.default_int_handler)
 
 def interrupt():
     cursor = connect().cursor()
-    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND query LIKE '%CASE WHEN pg_catalog.bool_or%' "
-                             "AND pid <> pg_backend_pid()").fetchall():
+    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND pid <> pg_backend_pid() "
+                             "AND query LIKE '%CASE WHEN pg_catalog.bool_or%'").fetchall():
         time.sleep(0.005)
     cursor.execute("UPDATE pause SET seconds = 20")
     os.kill(os.getpid(), signal.SIGINT)
@@ -307,6 +308,21 @@ except KeyboardInterrupt:
                         psql("INSERT INTO typed VALUES ('%s')" % expected)
                     self.cursor.execute(statement, (value,))
                     self.assertEqual(psql("SELECT a FROM typed"), expected)
+
+    def test_columns_come_in_other_formats_in_a_transaction(self):
+        create_table("mixed", "a int, b int4range")
+        psql("INSERT INTO mixed VALUES (1234, '[1,3)')")
+        for begins_inside in False, True:
+            with self.subTest(begins_inside=begins_inside):
+                self.cursor.execute("SET work_mem = 64")
+                earn_plans(self.cursor)
+                self.connection.autocommit = False
+                for number in range(16):
+                    self.assertEqual(self.cursor.execute("SELECT * FROM mixed").fetchall(), [(1234, "[1,3)")])
+                    if number % 4 == 3 or number < 4 and not begins_inside:
+                        self.connection.commit()
+                self.assertGreater(self.count_plans(), 0)
+                self.connection.autocommit = True
 
     def test_a_long_request_hears_early_that_a_type_has_changed(self):
         """The server refuses the first values while the last ones are still on their way."""

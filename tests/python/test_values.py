@@ -323,9 +323,10 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
 
     def test_a_new_text_reads_what_a_known_one_does(self):
         """Its columns come as texts, later ones in the server's own formats."""
-        values = ["0.1::float4", "1e-7::float8", "'-0'::float8", "'NaN'::float8", "1.50", "'-Infinity'::numeric", "'$1.50'::money",
-                  "32767::int2", "true", "'a'::\"char\"", "'a '::char(3)", "'\\x00ff'::bytea", "'[1, 2]'::jsonb", "'101'::bit(3)",
-                  "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'::uuid", "date '2024-02-29'", "time '12:00:00.000001'",
+        values = ["0.1::float4", "1e-7::float8", "'-0'::float8", "'NaN'::float8", "1.50", "0.00001", "'-Infinity'::numeric",
+                  "'$1.50'::money", "32767::int2", "true", "'a'::\"char\"", "'a '::char(3)", "'\\x00ff'::bytea",
+                  "'[1, 2]'::jsonb", "'101'::bit(3)", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'::uuid", "date '2024-02-29'",
+                  "time '12:00:00.000001'",
                   "timetz '12:00+05:30'", "timestamp '0001-01-01'", "timestamptz '2014-10-25 21:30:00.5+00'",
                   "interval '-1 mon 2 days 00:00:01.5'", "point(1.5, 2)", "path '[(1,2),(3,4)]'", "'{1,NULL}'::int[]",
                   "int4range(1, 5)", "'1.2.3.4'::inet", "123::oid", "ROW(1, 'a')", "NULL::int"]
@@ -335,7 +336,7 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
                 runs = set()
                 for _ in range(4):
                     result = self.fetch("SELECT " + value)
-                    runs.add((type(result), str(result), *self.cursor.description[0]))
+                    runs.add((type(result), str(result), getattr(result, "digits", None), *self.cursor.description[0]))
                 self.assertEqual(len(runs), 1, runs)
 
     def test_dates_and_times_that_come_as_text(self):

@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <string>
@@ -139,8 +140,12 @@ std::string_view NumericWire(std::string_view value, const DecodeContext&) {
     return value;
 }
 std::string_view NumericWireOfText(std::string_view value, const DecodeContext& context) {
+    TPgNumeric numeric(value);
+    const auto zeros = std::ranges::find_if(numeric.Digits, std::identity()) - numeric.Digits.begin();  // the server sends none
+    numeric.Digits.erase(numeric.Digits.begin(), numeric.Digits.begin() + zeros);
+    numeric.Weight -= static_cast<std::int32_t>(zeros);
     ByteBuffer wire;
-    TPgNumeric(value).WriteWire(wire);
+    numeric.WriteWire(wire);
     return KeepBytes(wire, context);
 }
 

@@ -56,6 +56,12 @@ constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver
 constexpr std::string_view UndoTrial =
     "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"";
 
+// Whether the columns were described in these formats: one for each, or one for all. They are others in an open transaction.
+bool HaveFormats(const TPgSQLItemDescs& columns, std::span<const std::int16_t> formats) {
+    if (formats.size() != 1) return std::ranges::equal(columns, formats, {}, &TPgSQLItemDesc::FormatCode);
+    return std::ranges::all_of(columns, [&](const auto& column) { return column.FormatCode == formats[0]; });
+}
+
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
     std::vector<std::uint32_t> result;
     for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
@@ -168,7 +174,8 @@ void StatementRun::AddUnasked(PgRequest& request, KnownStatement& known, const S
         if (isNew || asks) result_.Description = {known.ParamTypes, {}};
     }
     Bind(request, portal, plan.Name, known, false);
-    request.DescribePortal(portal, options_.SharesFields && !options_.AllAsText ? plan.Columns : nullptr);
+    if (plan.Columns && *plan.Columns && !HaveFormats(**plan.Columns, GetResultFormats(known, false))) plan.Columns->reset();
+    request.DescribePortal(portal, options_.SharesFields ? plan.Columns : nullptr);
     if (isTrial) {
         request.Prelude(EndTrial);
         connection_.GetProtocol().ClosePortalLater(portal);
