@@ -11,8 +11,8 @@ namespace {
 // What other sessions change is noticed after this time at the latest.
 constexpr std::chrono::seconds MaxAge(5);
 
-// Reading what functions do takes about a fifth of this for each byte of them.
-constexpr std::chrono::nanoseconds PriceOfByte(250);
+// Reading what functions do takes less for each byte of them: from a tenth to a half, as they have few or many suspicious words.
+constexpr std::chrono::nanoseconds PriceOfByte(40);
 
 // Constants are in quotes, and so have the type of what they are compared with. Else an operator that somebody has made for the
 // two types would be taken before the server's own, and run with the rights of this user.
@@ -40,7 +40,7 @@ constexpr std::string_view EffectQuery = R"sql(
    '|\\mset\\s+(local\\s+|session\\s+)?(role|session\\s+authorization)\\M'
    '|\\mset_config"?\\s*\\((?!\\s*''(?!role|session_auth)[^'']*''\\s*,)') THEN '1' ELSE '0' END
  FROM (SELECT lanname, CASE
-   WHEN prosrc !~* 'create|rename|import|schema|execute|alter|drop|reset|search_path|role|authorization|set_config|into'
+   WHEN lanname <> 'sql' AND prosrc !~* 'create|rename|import|schema|execute|alter|drop|reset|search_path|role|authorization|set_config'
     THEN NULL
    WHEN prosrc ~ E'\\$\\w*\\$|/[*]([^*]|[*]+[^*/])*/[*]' THEN prosrc
    ELSE pg_catalog.regexp_replace(prosrc, E'(\\m(execute|set_config)\\M([^;'']|''[^'']*'')*|"[^"]*")'
