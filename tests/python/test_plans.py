@@ -125,7 +125,7 @@ class PlanTest(DatabaseTest):
 
     def test_long_functions_are_read_later(self):
         """Reading them takes the server longer than the plans for a little work would save."""
-        psql("DO $$ BEGIN FOR i IN 1..200 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+        psql("DO $$ BEGIN FOR i IN 1..3000 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
              "'SELECT 1 --' || repeat('x', 20000)); END LOOP; END $$")
         self.repeat("SELECT 1")
         self.assertEqual(self.count_plans(), 0)
