@@ -14,8 +14,7 @@
 
 namespace {
 
-constexpr std::size_t MaxKnown = 1000;     // names that a session calls
-constexpr std::chrono::seconds MaxAge(5);  // of what is known of them
+constexpr std::size_t MaxKnown = 1000;  // names that a session calls
 
 // One row for each type that a routine takes or returns. Joining the types like this lets the server use their index.
 constexpr const char* routinesSQL =

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <exception>
@@ -31,6 +32,9 @@ enum class SettingKind : std::uint8_t {
     Own,       // what functions of the database make of it: my.tenant
     Any,       // perhaps what a name stands for
 };
+
+// What other sessions change in the database is noticed after this time at the latest. So long holds what we know of it.
+inline constexpr std::chrono::seconds MaxAge(5);
 
 // Where a session stands: what the session object and the requests on it have in common.
 class SessionState {

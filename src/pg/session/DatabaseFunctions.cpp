@@ -8,9 +8,6 @@
 
 namespace {
 
-// What other sessions change is noticed after this time at the latest.
-constexpr std::chrono::seconds MaxAge(5);
-
 // Reading what functions do takes less for each byte of them: from a tenth to a half, as they have few or many suspicious words.
 constexpr std::chrono::nanoseconds PriceOfByte(40);
 

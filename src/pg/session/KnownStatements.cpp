@@ -7,9 +7,6 @@ constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
 constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
 
-// The types of parameters are not checked more often.
-constexpr std::chrono::seconds MaxAge(5);
-
 }  // namespace
 
 bool KnownStatement::StartCheckIfDue() {

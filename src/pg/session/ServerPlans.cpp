@@ -17,9 +17,6 @@ constexpr int MinRuns = 2;
 // Plans take the server's memory.
 constexpr std::size_t MaxPlans = 100;
 
-// What other sessions change is noticed after this time at the latest, such as a new table that hides another.
-constexpr std::chrono::seconds MaxAge(5);
-
 // A plan saves a fraction of a millisecond. A run that takes so much longer than those without it may be its fault, or a hiccup
 // of the machine. The second one ends the plan, unless it has saved more than was lost.
 constexpr std::chrono::milliseconds SlowRun(2);
