@@ -132,7 +132,7 @@ class PlanTest(DatabaseTest):
 
     def test_interrupting_a_question(self):
         """Ctrl-C is meant for the statement behind it."""
-        psql("DO $$ BEGIN FOR i IN 1..100 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
+        psql("DO $$ BEGIN FOR i IN 1..400 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
              "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$;"
              "CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
         printed = run_program("""
