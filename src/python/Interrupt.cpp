@@ -53,11 +53,8 @@ void Interruptible::Check() {
     const int patience = session_ ? 1 : 0;
     if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
-        if (TakeInterrupt()) {
-            ++interrupts_;
-        } else if (interrupts_ == 0 || !session_->TakeLostCancel()) {
-            return;
-        }
+        if (!TakeInterrupt()) return;
+        ++interrupts_;
     }
     if (interrupts_ <= patience) {
         try {

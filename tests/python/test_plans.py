@@ -13,17 +13,12 @@ import postgresql
 from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
-PLANS = "SELECT count(*) FROM pg_prepared_statements WHERE statement NOT LIKE '%pg_%'"
-
-
-def earn_plans(cursor):
-    """The driver asks whether plans are safe when statements that come again have taken long enough."""
-    for seconds in 0, 0, 0.035, 0, 0.01, 0:
-        cursor.execute("SELECT pg_sleep(:seconds)", (seconds,))
+PLANS = "SELECT count(*) FROM pg_prepared_statements"
+RUNS = 8  # After which a statement has a plan.
 
 
 class PlanTest(DatabaseTest):
-    """Each in a database of its own: what functions it has decides about plans."""
+    """Each in a database of its own, where it need not clean up."""
 
     def setUp(self):
         psql("DROP DATABASE IF EXISTS plans WITH (FORCE)")
@@ -33,13 +28,9 @@ class PlanTest(DatabaseTest):
         self.addCleanup(replaced.stop)
         super().setUp()
 
-    def count_plans(self):
-        return self.fetch(PLANS)
-
     def repeat(self, statement, *parameters):
         """The rows of the last of several runs: by then the server has a plan, where it may."""
-        earn_plans(self.cursor)
-        for _ in range(5):
+        for _ in range(RUNS):
             rows = self.cursor.execute(statement, *parameters).fetchall()
         return rows
 
@@ -58,50 +49,14 @@ class PlanTest(DatabaseTest):
             ("SELECT now(), 'known'", (), 1),
         ]
         for autocommit in True, False:
-            self.connection.autocommit = autocommit
             for statement, parameters, expected in cases:
                 with self.subTest(statement, autocommit=autocommit):
-                    self.cursor.execute("SET work_mem = 64")
-                    self.assertEqual(self.count_plans(), 0)
-                    earn_plans(self.cursor)
-                    for _ in range(4):
-                        self.cursor.execute(statement, parameters)
-                    self.assertEqual(self.count_plans(), expected)
-
-    def test_what_functions_may_do(self):
-        """What makes a name mean something else, unseen by the server, ends all plans; what costs a transaction those in it."""
-        psql("CREATE TABLE kept (n int)")
-        cases = [
-            ("-- create, see the schema\n EXECUTE 'INSERT INTO kept VALUES (1)'", 1, 1),
-            ("EXECUTE format($q$DELETE FROM %I$q$, 'kept')", 1, 1),
-            ("/* never drop * it ** */ RAISE 'cannot create it'", 1, 1),
-            ("PERFORM set_config('my.user', current_user, false)", 1, 1),
-            ("ALTER TABLE kept ADD b int", 1, 0),
-            ("PERFORM set_config('search_path', 'a', false)", 1, 0),
-            ("PERFORM set_config('ro' || 'le', 'a', false)", 1, 0),
-            ("SET LOCAL ROLE a", 1, 0),
-            ("/* /* x */ don't */ CREATE TEMP TABLE kept (); PERFORM 'it'", 0, 0),
-            ("RAISE 'a--b'; CREATE TEMP TABLE kept ()", 0, 0),
-            ("PERFORM E'it\\'s'; CREATE TEMP TABLE kept (); PERFORM 'it'", 0, 0),
-            ("PERFORM $m$don't$m$; CREATE TEMP TABLE kept (); PERFORM 'it'", 0, 0),
-            ("EXECUTE 'DELETE FROM a; DELETE FROM b'; CREATE TEMP TABLE kept (); PERFORM 'it'", 0, 0),
-            ("ALTER TABLE kept RENAME TO gone", 0, 0),
-            ("EXECUTE 'drop table kept; ' || 'create table kept ()'", 0, 0),
-            ("EXECUTE (SELECT current_user)", 0, 0),
-        ]
-        for body, *expected in cases:
-            with self.subTest(body):
-                psql("CREATE OR REPLACE FUNCTION change() RETURNS void LANGUAGE plpgsql AS $$ BEGIN %s; END $$" % body)
-                cursor = self.connect().cursor()
-                plans = []
-                for autocommit in True, False:
-                    cursor.connection.autocommit = autocommit
-                    cursor.execute("SET work_mem = 64")
-                    earn_plans(cursor)
-                    for _ in range(4):
-                        cursor.execute("SELECT n FROM kept")
-                    plans += cursor.execute(PLANS).fetchone()
-                self.assertEqual(plans, expected)
+                    connection = self.connect(Autocommit=autocommit)
+                    cursor = connection.cursor()
+                    for _ in range(RUNS):
+                        cursor.execute(statement, parameters)
+                    self.assertEqual(cursor.execute(PLANS).fetchall(), [(expected,)])
+                    connection.close()
 
     def test_nobody_sees_the_questions_before_a_plan(self):
         psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
@@ -109,59 +64,21 @@ class PlanTest(DatabaseTest):
         connection = self.connect(UserId="guest", Password="guest", Autocommit=False)
         cursor = connection.cursor()
         for text in "SELECT a FROM seen", "UPDATE seen SET a = 2":
-            earn_plans(cursor)
-            for _ in range(5):
+            for _ in range(RUNS):
                 cursor.execute(text)
                 self.assertEqual(psql("SELECT query FROM pg_stat_activity WHERE usename = 'guest'"), text)
         cursor.executemany("INSERT INTO seen VALUES (:a)", [(a,) for a in range(200)])
         self.assertEqual(cursor.rowcount, 200)
         connection.commit()
-        earn_plans(cursor)
-        connection.commit()
-        for _ in range(5):
+        for _ in range(RUNS):
             cursor.execute("SHOW work_mem")
             cursor.execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ")  # Only before the first snapshot.
             connection.commit()
 
-    def test_long_functions_are_read_later(self):
-        """Reading them takes the server longer than the plans for a little work would save."""
-        psql("DO $$ BEGIN FOR i IN 1..3000 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
-             "'SELECT 1 --' || repeat('x', 20000)); END LOOP; END $$")
-        self.repeat("SELECT 1")
-        self.assertEqual(self.count_plans(), 0)
-
-    def test_interrupting_a_question(self):
-        """Ctrl-C is meant for the statement behind it."""
-        psql("DO $$ BEGIN FOR i IN 1..400 LOOP EXECUTE format('CREATE FUNCTION long_%s() RETURNS int LANGUAGE sql AS %L', i, "
-             "'SELECT 1' || repeat(' /* create */', 1000)); END LOOP; END $$;"
-             "CREATE TABLE pause AS SELECT 0.05::float8 AS seconds")
-        printed = run_program("""
-import signal
-signal.signal(signal.SIGINT, signal.default_int_handler)
-
-def interrupt():
-    cursor = connect().cursor()
-    while not cursor.execute("SELECT 1 FROM pg_stat_activity WHERE state = 'active' AND pid <> pg_backend_pid() "
-                             "AND query LIKE '%CASE WHEN pg_catalog.bool_or%'").fetchall():
-        time.sleep(0.005)
-    cursor.execute("UPDATE pause SET seconds = 20")
-    os.kill(os.getpid(), signal.SIGINT)
-
-cursor = connect().cursor()
-threading.Thread(target=interrupt, daemon=True).start()
-try:
-    for _ in range(100):
-        start = time.monotonic()
-        cursor.execute("SELECT pg_sleep(seconds) FROM pause")
-except KeyboardInterrupt:
-    print(time.monotonic() - start < 10, cursor.execute("SELECT seconds FROM pause").fetchone()[0])
-""")
-        self.assertEqual(printed, "True 20.0\n")
-
     def test_a_question_never_revives_a_failed_transaction(self):
         create_table("plain", "a int")
         self.connection.autocommit = False
-        self.cursor.execute('SAVEPOINT "a question of the driver"')
+        self.cursor.execute('SAVEPOINT "a trial of the driver"')
         with self.assertRaises(postgresql.Error):
             self.cursor.execute("SELECT missing")
         with self.assertRaises(postgresql.Error) as caught:
@@ -182,7 +99,7 @@ except KeyboardInterrupt:
                  "CREATE OPERATOR public.%s (LEFTARG = %s, RIGHTARG = %s, FUNCTION = take%d)"
                  % (number, left, right, result, operator, left, right, number))
         self.repeat("SELECT 1")
-        self.assertEqual(self.count_plans(), 1)
+        self.assertEqual(self.fetch(PLANS), 1)
         self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
         self.cursor.callproc("twice", (4,))
         self.assertEqual(self.cursor.fetchall(), [(8,)])
@@ -194,26 +111,24 @@ except KeyboardInterrupt:
         self.cursor.execute("CREATE TEMP TABLE stage (n int)")
         self.connection.autocommit = False
         self.cursor.execute("SELECT end_import()")
-        earn_plans(self.cursor)
-        for number in range(5):
+        for number in range(RUNS):
             self.cursor.execute("INSERT INTO stage VALUES (:n)", (number,))
         self.connection.rollback()
         self.cursor.execute("INSERT INTO stage VALUES (:n)", (99,))
         self.assertEqual(self.fetch("SELECT n FROM pg_temp.stage"), 99)
 
     def test_the_server_keeps_a_hundred(self):
-        earn_plans(self.cursor)
-        for number in range(150):
-            for _ in range(4):
+        for _ in range(RUNS):
+            for number in range(150):
                 self.cursor.execute("SELECT %d" % number)
-        self.assertLessEqual(self.count_plans(), 101)  # What was dropped last is closed with the next request.
+                self.cursor.execute("SELECT %d" % number)
+        self.assertLessEqual(self.fetch(PLANS), 100)
         self.assertEqual(self.repeat("SELECT 0"), [(0,)])
 
     def test_a_plan_for_all_values_is_dropped_when_it_is_slow(self):
         """The server thinks that any text is as common as the average, and looks for it in the order of the numbers."""
         psql("CREATE TABLE skewed AS SELECT n, CASE WHEN n > 299990 THEN 'rare' || n ELSE 'common' END AS a "
              "FROM generate_series(1, 300000) n; CREATE INDEX ON skewed (n); CREATE INDEX ON skewed (a); ANALYZE skewed")
-        earn_plans(self.cursor)
         times = []
         for _ in range(60):
             start = time.monotonic()
@@ -248,11 +163,9 @@ except KeyboardInterrupt:
                     create_table("planned_log", "n int")
                     psql("INSERT INTO planned VALUES (1, 2)")
                     self.connection.autocommit = False
-                    earn_plans(self.cursor)
                     for _ in range(4):
                         self.cursor.execute(insert, (1,))
-                        for _ in range(5):
-                            self.cursor.execute(select, (1,))
+                        self.repeat(select, (1,))
                         self.connection.rollback()
                     psql(change)
                     if not first:
@@ -277,15 +190,41 @@ except KeyboardInterrupt:
             for autocommit in True, False:
                 with self.subTest(old, new=new, autocommit=autocommit):
                     create_table("typed", "a " + old)
-                    self.connection.autocommit = autocommit
+                    self.connection = self.connect(Autocommit=autocommit)
+                    self.cursor = self.connection.cursor()
                     self.repeat(select, (first,))
                     self.connection.commit()
                     psql("ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
                     if expected:
                         psql("INSERT INTO typed VALUES (3.5)")
                     self.cursor.execute("SELECT 1")
+                    if not autocommit and (old, new) in [("numeric", "int"), ("int", "smallint")]:
+                        with self.assertRaises(postgresql.Error):  # Once, for it has become too small.
+                            self.cursor.execute(select, (second,))
+                        self.connection.rollback()
                     self.assertEqual(self.repeat(select, (second,)), [(expected,)])
                     self.connection.commit()
+
+    def test_numbers_are_calculated_in_the_present_type(self):
+        """Whatever type the server has inferred or the driver declared before."""
+        cases = [(old, value, new, expected, hides)
+                 for old, value in (("float8", 3), ("int", 2.5), ("numeric", 3))
+                 for new, expected in (("numeric", postgresql.numeric), ("float8", float)) for hides in (False, True)]
+        cursors = [self.connect().cursor() for _ in cases]
+        for number, (cursor, (old, value, new, _, hides)) in enumerate(zip(cursors, cases)):
+            psql("CREATE TABLE typed%d AS SELECT 1::%s AS a" % (number, old))
+            for _ in range(RUNS):
+                cursor.execute("SELECT a * :x FROM typed%d" % number, (value,))
+            if hides:
+                cursor.execute("CREATE TEMP TABLE typed%d AS SELECT 1::%s AS a" % (number, new))
+            else:
+                psql("ALTER TABLE typed%d ALTER a TYPE %s" % (number, new))
+        time.sleep(1)  # The server notices what others do, but a plan keeps the types of its values.
+        for number, (cursor, (old, value, new, expected, hides)) in enumerate(zip(cursors, cases)):
+            with self.subTest(old, new=new, hides=hides):
+                for _ in range(2):
+                    cursor.execute("SELECT a * :x FROM typed%d" % number, (value,))
+                self.assertIs(type(cursor.fetchone()[0]), expected)
 
     def test_a_value_for_a_column_that_has_become_another(self):
         psql("CREATE DOMAIN positive AS int CHECK (VALUE > 0)")
@@ -296,11 +235,9 @@ except KeyboardInterrupt:
                  ("uuid", "text", insert, spelled, spelled), ("bool", "text", insert, True, "true"),
                  ("positive", "numeric", insert, -5, "-5"), ("text", "date", delete, datetime(2024, 1, 2, 3, 4), "2024-01-02")]
         for old, new, statement, value, expected in cases:
-            for runs in 1, 4:
+            for runs in 1, RUNS:
                 with self.subTest(old, new=new, value=value, runs=runs):
                     create_table("typed", "a " + old)
-                    self.cursor.execute("SET work_mem = 64")
-                    earn_plans(self.cursor)
                     for _ in range(runs):
                         self.cursor.execute(statement, (5 if value == -5 else value,))
                     psql("TRUNCATE typed; ALTER TABLE typed ALTER a TYPE %s USING NULL" % new)
@@ -314,14 +251,12 @@ except KeyboardInterrupt:
         psql("INSERT INTO mixed VALUES (1234, '[1,3)')")
         for begins_inside in False, True:
             with self.subTest(begins_inside=begins_inside):
-                self.cursor.execute("SET work_mem = 64")
-                earn_plans(self.cursor)
                 self.connection.autocommit = False
-                for number in range(16):
+                for number in range(4 * RUNS):
                     self.assertEqual(self.cursor.execute("SELECT * FROM mixed").fetchall(), [(1234, "[1,3)")])
                     if number % 4 == 3 or number < 4 and not begins_inside:
                         self.connection.commit()
-                self.assertGreater(self.count_plans(), 0)
+                self.assertGreater(self.fetch(PLANS), 0)
                 self.connection.autocommit = True
 
     def test_a_long_request_hears_early_that_a_type_has_changed(self):
@@ -351,12 +286,10 @@ except KeyboardInterrupt:
         self.cursor.executemany(insert + " RETURNING a", rows * 2)
         self.cursor.executemany(insert + " RETURNING a", rows * 2)
         self.assertEqual(self.cursor.fetchall(), [("2024-01-02 03:04:00",)] * 2)
-        deadline = time.monotonic() + 30
-        while self.cursor.execute("SELECT count(DISTINCT a) FROM typed").fetchone() and psql(
-                "SELECT a FROM typed ORDER BY ctid DESC LIMIT 1") != "2024-01-02 03:04:00":
-            self.assertLess(time.monotonic(), deadline)
+        psql("TRUNCATE typed")
+        for _ in range(3):
             self.cursor.execute(insert, *rows)
-            time.sleep(0.1)
+        self.assertEqual(psql("SELECT count(*) FROM typed WHERE a = '2024-01-02 03:04:00'"), "2")
 
     def test_functions_that_change_tables(self):
         psql("CREATE OR REPLACE FUNCTION make_report(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN "
@@ -386,14 +319,13 @@ except KeyboardInterrupt:
                     connection = self.connect(Autocommit=autocommit)
                     cursor = connection.cursor()
                     cursor.execute("CREATE TEMP TABLE other ()")  # From the second one on the server does not notice by itself.
-                    earn_plans(cursor)
-                    for number in range(8):
-                        if number == 4:
+                    for number in range(2 * RUNS):
+                        if number == RUNS:
                             cursor.execute(way)
                         cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
-                    for schema, expected in ("public", [0, 1, 2, 3]), ("pg_temp", [4, 5, 6, 7]):
+                    for schema, expected in ("public", range(RUNS)), ("pg_temp", range(RUNS, 2 * RUNS)):
                         rows = cursor.execute("SELECT n FROM %s.staged ORDER BY n" % schema).fetchall()
-                        self.assertEqual([row[0] for row in rows], expected)
+                        self.assertEqual([row[0] for row in rows], list(expected))
                     connection.close()
         psql("DROP TABLE signal, staged CASCADE")
 
@@ -405,12 +337,11 @@ except KeyboardInterrupt:
              "CREATE CONSTRAINT TRIGGER hide AFTER INSERT ON signal DEFERRABLE INITIALLY DEFERRED "
              "FOR EACH ROW EXECUTE FUNCTION hide_late()")
         self.cursor.execute("CREATE TEMP TABLE other ()")
-        earn_plans(self.cursor)
-        for number in range(8):
-            if number == 4:
+        for number in range(2 * RUNS):
+            if number == RUNS:
                 self.cursor.execute("INSERT INTO signal VALUES (1)")
             self.cursor.execute("INSERT INTO staged VALUES (:n)", (number,))
-        self.assertEqual(psql("SELECT string_agg(n::text, '' ORDER BY n) FROM staged"), "0123")
+        self.assertEqual(psql("SELECT max(n) FROM staged"), str(RUNS - 1))
         psql("DROP TABLE signal")
 
     def test_other_schemas_in_a_transaction(self):
@@ -487,8 +418,7 @@ except KeyboardInterrupt:
             connection = self.connect(PoolId=connection_pool[1142].id)
             cursor = connection.cursor()
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
-            earn_plans(cursor)
-            for number in range(4):
+            for number in range(RUNS):
                 self.assertEqual(cursor.execute("SELECT :n::int", (number,)).fetchall(), [(number,)])
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(1,)])
             processes.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
@@ -566,8 +496,7 @@ class PoolerTest(unittest.TestCase):
 
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]
-        for client in clients * 5:
-            earn_plans(client.cursor())
+        for client in clients * RUNS:
             client.cursor().execute("SELECT 42")
             client.commit()
         sessions = set()

@@ -99,6 +99,7 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     routine.Schema = value(colSchema);
     routine.Name = value(colName);
     routine.IsProcedure = value(colKind) == "p";
+    routine.IsFunction = value(colKind) == "f";
     routine.ReturnsSet = value(colReturnsSet) == "t";
     routine.Version = value(colVersion);
     routine.HasNamesake = value(colHasNamesake) == "t";
@@ -192,14 +193,15 @@ const std::vector<PgRoutine>* KnownRoutines::Find(TPgSQLConnection& connection, 
     const auto found = entries_.find(name);
     if (found == entries_.end() || std::chrono::steady_clock::now() >= found->second.Until) return nullptr;
     auto& entry = found->second;
-    const auto names = connection.GetProtocol().GetNames();
+    const auto changes = connection.GetProtocol().CountChanges();
     // Most often only a setting has changed.
-    if (entry.Names != names && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
-    entry.Names = names;
+    if (entry.Changes != changes && !AreUnchanged(connection, name, entry.Routines)) return nullptr;
+    entry.Changes = changes;
     return &entry.Routines;
 }
 
-void KnownRoutines::Learn(std::string_view name, std::uint64_t names, std::vector<PgRoutine> routines) {
+void KnownRoutines::Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines) {
     if (entries_.size() >= MaxKnown) entries_.clear();
-    entries_.insert_or_assign(std::string(name), Entry{std::move(routines), names, std::chrono::steady_clock::now() + MaxAge});
+    entries_.insert_or_assign(std::string(name),
+                              Entry{std::move(routines), changes, ServerPlans::Clock::now() + ServerPlans::MaxCalm});
 }

@@ -30,6 +30,7 @@ struct PgRoutine {
     std::string Name;
     std::string Version;  // changes with every change of the routine; some servers have none
     bool IsProcedure = false;
+    bool IsFunction = false;  // and no aggregate; older servers do not tell
     bool ReturnsSet = false;
     bool HasNamesake = true;  // the name may stand for another routine as well, or for a type
     int Defaults = 0;         // how many of the last inputs have one
@@ -38,6 +39,7 @@ struct PgRoutine {
     PgRoutineParam Element;  // one item of the variadic parameter
 
     bool HasResult() const;
+    bool CanBeTable() const { return IsFunction && Result.Category != 'C' && Result.Category != 'P'; }  // a row would fall apart
 };
 
 // All routines of a name, which may have a schema. Those that a call without a schema finds first come first, older ones before
@@ -48,19 +50,19 @@ std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_vi
 const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
                             int number);
 
-// What the catalog said about the routines that a session calls, by their names. It holds for 5 seconds, since
-// other sessions may change them unseen, and is confirmed when this one has changed anything.
+// What the catalog said about the routines that a session calls, by their names. It holds as long as a plan may, since other
+// sessions may change them unseen, and is confirmed when this one has changed anything.
 class KnownRoutines {
 public:
-    // nullptr when FindRoutines must be asked. May ask the server whether they are unchanged. Valid until the next call of Learn.
+    // nullptr when FindRoutines must be called. May ask the server whether they are unchanged. Valid until the next Remember.
     const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
-    // `names`: what GetNames() of the session was before they were found.
-    void Learn(std::string_view name, std::uint64_t names, std::vector<PgRoutine> routines);
+    // `changes`: what CountChanges() of the session was before they were found.
+    void Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines);
 
 private:
     struct Entry {
         std::vector<PgRoutine> Routines;
-        std::uint64_t Names;  // GetNames() of the session, when they were confirmed
+        std::uint64_t Changes;  // of the session, when they were confirmed
         std::chrono::steady_clock::time_point Until;
     };
     std::map<std::string, Entry, std::less<>> entries_;

@@ -8,6 +8,7 @@
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/protocol/Trial.h"
 #include "runtime/Number.h"
 #include "runtime/TimeLimit.h"
 
@@ -28,6 +29,7 @@ TPgSQLProtocol::~TPgSQLProtocol() { Terminate(); }
 void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const PgSettings& settings) {
     Terminate();
     cancelTarget_ = nullptr;
+    keepsPlans_.reset();
     ImmediateNotices = settings.ImmediateNotices;
     IsRedshift = settings.RedshiftMode;
     TakesOnlyTexts = settings.SpeaksProtocol20();
@@ -58,6 +60,26 @@ void TPgSQLProtocol::SendClosesNow() {
     struct final : ResultHandler {
     } nobody;
     PgRequest(*this, nobody).Run();
+}
+
+bool TPgSQLProtocol::KeepsPlans() {
+    struct final : ResultHandler {
+        void OnRows(RowBatch& rows) override {
+            std::span<const std::byte> row;
+            WireReader value;
+            if (rows.Next(row) && WireReader(row.subspan(2)).ReadValue(value)) ProcessID = value.ReadInt32();
+        }
+        std::int32_t ProcessID = 0;
+    } answer;
+    if (!keepsPlans_) {
+        const bool isAnswered = !IsRedshift && TryAsking(*this, answer, [](PgRequest& request) {
+            request.Parse("", "SELECT pg_catalog.pg_backend_pid()");
+            request.Bind();
+            request.Execute("");
+        });
+        keepsPlans_ = isAnswered && answer.ProcessID == GetProcessID();
+    }
+    return *keepsPlans_;
 }
 
 std::string TPgSQLProtocol::NewCursorName() { return stem_ + std::to_string(cursorCounter_++); }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -35,6 +36,10 @@ public:
 
     void SendClosesNow();  // before the session goes back to a pool
 
+    // Whether statements with a name stay for this session alone: the process that answers is the one that the server named at the
+    // login. A pooler has others. Asks the server once.
+    bool KeepsPlans();
+
     // A stem for cursor, statement and portal names that no other live session of this process uses.
     std::string NewCursorName();
 
@@ -50,6 +55,7 @@ private:
     bool ReadWhileListening();
 
     std::shared_ptr<const CancelTarget> cancelTarget_;
+    std::optional<bool> keepsPlans_;
     const std::string stem_;
     std::uint64_t cursorCounter_ = 0;
     std::recursive_mutex mutex_;

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr std::size_t PartSize = 65536;                 // what collects before a part of a long request is sent
-constexpr std::size_t SmallSize = 4096;                 // arrives at once
 constexpr std::size_t MaxMessageSize = (1 << 30) - 16;  // the server ends the session over a longer one
 
 void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
@@ -60,18 +59,8 @@ std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
 
 }  // namespace
 
-void PgRequest::OwnAnswers::OnRows(RowBatch& rows) {
-    for (std::span<const std::byte> row; rows.Next(row);) {
-        WireReader reader(row), value;
-        const auto readText = [&] { return reader.ReadValue(value) ? AsText(value.Rest()) : std::string_view(); };
-        auto count = reader.ReadWord();
-        Session.AnsweredBy(readText());
-        while (--count > 0) Texts->emplace_back(readText());
-    }
-}
-
 PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
-    : session_(session), net_(session.Stream()), handler_(handler), own_(session), taker_(&own_) {
+    : session_(session), net_(session.Stream()), handler_(handler) {
     session_.CheckUsable();
     messages_.reserve(16);
     net_.Out().Clear();
@@ -131,24 +120,6 @@ void PgRequest::Prelude(std::string_view sql) {
     taker_ = &handler_;
 }
 
-// In a transaction of its own, or in a part of the open one that is rolled back. Should the server not begin that part, a
-// savepoint of the program must not be taken for it.
-void PgRequest::Ask(std::string_view columns, std::vector<std::string>& answer) {
-    own_.Texts = &answer;
-    taker_ = &own_;
-    const bool isInside = session_.TransactionStatus() == 'T';  // a failed one refuses the question, and stays as it is
-    if (isInside) AddCommand("SAVEPOINT \"a question of the driver\"");
-    AddCommand("SELECT pg_catalog.pg_backend_pid(), " + std::string(columns));
-    Sync();
-    if (isInside) {
-        AddCommand("ROLLBACK TO SAVEPOINT \"a question of the driver\"");
-        AddCommand("RELEASE SAVEPOINT \"a question of the driver\"");
-        Sync();
-    }
-    taker_ = &handler_;
-    questionSize_ = isInside || session_.IsDirect() ? 0 : net_.Out().Size();
-}
-
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
     Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();
@@ -205,11 +176,16 @@ void PgRequest::EndBind(std::span<const std::int16_t> resultFormats) {
     messages_.push_back({Kind::Bind, taker_});
 }
 
-void PgRequest::DescribeStatement(std::string_view statement) { AddNamed(Kind::DescribeStatement, 'D', 'S', statement); }
+void PgRequest::DescribeStatement(std::string_view statement, std::span<const std::int16_t> resultFormats) {
+    resultFormats_ = resultFormats;
+    AddNamed(Kind::DescribeStatement, 'D', 'S', statement);
+}
 
-void PgRequest::DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns) {
-    columns_ = std::move(columns);
-    if (!columns_ || !*columns_) AddNamed(Kind::DescribePortal, 'D', 'P', portal);
+void PgRequest::DescribePortal(std::string_view portal) { AddNamed(Kind::DescribePortal, 'D', 'P', portal); }
+
+void PgRequest::KnowFields(const TPgSQLItemDescs& fields) {
+    hasFields_ = true;
+    handler_.OnFields(fields);
 }
 
 void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
@@ -292,7 +268,6 @@ void PgRequest::Send() {
     state_ = State::Sent;
     sent_ = messages_.size();
     try {
-        SendQuestion();
         net_.Flush();
     } catch (...) {
         // The server may have said why it left, also in the middle of a request or a COPY.
@@ -303,19 +278,6 @@ void PgRequest::Send() {
         Fail(std::current_exception());
         session_.Break();
     }
-}
-
-// A pooler may give the server's session to another client as soon as the question is answered. What follows must have reached it
-// as a whole by then, or wait.
-void PgRequest::SendQuestion() {
-    const auto size = std::exchange(questionSize_, 0);
-    auto& out = net_.Out();
-    if (size == 0 || (!IsOpen() && out.Size() <= SmallSize)) return;
-    const Bytes rest(out.Data().begin() + static_cast<std::ptrdiff_t>(size), out.Data().end());
-    out.Truncate(size);
-    net_.Flush();
-    ReadAnswersWhile([this] { return Awaited().Taker == &own_; });
-    out.Append(rest);
 }
 
 void PgRequest::SendPart() {
@@ -427,13 +389,7 @@ void PgRequest::Answered(Kind what) {
 }
 
 void PgRequest::ReadBound() {
-    if (Awaited().Taker == &handler_) {
-        ++bound_;
-        if (columns_ && *columns_ && !(*columns_)->empty()) {
-            hasFields_ = true;
-            Tell([this](auto& taker) { taker.OnFields(**columns_); });
-        }
-    }
+    bound_ += Awaited().Taker == &handler_;
     Answered(Kind::Bind);
 }
 
@@ -441,9 +397,13 @@ void PgRequest::ReadBound() {
 void PgRequest::ReadFields(const ServerMessage& message) {
     const auto what = Awaited().What;
     const bool areNone = message.Code == 'n';
-    const auto fields = areNone ? TPgSQLItemDescs() : ReadRowDescription(WireReader(message.Body), net_);
-    if (what == Kind::DescribePortal && columns_ && (areNone || !fields.empty())) *columns_ = fields;
     if (!areNone) {
+        auto fields = ReadRowDescription(WireReader(message.Body), net_);
+        if (what == Kind::DescribeStatement && !resultFormats_.empty()) {
+            for (std::size_t i = 0; i < fields.size(); ++i) {  // when their number has changed, the server refuses the formats
+                fields[i].FormatCode = resultFormats_[std::min(i, resultFormats_.size() - 1)];
+            }
+        }
         hasFields_ = true;
         Tell([&](auto& taker) { taker.OnFields(fields); });
     }
@@ -464,8 +424,7 @@ void PgRequest::ReadComplete(WireReader body) {
     const auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
     hasFields_ |= what == Kind::Execute && bound_ == 0;  // the rest of a portal, which an earlier request has described
-    // What a question does changes nothing.
-    if (taker != &own_) session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
+    session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     if (what != Kind::End) ++answered_;  // else one more of the text
 }
@@ -473,8 +432,7 @@ void PgRequest::ReadComplete(WireReader body) {
 void PgRequest::ReadError(const ServerMessage& message) {
     const auto error = ReadErrorResponse(message, session_.TextEncoding());
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
-    if (error.IsFatal() || Awaited().Taker != &own_) Fail(std::make_exception_ptr(error));
-    if (Awaited().Taker == &own_ && error.ErrorCode == "57014") session_.CancelLost();
+    Fail(std::make_exception_ptr(error));
     if (error.IsFatal()) session_.Break();
 }
 
@@ -482,7 +440,7 @@ void PgRequest::ReadReady(WireReader body) {
     session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
     // A command that nothing was heard of has not run.
     for (; Awaited().What != Kind::End; ++answered_) {
-        if (!failure_ && Awaited().Taker != &own_) RaiseUnexpectedResponse();
+        if (!failure_) RaiseUnexpectedResponse();
     }
     Answered(Kind::End);
 }

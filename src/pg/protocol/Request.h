@@ -24,8 +24,6 @@ struct TPgSQLItemDesc {
     bool operator==(const TPgSQLItemDesc&) const = default;
 };
 using TPgSQLItemDescs = std::vector<TPgSQLItemDesc>;
-// What the server said once about the columns of a statement; nothing yet, or none when it returns no rows.
-using DescribedColumns = std::optional<TPgSQLItemDescs>;
 
 // What the server makes of a text before it runs.
 struct StatementDescription {
@@ -64,7 +62,7 @@ using FunctionArgument = std::optional<std::span<const std::byte>>;
 //     auto& values = request.BeginBind("", "", formats, 1);
 //     WriteParam(values, ...);                   // for each parameter
 //     request.EndBind();
-//     request.DescribePortal("");
+//     request.DescribePortal("");                // or, behind Parse, DescribeStatement
 //     request.Execute("");
 //     request.Run();                             // one write, then all answers
 //
@@ -78,10 +76,6 @@ public:
     ~PgRequest();
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
-
-    // A question of the driver's own, in front of everything else: what stands behind SELECT. The handler does not hear of it,
-    // and a refusal harms nothing. Its answer is one row of texts, and arrives with those to the next Describe or Run.
-    void Ask(std::string_view columns, std::vector<std::string>& answer);
 
     // A command without rows that prepares the way for what follows, such as BEGIN. The handler does not hear of it; when it
     // fails, nothing behind it runs.
@@ -106,7 +100,10 @@ public:
     // Parses the text as the unnamed statement and waits for its description. What follows runs in the same transaction, whose
     // locks keep the tables as they are.
     StatementDescription Describe(std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
-    void DescribeStatement(std::string_view statement);
+    // The handler hears of the columns as if they came in these formats, which are those of the Bind behind it.
+    void DescribeStatement(std::string_view statement, std::span<const std::int16_t> resultFormats = {});
+    // Of a statement that returns the same columns as the last time: the handler hears of them without a description.
+    void KnowFields(const TPgSQLItemDescs& fields);
     // The values of the parameters are written behind BeginBind, each with its length in front. Nothing else may come between;
     // when one of them cannot be written, give the request up. Format codes: one that holds for all, or one each. None means
     // binary.
@@ -118,8 +115,7 @@ public:
         EndBind();
     }
     bool TakesOnlyTexts() const { return session_.TakesOnlyTexts; }
-    // With `columns` it is the portal of the Bind before, whose statement always returns the same ones: the server is asked once.
-    void DescribePortal(std::string_view portal, std::shared_ptr<DescribedColumns> columns = nullptr);
+    void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
     // The simple protocol: text values, any number of statements, and a transaction of its own.
@@ -169,14 +165,6 @@ private:
         Kind What = Kind::End;
         ResultHandler* Taker = nullptr;  // of the answer; none when nobody needs to hear it
     };
-    // Takes what answers the driver's own messages. They may fail.
-    struct OwnAnswers final : ResultHandler {
-        explicit OwnAnswers(SessionState& session) : Session(session) {}
-        void OnRows(RowBatch& rows) override;
-
-        SessionState& Session;
-        std::vector<std::string>* Texts = nullptr;
-    };
 
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
@@ -187,7 +175,6 @@ private:
     void Sync();
 
     void Send();
-    void SendQuestion();
     void SendPart();
     void GiveUp();
     void Finish();
@@ -211,18 +198,16 @@ private:
     SessionState& session_;
     TPgSQLNet& net_;
     ResultHandler& handler_;
-    OwnAnswers own_;
-    ResultHandler* taker_;  // of the answers to what is added now
+    ResultHandler* taker_ = nullptr;  // of the answers to what is added now
     State state_ = State::Building;
     // In the order in which they were added: first the answered ones, then the others that were sent, then those that wait.
     std::vector<Message> messages_;
     std::size_t sent_ = 0;  // the answered ones included
     std::size_t answered_ = 0;
-    std::exception_ptr failure_;                 // the first one; nobody hears anything afterwards
-    std::shared_ptr<DescribedColumns> columns_;  // of the statement that is bound
-    bool hasFields_ = false;                     // the command that is answered now
+    std::exception_ptr failure_;  // the first one; nobody hears anything afterwards
+    bool hasFields_ = false;      // the command that is answered now
     std::size_t bound_ = 0;
     bool refusedValues_ = false;
-    std::size_t bind_ = 0;          // where the length of the Bind being written goes
-    std::size_t questionSize_ = 0;  // what Ask has written, when it may have to leave alone: a pooler may be there
+    std::size_t bind_ = 0;                         // where the length of the Bind being written goes
+    std::span<const std::int16_t> resultFormats_;  // of the statement that is described
 };

@@ -24,8 +24,6 @@ void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
     forkMark_ = ForkMark();
     transactionStatus_ = login.TransactionStatus;
-    processId_ = login.Cancel ? std::to_string(login.Cancel->GetProcessID()) : "";
-    isDirect_ = false;
     closeLater_.clear();
     notices_ = std::move(login.Notices);
     parameters_ = std::move(login.Parameters);
@@ -58,8 +56,8 @@ void SessionState::CheckUsable() {
 void SessionState::Take(const PgRequest& request) {
     CheckUsable();
     lastWords_.reset();
-    hasLostCancel_ = false;
     user_ = &request;
+    ++requests_;
 }
 
 void SessionState::Release() {
@@ -88,14 +86,7 @@ void SessionState::SetTransactionStatus(char status) {
 
 // Rolled back or seen by others: what it changed counts once more.
 void SessionState::TransactionEnded() {
-    ++transaction_;
-    names_.End();
-    meaning_.End();
-}
-
-void SessionState::MeaningChanged(SettingKind by) {
-    if (by == SettingKind::Any) names_.Add();
-    if (by != SettingKind::Harmless) meaning_.Add();
+    changes_ += std::exchange(hasOpenChanges_, false);
 }
 
 void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
@@ -103,7 +94,7 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
     if (tag.CommandName == "ROLLBACK") return TransactionEnded();
-    if (tag.CommandName == "SET") return MeaningChanged(std::exchange(NextSetting, SettingKind::Any));
+    if (tag.CommandName == "SET" && std::exchange(IsNextSetHarmless, false)) return;
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
 }

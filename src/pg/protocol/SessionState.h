@@ -26,16 +26,6 @@ struct CommandTag {
 };
 CommandTag ParseCommandTag(std::string_view tag);
 
-// Of a setting: what depends on it.
-enum class SettingKind : std::uint8_t {
-    Harmless,  // no more than the time that a statement may take
-    Own,       // what functions of the database make of it: my.tenant
-    Any,       // perhaps what a name stands for
-};
-
-// What other sessions change in the database is noticed after this time at the latest. So long holds what we know of it.
-inline constexpr std::chrono::seconds MaxAge(5);
-
 // Where a session stands: what the session object and the requests on it have in common.
 class SessionState {
 public:
@@ -64,22 +54,14 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    // Whether the process that answers is the one that the server named at the login. A pooler has others.
-    bool IsDirect() const { return isDirect_; }
-    void AnsweredBy(std::string_view processId) { isDirect_ = processId == processId_; }
+    // How many requests there were.
+    std::uint64_t CountRequests() const { return requests_; }
 
-    // Whether a cancel meant for the program's statement has only ended a question of the driver in front of it. Told once.
-    bool TakeLostCancel() { return std::exchange(hasLostCancel_, false); }
-    void CancelLost() { hasLostCancel_ = true; }
-
-    // For whoever remembers what the server said. These numbers change whenever a transaction, or a part of it, has ended;
-    // whenever a name may stand for something else, because something was created or the search path set, or that was undone; and
-    // whenever a text may mean something else, by a name or by another setting.
-    std::uint64_t GetTransaction() const { return transaction_; }
-    std::uint64_t GetNames() const { return names_.Version; }
-    std::uint64_t GetMeaning() const { return meaning_.Version; }
-    void MeaningChanged(SettingKind by = SettingKind::Any);
-    SettingKind NextSetting = SettingKind::Any;  // what the next SET is about; whoever sends one may say it
+    // How often this session has changed what a text may mean: it has created or dropped something, set the search path or another
+    // setting, or undone that.
+    std::uint64_t CountChanges() const { return changes_; }
+    void MeaningChanged() { ++changes_, hasOpenChanges_ = true; }
+    bool IsNextSetHarmless = false;  // whoever sends a SET that changes no meaning may say so
 
     // The rest is for requests. One of them at a time has the session.
 
@@ -127,20 +109,11 @@ private:
     bool broken_ = true;
     const PgRequest* user_ = nullptr;
     PgRequest* started_ = nullptr;
+    std::uint64_t requests_ = 0;
     char transactionStatus_ = 'I';
-    std::uint64_t transaction_ = 0;
-    struct Changes {
-        std::uint64_t Version = 0;
-        bool AreOpen = false;  // some were made in the present transaction
-
-        void Add() { ++Version, AreOpen = true; }
-        void End() { Version += std::exchange(AreOpen, false); }
-    };
-    Changes names_, meaning_;
+    std::uint64_t changes_ = 0;
+    bool hasOpenChanges_ = false;  // some were made in the present transaction
     ServerParameters parameters_;
-    std::string processId_;
-    bool isDirect_ = false;
-    bool hasLostCancel_ = false;
     std::deque<std::string> closeLater_;
     TPgErrors notices_;
     std::optional<EPgError> lastWords_;

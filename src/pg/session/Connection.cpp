@@ -81,7 +81,7 @@ void TPgSQLConnection::Disconnect() {
         reset_ = nullptr;
         session_->Protocol.ServerVersionFull.clear();
     } else {
-        known_->Statements.Plans.DropAll();
+        known_->Statements.Plans.EndCalm();
     }
     session_ = ownSession_;
     ForgetServer();

@@ -46,7 +46,6 @@ public:
     void Ping() override;
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
-    bool TakeLostCancel() { return session_->Protocol.TakeLostCancel(); }
 
     // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Nobody waits for that
     // until the session is used again. Whoever does so calls Connect first: when the reset has failed, it opens a new session.

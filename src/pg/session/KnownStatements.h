@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -10,40 +8,36 @@
 #include <unordered_map>
 #include <vector>
 
+#include "pg/protocol/Request.h"
 #include "pg/session/ServerPlans.h"
 
-// What the server said about a text, or what is taken for granted of a new one (StatementTypes::GetUnknown).
+// What the last run of a text has brought, or what is taken for granted of a new one (StatementTypes::GetUnknown).
 struct KnownStatement {
-    std::vector<std::uint32_t> ParamTypes;     // all 0 until the second run asks for them
+    std::vector<std::uint32_t> ParamTypes;     // all 0 of a new one
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
     std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
+    TPgSQLItemDescs Columns;                   // in the formats that follow
     std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary; empty without columns
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
-    bool CanHavePlan = false;                  // the server plans it, and its values survive it when columns get other types
+    bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings
+    bool CanHavePlan = false;                  // its values survive a plan when columns get other types
 
     StatementPlan Plan;
-
-    bool HasTypes() const { return std::ranges::find(ParamTypes, 0u) == ParamTypes.end(); }
-    bool StartCheckIfDue();  // whether this run is to bring the types of the parameters, too
-
-private:
-    std::chrono::steady_clock::time_point checkedAt_ = std::chrono::steady_clock::now();
 };
 
 // The statements that ran before on a connection.
 //
 // What they take and return is a hint: their next run chooses better formats by it. Tables may change, so values go out as texts
 // that are right for any type, and rows are read by the description that comes with them. A hint that is wrong all the same makes
-// the server refuse the statement before it runs. Then it is asked, but an open transaction is lost. Some texts are only nearly
-// right for another type, such as that of a time, with its zone, for a column of texts. So the types are checked from time to
-// time.
+// the server refuse the statement before it runs. Then it is asked, but an open transaction is lost. Each run without a plan
+// brings the types along, so a hint is never wrong twice.
 class KnownStatements {
 public:
-    explicit KnownStatements(SessionState& session) : Plans(session) {}
+    explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
-    std::shared_ptr<KnownStatement> Find(std::string_view key);  // nullptr when nothing is known
-    void Learn(std::string_view key, KnownStatement statement);
+    std::shared_ptr<KnownStatement> Find(std::string_view key) const;  // nullptr when nothing is known
+    void Remember(std::string_view key, KnownStatement statement);
     void Forget(std::string_view key);
 
     ServerPlans Plans;

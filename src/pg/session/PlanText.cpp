@@ -29,17 +29,16 @@ bool NamesTheMoment(std::string_view sql) {
     return false;
 }
 
-SettingKind GetSettingKind(std::string_view sql) {
+bool SetsNoMeaning(std::string_view sql) {
     constexpr std::array harmless = {"statement_timeout", "lock_timeout", "idle_in_transaction_session_timeout",
                                      "application_name", "synchronous_commit"};
     TPgParser lexer(sql);
     lexer.SkipComments = true;
     std::string_view word;
     const auto is = [&](std::string_view name) { return EqualsNoCase(word, name); };
-    if (lexer.GetNext(word); !is("SET")) return SettingKind::Any;
+    if (lexer.GetNext(word); !is("SET")) return false;
     if (lexer.GetNext(word); is("LOCAL") || is("SESSION")) lexer.GetNext(word);
-    if (std::ranges::any_of(harmless, is)) return SettingKind::Harmless;
-    return lexer.GetNext() == syDot ? SettingKind::Own : SettingKind::Any;
+    return std::ranges::any_of(harmless, is) || lexer.GetNext() == syDot;
 }
 
 bool CallsSetConfig(const std::string& sql) { return strcasestr(sql.c_str(), "set_config") != nullptr; }

@@ -1,15 +1,15 @@
 #pragma once
 
 #include <string>
-
-#include "pg/protocol/SessionState.h"
+#include <string_view>
 
 // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the plan
 // of such a text must not be kept. In doubt the answer is true.
 bool NamesTheMoment(std::string_view sql);
 
-// What a SET sets; Any for every other statement.
-SettingKind GetSettingKind(std::string_view sql);
+// Whether the statement is a SET on which the meaning of no text depends: that of a time limit, or of a variable that only the
+// program's own functions read. In doubt the answer is false.
+bool SetsNoMeaning(std::string_view sql);
 
-// Whether the statement may call set_config, which does what SET does. In doubt the answer is true here, too.
+// Whether the statement may call set_config, which does what SET does. In doubt the answer is true.
 bool CallsSetConfig(const std::string& sql);

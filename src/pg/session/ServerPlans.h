@@ -2,66 +2,64 @@
 
 #include <chrono>
 #include <cstdint>
-#include <memory>
+#include <functional>
 #include <string>
-#include <string_view>
 #include <vector>
 
-#include "pg/protocol/Request.h"
-#include "pg/session/DatabaseFunctions.h"
-
-// Of one statement: how often it runs, and the plan that the server keeps for it.
+// What decides about the plan of one statement.
 class StatementPlan {
     friend class ServerPlans;
-    using Clock = std::chrono::steady_clock;
 
-    int runs_ = 0;                 // without a plan; below 0 while it is not to have one
-    std::uint64_t ranIn_ = 0;      // the transaction
-    Clock::duration usualTime_{};  // of a run without a plan
-    std::string name_;             // on the server; empty when there is no plan
-    std::uint64_t usedIn_ = 0;     // the transaction in which it was used or made
-    Clock::time_point madeAt_;
-    Clock::duration lost_{};  // by the plan; below zero it has saved time
-    bool wasSlow_ = false;
-    std::shared_ptr<DescribedColumns> columns_;
+    int runs_ = 0;               // as many as make it a habit, at the most
+    int longRuns_ = 0;           // in a row
+    int pause_ = 0;              // so many runs go without a plan
+    std::uint64_t lastRun_ = 0;  // the session's request
+    std::uint64_t calm_ = 0;     // in which that was
+    std::string name_;           // on the server, as long as the calm lasts; empty without a plan
 };
 
-// The plans of a session: the server saves parsing and planning when a statement runs again and again.
+// The plans that the server keeps for a session, so that it need not parse and plan again what runs again and again.
 //
-// It notices when the tables of a plan change, but not when a new one hides them. Therefore
-// - plans are dropped when this session may have made such a thing, and after 5 seconds, in case another one has;
-// - no function of the database may change what names mean (DatabaseFunctions);
-// - an open transaction uses only plans that it has made, or used as its first statement. Of others the server may say that their
-//   columns have changed, and that would cost the transaction.
-// After some runs the server may plan for all values at once, and badly for most. A plan that costs more time than it saves is
-// dropped, too.
+// The server notices when the tables of a plan change, but not when a name comes to mean another one. So plans last as long as
+// the calm: a second at the most, in which the session runs nothing but habits, and commits. A habit is a statement that it has
+// run some times before. Any other request ends the calm, and all plans with it.
+//
+// - A habit gets a plan when it runs for the second time in a calm.
+// - In an open transaction only a statement that runs again at once has one. Nothing can have changed then; else the server might
+//   refuse the plan, and that would cost the transaction.
+// - Two long runs in a row end the plan of a statement for its next 1000 runs. A plan saves no more than a fraction of a
+//   millisecond, and the length may be its fault: the server may have planned for all values at once, and badly for most.
 class ServerPlans {
 public:
-    explicit ServerPlans(SessionState& session) : Functions(session), session_(&session) {}
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::seconds MaxCalm{1};
 
-    DatabaseFunctions Functions;
+    // Both are about the server: whether it keeps plans for this session alone, which may cost a question, and that a plan is no
+    // longer needed.
+    ServerPlans(std::function<bool()> canKeep, std::function<void(const std::string& name)> close)
+        : canKeep_(std::move(canKeep)), close_(std::move(close)) {}
 
     // How a statement runs next: by a name under which it is to be parsed, or is. An empty one is the unnamed statement.
+    // `request` is the number of the session's last one.
     struct Use {
-        std::string_view Name;
+        std::string Name;
         bool IsParsed = false;
-        std::shared_ptr<DescribedColumns> Columns;  // it refuses to return others later
-        bool IsWorthwhile = false;                  // a plan would help, whether it is allowed or not
     };
-    StatementPlan New() const;  // of a statement that has just run for the first time
-    Use Choose(StatementPlan& plan);
-    void HasRun(StatementPlan& plan, const Use& use, std::chrono::steady_clock::duration time);
-    void Drop(StatementPlan& plan);
-    void DropAll();
-    void SessionReset();  // the server has dropped all plans, or will before anything else
+    Use Choose(StatementPlan& plan, std::uint64_t request, bool isInTransaction, Clock::time_point now);
+
+    // Tells of each run that did not fail, whether it had a plan or not, and of each commit: `request` was that.
+    void HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time);
+    void HasCommitted(std::uint64_t request) {
+        if (lastCalm_ + 1 == request) lastCalm_ = request;
+    }
+
+    void EndCalm();
 
 private:
-    bool Make(StatementPlan& plan);
-
-    SessionState* session_;
-    std::string stem_;                   // of the names
-    std::vector<StatementPlan*> plans_;  // those that the server has
-    std::uint64_t made_ = 0;
-    std::uint64_t meaning_ = 0;      // of the session, when they were made
-    std::uint64_t countedFrom_ = 0;  // the transaction before which runs do not count any more
+    std::function<bool()> canKeep_;
+    std::function<void(const std::string& name)> close_;
+    std::vector<std::string> names_;  // of the plans that the server has
+    std::uint64_t calm_ = 0;          // a number for each
+    std::uint64_t lastCalm_ = 0;      // the last request that left the calm as it was
+    Clock::time_point end_;
 };

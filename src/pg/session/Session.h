@@ -22,7 +22,9 @@ struct PgSession {
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.
 struct PgKnowledge {
-    PgKnowledge(SessionState& session, const PgTypeOptions& options) : Statements(session), Types(options) {}
+    PgKnowledge(TPgSQLProtocol& protocol, const PgTypeOptions& options)
+        : Statements(ServerPlans([&] { return protocol.KeepsPlans(); }, [&](auto& name) { protocol.CloseStatementLater(name); })),
+          Types(options) {}
 
     KnownStatements Statements;
     KnownRoutines Routines;

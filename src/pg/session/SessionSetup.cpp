@@ -73,7 +73,7 @@ void TPgSQLConnection::ResetSession() {
     static struct final : ResultHandler {
     } nobody;
     auto& protocol = GetProtocol();
-    known_->Statements.Plans.SessionReset();
+    known_->Statements.Plans.EndCalm();
     protocol.ForgetCloses();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");

@@ -109,6 +109,7 @@ void TPgSQLTransaction::End(std::string_view sql) {
 void TPgSQLTransaction::Commit() {
     const bool failed = ServerStatus() == 'E';
     End("COMMIT");
+    connection_.GetKnownStatements().Plans.HasCommitted(session_->Protocol.CountRequests());
     // The server takes it for a ROLLBACK, without an error.
     if (failed) RaiseRolledBack();
 }

@@ -192,7 +192,7 @@ void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
-    connection_.GetProtocol().NextSetting = parsed_->HasSeveralStatements ? SettingKind::Any : GetSettingKind(sql);
+    connection_.GetProtocol().IsNextSetHarmless = !parsed_->HasSeveralStatements && SetsNoMeaning(sql);
     request.Run();
     result.Finish();
 }

@@ -74,7 +74,7 @@ private:
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
 
-    std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name);
+    std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
     void ExecuteForOutputs();
 

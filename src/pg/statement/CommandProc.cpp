@@ -34,10 +34,11 @@ RoutineName SplitNumber(std::string_view name) {
 // Writes the call twice: as the server takes it, and as a program would have written it.
 class CallWriter {
 public:
-    CallWriter(const PgRoutineCall& call, std::string_view name) : routine_(*call.Routine) {
+    // mayChange: by the time of the call the function may return a table instead of a value.
+    CallWriter(const PgRoutineCall& call, std::string_view name, bool mayChange) : routine_(*call.Routine) {
         const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
         Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
-        Add(routine_.IsProcedure ? "CALL " : hasOneValue ? "SELECT " : "SELECT * FROM ");
+        Add(routine_.IsProcedure ? "CALL " : hasOneValue && !(mayChange && routine_.CanBeTable()) ? "SELECT " : "SELECT * FROM ");
         if (call.HasSchema) Sql.Text += PgSQLInfo.Quote(routine_.Schema) + ".";
         Sql.Text += PgSQLInfo.Quote(routine_.Name);
         UserText += PgSQLInfo.NormalizeName(name);
@@ -88,8 +89,8 @@ private:
 
 }  // namespace
 
-std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name) {
-    CallWriter writer(call, name);
+std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
+    CallWriter writer(call, name, mayChange);
     writer.Sql.HasEscapes = connection_.HasEscapesInTexts();
     const auto names = writer.Sql.Params;
     SetSQL(std::make_shared<ParsedSql>(std::move(writer.Sql)), std::move(writer.UserText));
@@ -124,7 +125,7 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
     const auto lock = connection_.GetProtocol().Lock();
     const auto [routineName, number] = SplitNumber(name);
     const auto routines = FindRoutines(connection_, routineName);
-    SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName);
+    SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
     return userSQL_;
 }
 
@@ -133,7 +134,7 @@ std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<
     const auto lock = protocol.Lock();
     const auto [routineName, number] = SplitNumber(name);
     auto& known = connection_.GetKnownRoutines();
-    const auto names = protocol.GetNames();
+    const auto changes = protocol.CountChanges();
     PgRoutineCall call;
     if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
         try {
@@ -154,11 +155,11 @@ std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<
             number == 0 && std::ranges::all_of(routines, [&](const auto& other) { return other.Schema == first.Schema; });
     }
     call.HasSchema = !isFoundByName || !PgSQLInfo.SplitObjectName(routineName).Schema.empty();
-    const auto sources = SetCall(call, routineName);
+    const auto sources = SetCall(call, routineName, true);
     for (std::size_t i = 0; i < sources.size(); ++i) {
         if (sources[i] >= 0) Params[static_cast<int>(i)].SetValue(arguments[static_cast<std::size_t>(sources[i])].Value);
     }
-    if (isFoundByName && !isCallKnown_) known.Learn(routineName, names, std::move(routines));
+    if (isFoundByName && !isCallKnown_) known.Remember(routineName, changes, std::move(routines));
     return sources;
 }
 

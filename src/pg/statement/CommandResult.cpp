@@ -4,17 +4,15 @@
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRows = HasOtherTypes = IsSuspended = false;
-    Description.reset();
+    HasRows = IsSuspended = false;
+    Descriptions.clear();
 }
 
-void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) {
-    if (Description) Description->ParamTypes = std::move(typeOids);
-}
+void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) { Descriptions.push_back({std::move(typeOids), {}}); }
 
 void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
     HasRows = returnsRows_ = true;
-    if (Description) Description->Columns = fields;
+    if (!Descriptions.empty()) Descriptions.back().Columns = fields;
 }
 
 void CommandResult::OnComplete(const CommandTag& tag) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "pg/protocol/Request.h"
@@ -13,11 +12,10 @@ public:
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
-    bool HasRows = false;                             // the server described columns
-    std::optional<StatementDescription> Description;  // filled when it was set before the run
-    bool HasOtherTypes = false;                       // columns came in formats that nobody here reads any more
-    bool IsSuspended = false;                         // the portal has more rows
-    bool IsRolledBack = false;                        // a ROLLBACK was answered, perhaps to a COMMIT
+    bool HasRows = false;                            // the server described columns
+    std::vector<StatementDescription> Descriptions;  // one for each DescribeStatement
+    bool IsSuspended = false;                        // the portal has more rows
+    bool IsRolledBack = false;                       // a ROLLBACK was answered, perhaps to a COMMIT
 
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions

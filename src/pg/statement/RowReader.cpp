@@ -61,7 +61,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     laterFields_.clear();
     members_.reset();
     changesBehind_ = false;
-    if (Script) meaning_ = connection_.GetProtocol().GetMeaning();
+    if (Script) changes_ = connection_.GetProtocol().CountChanges();
     settingsFollow_ = isResult && Script && hasRun_;
     if (!settingsFollow_ && TakeLayout(columns)) return;
     decoders_.clear();
@@ -199,7 +199,6 @@ void RowReader::Finish() {
         if (auto& field = fieldAt(index); !SetType(field)) {
             if (IsSuspended)
                 throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
-            HasOtherTypes = true;
             HaveTextsOf(field);
             SetType(field);
         }
@@ -284,7 +283,7 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RowReader::OnComplete(const CommandTag& tag) {
     CommandResult::OnComplete(tag);
-    if (Script) changesBehind_ |= connection_.GetProtocol().GetMeaning() != meaning_ || tag.CommandName == "ROLLBACK";
+    if (Script) changesBehind_ |= connection_.GetProtocol().CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     hasRun_ = true;
     if (!copied_) return;
     const auto row = copied_->Data();

@@ -90,5 +90,5 @@ private:
     bool hasRun_ = false;          // a statement of the script did
     bool settingsFollow_ = false;  // those of the rows, which an earlier statement may have changed
     bool changesBehind_ = false;   // a later one may have, too
-    std::uint64_t meaning_ = 0;    // of the session, when the rows began
+    std::uint64_t changes_ = 0;    // of the session, when the rows began
 };

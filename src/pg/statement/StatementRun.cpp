@@ -1,9 +1,9 @@
 #include "pg/statement/StatementRun.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "pg/protocol/TextQuery.h"
+#include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
@@ -49,18 +49,8 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
-// A statement that is refused for good leaves them in the failed transaction. No program has others of these names.
+// A statement that is refused for good leaves it in the failed transaction.
 constexpr std::string_view TrialPortal = "a trial of the driver";
-constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
-constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
-constexpr std::string_view UndoTrial =
-    "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"";
-
-// Whether the columns were described in these formats: one for each, or one for all. They are others in an open transaction.
-bool HaveFormats(const TPgSQLItemDescs& columns, std::span<const std::int16_t> formats) {
-    if (formats.size() != 1) return std::ranges::equal(columns, formats, {}, &TPgSQLItemDesc::FormatCode);
-    return std::ranges::all_of(columns, [&](const auto& column) { return column.FormatCode == formats[0]; });
-}
 
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
     std::vector<std::uint32_t> result;
@@ -75,60 +65,68 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
     : connection_(connection), sql_(sql), params_(params), options_(options), result_(result), types_(sql, params, connection) {}
 
 void StatementRun::Run() {
+    asLists_ = MayTakeLists() && AskForLists();
     if (!RunAtOnce()) RunAsked();
 }
 
 // What is remembered
 
-void StatementRun::Remember(KnownStatement known) const {
-    const auto key = KeyOf(sql_.Text, known.DeclaredTypes);
-    connection_.GetKnownStatements().Learn(key, std::move(known));
+void StatementRun::Remember(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes,
+                            const StatementPlan& plan) const {
+    const auto key = KeyOf(sql_.Text, declaredTypes);
+    auto known = types_.Interpret(description, std::move(declaredTypes));
+    known.Plan = plan;
+    connection_.GetKnownStatements().Remember(key, std::move(known));
 }
 
 void StatementRun::Forget(const KnownStatement& known) const {
     connection_.GetKnownStatements().Forget(KeyOf(sql_.Text, known.DeclaredTypes));
 }
 
-// What is known of the statement, which is next to nothing when it is new. nullptr when the server must be asked before it runs.
-std::shared_ptr<KnownStatement> StatementRun::FindKnown(bool& isNew) const {
-    if (!options_.Portal.empty() || TakesLists()) return nullptr;
-    auto& statements = connection_.GetKnownStatements();
-    auto known = statements.Find(sql_.Text);
-    isNew = !known;
-    if (isNew) {
-        if (!types_.CanRunNewUnasked()) return nullptr;
-        known = std::make_shared<KnownStatement>(types_.GetUnknown());
-    }
-    if (!types_.CanGoUnasked(*known, options_.Item, options_.Items)) return nullptr;
-    const auto ownTypes = options_.Items == 1 ? types_.GetOwnTypes(*known, options_.Item) : std::vector<std::uint32_t>();
-    return ownTypes.empty() ? known : statements.Find(KeyOf(sql_.Text, ownTypes));
-}
-
 // One round trip
+
+// Nothing when the server must be asked before the statement runs.
+std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
+    if (!options_.Portal.empty()) return std::nullopt;
+    auto& statements = connection_.GetKnownStatements();
+    Attempt attempt{.Plain = statements.Find(sql_.Text)};
+    if (!attempt.Plain) {
+        if (options_.Items > 1 || !types_.CanRunNewUnasked()) return std::nullopt;
+        attempt.IsNew = true;
+        attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown());
+    }
+    if (!types_.CanGoUnasked(*attempt.Plain, options_.Item, options_.Items)) return std::nullopt;
+    attempt.Known = attempt.Plain;
+    if (options_.Items == 1) {
+        const auto ownTypes = types_.GetOwnTypes(*attempt.Plain, options_.Item);
+        if (!ownTypes.empty()) attempt.Known = statements.Find(KeyOf(sql_.Text, ownTypes));
+        if (!attempt.Known) return std::nullopt;
+    }
+
+    auto& protocol = connection_.GetProtocol();
+    attempt.MayBeRefused = attempt.IsNew && types_.MayBeRefused(options_.Item);
+    attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
+    if (attempt.Known->CanHavePlan && options_.Items == 1) {
+        attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, protocol.CountRequests(), protocol.TransactionStatus() != 'I',
+                                               ServerPlans::Clock::now());
+    }
+    return attempt;
+}
 
 // False when nothing has run, because the server must be asked first.
 bool StatementRun::RunAtOnce() {
-    bool isNew = false;
-    const auto known = FindKnown(isNew);
-    if (!known) return false;
-    const bool mayBeRefused = (isNew || !known->HasTypes()) && types_.MayBeRefused(options_.Item);
+    const auto attempt = PlanAttempt();
+    if (!attempt) return false;
 
     auto& protocol = connection_.GetProtocol();
-    auto& plans = connection_.GetKnownStatements().Plans;
     const char status = protocol.TransactionStatus();
-    const auto plan = known->CanHavePlan && options_.Items == 1 ? plans.Choose(known->Plan) : ServerPlans::Use();
     std::optional<PgRequest> request(std::in_place, protocol, result_);
     std::exception_ptr failure;
-    plans.Functions.Ask(*request);
     connection_.GetInternalTransaction().AddBegin(*request);
     try {
-        if (options_.Items > 1) {
-            AddBatch(*request, *known, false, false);
-        } else {
-            AddUnasked(*request, *known, plan, isNew, mayBeRefused && status == 'T');
-        }
+        options_.Items > 1 ? AddBatch(*request, *attempt->Known, false) : AddUnasked(*request, *attempt);
     } catch (const EConvertError&) {
-        Forget(*known);  // by now another type may take the value
+        Forget(*attempt->Known);  // by now another type may take the value
         request.reset();
         if (!UndoAttempt(status, false)) throw;  // a part of the batch was sent
         result_.Restart();
@@ -137,46 +135,56 @@ bool StatementRun::RunAtOnce() {
         failure = std::current_exception();  // a long request hears of it while it is sent
     }
 
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = ServerPlans::Clock::now();
     if (!failure) failure = request->TryRun();
-    plans.Functions.TakeAnswer();
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool mayHelpToAsk = (mayBeRefused ? request->RefusedValues() : !isNew) && MayBeOurFault(failure);
+        const bool mayHelpToAsk = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
         if (!mayHelpToAsk) RaiseRefusal(failure, sql_);
-        if (!isNew) Forget(*known);
-        if (!UndoAttempt(status, mayBeRefused)) std::rethrow_exception(failure);
+        if (!attempt->IsNew) Forget(*attempt->Known);
+        if (!UndoAttempt(status, attempt->IsTrial)) std::rethrow_exception(failure);
         result_.Restart();
         return false;
     }
-    plans.HasRun(known->Plan, plan, std::chrono::steady_clock::now() - start);
     result_.Finish();
-    // A plan casts values, and only those of the known types survive it. Without one their texts may not be the best any more.
-    if (result_.Description && (isNew || result_.Description->ParamTypes != known->ParamTypes)) {
-        Remember(types_.Learn(*result_.Description, known->DeclaredTypes));
-    } else if (result_.HasOtherTypes) {
-        Forget(*known);
-    }
+    LearnFrom(*attempt, ServerPlans::Clock::now() - start);
     return true;
+}
+
+// What the run has brought serves the next one.
+void StatementRun::LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const {
+    auto& plan = attempt.Known->Plan;
+    if (attempt.Known->CanBeHabit) {
+        // The time of a batch is not that of one run.
+        connection_.GetKnownStatements().Plans.HasRun(plan, connection_.GetProtocol().CountRequests(),
+                                                      options_.Items == 1 ? time : time.zero());
+    }
+    const auto& descriptions = result_.Descriptions;
+    if (!descriptions.empty()) Remember(descriptions.back(), attempt.Known->DeclaredTypes, plan);
+    if (descriptions.size() > 1) Remember(descriptions.front(), {}, attempt.Plain->Plan);
 }
 
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs.
-void StatementRun::AddUnasked(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan, bool isNew,
-                              bool isTrial) const {
-    const std::string portal(isTrial ? TrialPortal : "");
-    if (isTrial) request.Prelude(BeginTrial);
-    if (!plan.IsParsed) {
-        request.Parse(plan.Name, sql_.Text, types_.GetLastingTypes(known, options_.Item));
-        // Most texts run once. Asking about the parameters of those would be in vain.
-        const bool asks = !isNew && (!plan.Name.empty() || known.StartCheckIfDue());
-        if (asks) request.DescribeStatement(plan.Name);
-        if (isNew || asks) result_.Description = {known.ParamTypes, {}};
+void StatementRun::AddUnasked(PgRequest& request, const Attempt& attempt) const {
+    const auto& known = *attempt.Known;
+    const auto formats = GetResultFormats(known, attempt.Plan.IsParsed);
+    const std::string portal(attempt.IsTrial ? TrialPortal : "");
+    if (attempt.IsTrial) request.Prelude(BeginTrial);
+    if (attempt.Plan.IsParsed) {
+        if (!known.Columns.empty()) request.KnowFields(known.Columns);
+    } else {
+        // A type is declared because of what the server would choose by itself, which may be something else by now.
+        if (attempt.Known != attempt.Plain) {
+            request.Parse("", sql_.Text);
+            request.DescribeStatement("", formats);
+        }
+        request.Parse(attempt.Plan.Name, sql_.Text, known.DeclaredTypes);
+        request.DescribeStatement(attempt.Plan.Name, formats);
     }
-    Bind(request, portal, plan.Name, known, false);
-    if (plan.Columns && *plan.Columns && !HaveFormats(**plan.Columns, GetResultFormats(known, false))) plan.Columns->reset();
-    request.DescribePortal(portal, options_.SharesFields ? plan.Columns : nullptr);
-    if (isTrial) {
+    Bind(request, portal, attempt.Plan.Name, known, formats, false);
+    if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
+    if (attempt.IsTrial) {
         request.Prelude(EndTrial);
         connection_.GetProtocol().ClosePortalLater(portal);
     }
@@ -191,7 +199,7 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
     if (status == 'I') {
         QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
     } else if (wasTrial) {
-        QueryText(protocol, UndoTrial);
+        UndoTrial(protocol);
     }
     return status == 'I' || wasTrial;
 }
@@ -200,17 +208,17 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
 
 void StatementRun::RunAsked() {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
-    std::vector<std::string> takesLists;
-    if (TakesLists()) request->Ask(GetListQuestion(sql_), takesLists);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto known = types_.Learn(Ask(request, sql_.Text, {}));
-    Remember(known);
+    auto description = Ask(request, sql_.Text, {});
+    Remember(description, {}, {});
+    auto known = types_.Interpret(description);
     if (options_.Items > 1) {
-        AddBatch(*request, known, true, takesLists == std::vector<std::string>{"t"});
+        AddBatch(*request, known, true);
     } else {
         if (auto ownTypes = types_.GetOwnTypes(known, options_.Item); !ownTypes.empty()) {
-            known = types_.Learn(Ask(request, sql_.Text, ownTypes), ownTypes);
-            Remember(known);
+            description = Ask(request, sql_.Text, ownTypes);
+            Remember(description, ownTypes, {});
+            known = types_.Interpret(description, ownTypes);
         }
         AddAsked(*request, known);
     }
@@ -221,14 +229,14 @@ void StatementRun::RunAsked() {
 void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    const auto known = types_.Learn(Ask(request, text, declaredTypes));
-    options_.Items > 1 ? AddBatch(*request, known, true, false) : AddAsked(*request, known);
+    const auto known = types_.Interpret(Ask(request, text, declaredTypes));
+    options_.Items > 1 ? AddBatch(*request, known, true) : AddAsked(*request, known);
     request->Run();
     result_.Finish();
 }
 
 void StatementRun::AddAsked(PgRequest& request, const KnownStatement& known) const {
-    Bind(request, options_.Portal, "", known, true);
+    Bind(request, options_.Portal, "", known, GetResultFormats(known, true), true);
     request.DescribePortal(options_.Portal);
     request.Execute(options_.Portal, options_.RowLimit);
 }
@@ -238,7 +246,7 @@ StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& de
     connection_.GetInternalTransaction().AddBegin(*request);
     auto description = Ask(request, sql_.Text, declaredTypes);
     request->Run();
-    if (declaredTypes.empty()) Remember(types_.Learn(description));
+    if (declaredTypes.empty()) Remember(description, {}, {});
     return description;
 }
 
@@ -280,18 +288,41 @@ std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatemen
 }
 
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
-                        bool isSure) const {
+                        std::span<const std::int16_t> resultFormats, bool isSure) const {
     const auto settings = connection_.GetCodecSettings();
-    const auto formats = GetResultFormats(known, isSure);
-    ParamBinder(params_, sql_.Bound, known.WireTypes, isSure, settings).Bind(request, portal, name, formats, options_.Item);
+    ParamBinder(params_, sql_.Bound, known.WireTypes, isSure, settings).Bind(request, portal, name, resultFormats, options_.Item);
 }
 
-bool StatementRun::TakesLists() const {
+// Lists
+
+bool StatementRun::MayTakeLists() const {
     return options_.Items >= MaxListRows && sql_.CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
 }
 
+// The question has a request of its own, which also brings what the batch must know of the text.
+bool StatementRun::AskForLists() const {
+    struct final : CommandResult {
+        void OnRows(RowBatch& rows) override {
+            std::span<const std::byte> row;
+            WireReader value;
+            MayTakeThem = rows.Next(row) && WireReader(row.subspan(2)).ReadValue(value) && value.ReadByte() != 0;
+        }
+        bool MayTakeThem = false;
+    } answer;
+    const bool isAnswered = TryAsking(connection_.GetProtocol(), answer, [&](PgRequest& request) {
+        request.Parse("", GetListQuestion(sql_));
+        request.Bind();
+        request.Execute("");
+        request.Parse("", sql_.Text);
+        request.DescribeStatement("");
+    });
+    if (!isAnswered || answer.Descriptions.back().ParamTypes.size() != sql_.Bound.size()) return false;
+    Remember(answer.Descriptions.back(), {}, {});
+    return answer.MayTakeThem;
+}
+
 // A batch is one request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const {
+void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, bool isSure) const {
     const auto settings = connection_.GetCodecSettings();
     const auto formats = GetResultFormats(known, isSure);
     const int end = options_.Item + options_.Items;
@@ -307,12 +338,9 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, boo
         }
         ParamBinder binder(params_, sql_.Bound, wireTypes, isSure, settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {
-            const int rows = std::min(asLists ? GetListRows(sql_) : 1, next - item);
+            const int rows = std::min(asLists_ ? GetListRows(sql_) : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql_.Text : RepeatValues(sql_, rows), Repeat(declared, rows));
-            if (!isSure && item == options_.Item && ownTypes.empty()) {
-                request.DescribeStatement("");
-                result_.Description = {known.ParamTypes, {}};
-            }
+            if (!isSure && !asLists_ && item == options_.Item && ownTypes.empty()) request.DescribeStatement("", formats);
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options_.Item) request.DescribePortal("");
             request.Execute("");

@@ -43,24 +43,38 @@ public:
     StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
 
 private:
-    std::shared_ptr<KnownStatement> FindKnown(bool& isNew) const;
-    void Remember(KnownStatement known) const;
-    void Forget(const KnownStatement& known) const;
-
+    // To run the statement in a single round trip.
+    struct Attempt {
+        std::shared_ptr<KnownStatement> Plain;  // what is known of the text
+        std::shared_ptr<KnownStatement> Known;  // the same, or of the text with the types that are declared for these values
+        bool IsNew = false;                     // next to nothing is known
+        bool MayBeRefused = false;              // since a value may not suit its type
+        bool IsTrial = false;                   // and so a savepoint protects the open transaction
+        ServerPlans::Use Plan;
+    };
+    std::optional<Attempt> PlanAttempt() const;
     bool RunAtOnce();
-    void AddUnasked(PgRequest& request, KnownStatement& known, const ServerPlans::Use& plan, bool isNew, bool isTrial) const;
+    void AddUnasked(PgRequest& request, const Attempt& attempt) const;
+    void LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const;
     bool UndoAttempt(char status, bool wasTrial) const;
+
+    void Remember(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes,
+                  const StatementPlan& plan) const;
+    void Forget(const KnownStatement& known) const;
 
     void RunAsked();
     StatementDescription Ask(std::optional<PgRequest>& request, const std::string& text,
                              std::span<const std::uint32_t> declaredTypes);
     void AddAsked(PgRequest& request, const KnownStatement& known) const;
 
-    // isSure: the server was asked in this very request, and the types hold.
+    // isSure: the types hold, since the server was asked in this very request, or would refuse others.
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
-    bool TakesLists() const;
-    void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure, bool asLists) const;
-    void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known, bool isSure) const;
+    void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
+              std::span<const std::int16_t> resultFormats, bool isSure) const;
+
+    bool MayTakeLists() const;
+    bool AskForLists() const;
+    void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -68,4 +82,5 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
+    bool asLists_ = false;  // the rows of a batch
 };

@@ -30,11 +30,13 @@ bool MayStore(const ParsedSql& sql) {
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
     : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
 
-// Remembering
+// With asking
 
-KnownStatement StatementTypes::Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes) const {
+KnownStatement StatementTypes::Interpret(const StatementDescription& description,
+                                         std::vector<std::uint32_t> declaredTypes) const {
     KnownStatement known;
-    known.CanHavePlan = sql_.IsQuery() && !NamesTheMoment(sql_.Text);
+    known.CanBeHabit = sql_.IsQuery() && !CallsSetConfig(sql_.Text);
+    known.CanHavePlan = known.CanBeHabit && !NamesTheMoment(sql_.Text);
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
@@ -51,6 +53,8 @@ KnownStatement StatementTypes::Learn(const StatementDescription& description, st
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
     }
+    known.Columns = columns;
+    for (std::size_t i = 0; i < formats.size(); ++i) known.Columns[i].FormatCode = formats[i];
     known.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
     if (known.FitsAnyColumns && !formats.empty()) formats.resize(1);
     return known;
@@ -84,7 +88,6 @@ KnownStatement StatementTypes::GetUnknown() const {
 bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
     if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
     const auto& protocol = connection_.GetProtocol();
-    if (!known.HasTypes() && items > 1) return false;
     const auto needsLookUp = [this](auto type) { return type != 0 && connection_.GetTypes().NeedsLookUp(type); };
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
@@ -127,18 +130,6 @@ std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& kno
         if (type == 0) continue;
         types.resize(sql_.Bound.size());
         types[i] = type;
-    }
-    return types;
-}
-
-std::vector<std::uint32_t> StatementTypes::GetLastingTypes(const KnownStatement& known, int item) const {
-    auto types = known.DeclaredTypes;
-    if (isStored_) return types;
-    for (std::size_t i = 0; i < known.WireTypes.size(); ++i) {
-        // A real would lose digits beside a double.
-        if (known.WireTypes[i] == oidFloat4 || !IsNumber(GetValue(i, item))) continue;
-        types.resize(known.WireTypes.size());
-        types[i] = known.ParamTypes[i];
     }
     return types;
 }

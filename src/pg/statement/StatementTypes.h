@@ -21,8 +21,8 @@ class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
-    // What the server has said, as it will be remembered.
-    KnownStatement Learn(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
+    // What the next run must know of what the server has said.
+    KnownStatement Interpret(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown() const;
@@ -32,10 +32,8 @@ public:
     bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
     bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
 
-    std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;  // empty for most values
-    // The types to declare when the text is parsed from memory. Numbers that are only compared keep the type they had: if the
-    // column has changed since, the server would read 2.5 as a value of the new type, and refuse it.
-    std::vector<std::uint32_t> GetLastingTypes(const KnownStatement& known, int item) const;
+    // Those that are declared, since the server would narrow the values to the types it infers. Empty for most values.
+    std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;
 
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 

@@ -14,21 +14,15 @@ TEST(PlanTextTest, TheMomentInQuotes) {
     }
 }
 
-TEST(PlanTextTest, WhatDependsOnASetting) {
-    using enum SettingKind;
-    const std::pair<const char*, SettingKind> cases[] = {
-        {"SET LOCAL statement_timeout = 5", Harmless},
-        {"set session Lock_Timeout to 5", Harmless},
-        {"/* x */ SET my.tenant = 'search_path'", Own},
-        {"SET search_path = my.statement_timeout", Any},
-        {"SET LOCAL ROLE a", Any},
-        {"SET TIME ZONE 'x.y'", Any},
-        {"SET SCHEMA 'a'", Any},
-        {"SET SESSION AUTHORIZATION statement_timeout", Any},
-        {"RESET statement_timeout", Any},
-        {"SELECT my.f()", Any},
-    };
-    for (const auto& [sql, kind] : cases) EXPECT_EQ(GetSettingKind(sql), kind) << sql;
+TEST(PlanTextTest, SettingsOnWhichNoMeaningDepends) {
+    for (const auto* sql :
+         {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'"}) {
+        EXPECT_TRUE(SetsNoMeaning(sql)) << sql;
+    }
+    for (const auto* sql : {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
+                            "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"}) {
+        EXPECT_FALSE(SetsNoMeaning(sql)) << sql;
+    }
 }
 
 }  // namespace

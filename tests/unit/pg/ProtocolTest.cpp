@@ -165,7 +165,7 @@ TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
           Case{insert, "2", "t1 T1 INSERT ", 1, false}, Case{insert, longValue, "t1 T1 INSERT ", 1, false},
           Case{"SELECT id FROM tried WHERE id = $1", "2", "t1 T1 SELECT ", 1, false}, Case{insert, "2", "t1 T1 ", 1, true}}) {
         SCOPED_TRACE(std::string(sql) + " " + std::string(value.substr(0, 9)));
-        const auto meaning = protocol_->GetMeaning();
+        const auto changes = protocol_->CountChanges();
         Recorder recorder;
         PgRequest request(*protocol_, recorder);
         request.Prelude("SAVEPOINT s");
@@ -184,7 +184,7 @@ TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
         EXPECT_EQ(recorder.Events, events);
         EXPECT_EQ(request.Bound(), bound);
         protocol_->ClosePortalLater("p");
-        EXPECT_EQ(protocol_->GetMeaning(), meaning);
+        EXPECT_EQ(protocol_->CountChanges(), changes);
         if (hasFailed && bound == 0) QueryText(*protocol_, "ROLLBACK TO SAVEPOINT s");
         EXPECT_EQ(protocol_->TransactionStatus(), hasFailed && bound > 0 ? 'E' : 'T');
     }

@@ -1,0 +1,90 @@
+#include "pg/session/ServerPlans.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// A session whose statements have names of one letter. Each step answers what became of the plan: - none, + made, = used.
+class ServerPlansTest : public testing::Test {
+protected:
+    char Run(char statement, std::chrono::microseconds time = 100us) {
+        auto& plan = statements_[statement];
+        const auto use = plans_.Choose(plan, requests_, isInTransaction_, now_);
+        const bool isKept = std::ranges::find(server_, use.Name) != server_.end();
+        EXPECT_EQ(use.IsParsed, !use.Name.empty() && isKept);
+        if (!use.Name.empty() && !isKept) server_.push_back(use.Name);
+        now_ += time;
+        plans_.HasRun(plan, ++requests_, time);
+        return use.Name.empty() ? '-' : use.IsParsed ? '=' : '+';
+    }
+    std::string Run(std::string_view statements) {
+        std::string result;
+        for (const char statement : statements) result += Run(statement);
+        return result;
+    }
+    void RunOther() { ++requests_; }
+    void Commit() {
+        plans_.HasCommitted(++requests_);
+        isInTransaction_ = false;
+    }
+
+    bool canKeep_ = true;
+    bool isInTransaction_ = false;
+    std::vector<std::string> server_;
+    ServerPlans::Clock::time_point now_{1h};
+    std::uint64_t requests_ = 7;
+    std::map<char, StatementPlan> statements_;
+    ServerPlans plans_{[this] { return canKeep_; }, [this](const std::string& name) { std::erase(server_, name); }};
+};
+
+TEST_F(ServerPlansTest, HabitsHavePlansAsLongAsTheCalm) {
+    EXPECT_EQ(Run("aaaaaaa"), "----+==");
+    EXPECT_EQ(Run("bbabab"), "------") << "until b is a habit, too, it ends the calm each time";
+    EXPECT_EQ(Run("ababab"), "--++==");
+    EXPECT_EQ(server_.size(), 2u);
+    Commit();
+    EXPECT_EQ(Run("ab"), "==");
+    RunOther();
+    EXPECT_EQ(Run("ababab"), "--++==");
+    EXPECT_EQ(server_.size(), 2u) << "the server has forgotten the others";
+    now_ += ServerPlans::MaxCalm;
+    EXPECT_EQ(Run("ababb"), "--++=");
+}
+
+TEST_F(ServerPlansTest, InATransactionOnlyWhatRunsAgainAtOnceHasAPlan) {
+    Run("aaaabbbbabab");
+    EXPECT_EQ(Run("a"), "=") << "as the first statement, with the BEGIN";
+    isInTransaction_ = true;
+    EXPECT_EQ(Run("abbbab"), "=-+=--");
+    RunOther();
+    EXPECT_EQ(Run("bb"), "-+");
+}
+
+TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
+    Run("aaaaa");
+    EXPECT_EQ(Run('a', 1s), '=') << "this may be a hiccup of the machine";
+    EXPECT_EQ(Run("aaa"), "+==");
+    EXPECT_EQ(Run('a', 3ms), '=');
+    EXPECT_EQ(Run('a', 3ms), '=');
+    for (int i = 0; i < 1000; ++i) ASSERT_EQ(Run('a'), '-');
+    EXPECT_EQ(Run("aa"), "+=");
+
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(Run('f', 3ms), '-') << "of a server far away";
+}
+
+TEST_F(ServerPlansTest, TheServerKeepsNotTooMany) {
+    for (int round = 0; round < 10; ++round) {
+        for (char statement = 'A'; statement < 'A' + 60; ++statement) Run(std::string(2, statement));
+    }
+    EXPECT_LE(server_.size(), 100u);
+    canKeep_ = false;
+    RunOther();
+    EXPECT_EQ(Run("AAAA"), "----");
+}
+
+}  // namespace
