@@ -23,7 +23,7 @@ class ModuleTest(unittest.TestCase):
             bases[name] = postgresql.DatabaseError
         for name, base in bases.items():
             self.assertEqual(getattr(postgresql, name).__bases__, (base,), name)
-        self.assertEqual(postgresql.PgIntegrityError.__bases__, (postgresql.PgOperationalError, postgresql.IntegrityError))
+        self.assertEqual(postgresql.PgIntegrityError.__bases__, (postgresql.IntegrityError, postgresql.PgOperationalError))
 
     def test_exports_only_its_entry(self):
         symbols = subprocess.run(["nm", "-D", "--defined-only", postgresql.__file__], stdout=subprocess.PIPE, check=True)
