@@ -124,6 +124,15 @@ class BinaryTest(unittest.TestCase):
         with self.assertRaises(TypeError):
             binary < b"b"
 
+    def test_empty_and_as_a_key(self):
+        for value in b"", b"a\0b", bytes(range(256)):
+            binary = postgresql.Binary(value)
+            self.assertEqual((bool(binary), len(binary)), (bool(value), len(value)))
+            self.assertEqual(({value: 5}[binary], {binary: 5}[value]), (5, 5))
+        never_filled = postgresql.binary.__new__(postgresql.binary)
+        self.assertFalse(never_filled)
+        self.assertIn(never_filled, {b""})
+
     def test_misuse(self):
         for wrong in [], [b"a", b"b"]:
             with self.assertRaisesRegex(postgresql.ProgrammingError, "^incorrect number of arguments$"):
