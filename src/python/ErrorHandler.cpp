@@ -49,10 +49,11 @@ constexpr ExceptionClass classes[] = {
      "This exception is raised when something other than a type code or name is looked for in\r\n"
      "a type object such as `NUMBER`. What the server does not support raises `OperationalError`."},
     {"PgOperationalError", "OperationalError", OperationalErrorDoc},
-    {"PgIntegrityError", "PgOperationalError",
+    // Tools that go by the first class they know have to meet IntegrityError first.
+    {"PgIntegrityError", "IntegrityError",
      "This exception is raised when a statement violates a constraint of the database.\r\n"
-     "It is a subclass of both `PgOperationalError` and `IntegrityError`.",
-     "IntegrityError"},
+     "It is a subclass of both `IntegrityError` and `PgOperationalError`.",
+     "PgOperationalError"},
 };
 
 // Filled at import and never freed: exceptions are raised until the very end.

@@ -146,6 +146,9 @@ class FailureTest(DatabaseTest):
                 with self.subTest(code, family=family), self.assertRaises(family) as caught:
                     self.cursor.execute("INSERT INTO strict VALUES (:id)", (value,))
                 self.assertEqual(caught.exception.error_code, code)
+        # Tools give it the first name that they know.
+        known = [base.__name__ for base in type(caught.exception).__mro__ if base.__name__ in dir(self.connection)]
+        self.assertEqual(known[0], "IntegrityError")
 
     def test_a_lost_session(self):
         for autocommit in True, False:

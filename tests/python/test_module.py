@@ -23,7 +23,7 @@ class ModuleTest(unittest.TestCase):
             bases[name] = postgresql.DatabaseError
         for name, base in bases.items():
             self.assertEqual(getattr(postgresql, name).__bases__, (base,), name)
-        self.assertEqual(postgresql.PgIntegrityError.__bases__, (postgresql.PgOperationalError, postgresql.IntegrityError))
+        self.assertEqual(postgresql.PgIntegrityError.__bases__, (postgresql.IntegrityError, postgresql.PgOperationalError))
 
     def test_exports_only_its_entry(self):
         symbols = subprocess.run(["nm", "-D", "--defined-only", postgresql.__file__], stdout=subprocess.PIPE, check=True)
@@ -123,6 +123,15 @@ class BinaryTest(unittest.TestCase):
         self.assertTrue(binary != b"a" and binary != "a" and binary != 5)
         with self.assertRaises(TypeError):
             binary < b"b"
+
+    def test_empty_and_as_a_key(self):
+        for value in b"", b"a\0b", bytes(range(256)):
+            binary = postgresql.Binary(value)
+            self.assertEqual((bool(binary), len(binary)), (bool(value), len(value)))
+            self.assertEqual(({value: 5}[binary], {binary: 5}[value]), (5, 5))
+        never_filled = postgresql.binary.__new__(postgresql.binary)
+        self.assertFalse(never_filled)
+        self.assertIn(never_filled, {b""})
 
     def test_misuse(self):
         for wrong in [], [b"a", b"b"]:

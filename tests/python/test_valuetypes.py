@@ -4,6 +4,7 @@ import unittest
 from decimal import Decimal
 
 import postgresql
+from database import DatabaseTest
 from postgresql import box, circle, halfvec, line, lseg, numeric, path, point, polygon, sparsevec, vector
 
 NEGATIVE, NAN, INFINITY, MINUS_INFINITY = 0x4000, 0xC000, 0xD000, 0xF000
@@ -60,7 +61,8 @@ class NumericTest(ValueTest):
         self.assertRaises(ValueError, format, numeric(1), "wrong")
 
     def test_comparison_with_other_types(self):
-        self.assertTrue(numeric("1.0") == 1 and numeric("1.0") == "1" and 1 == numeric(1) and numeric(weight=0, scale=0, sign=0, digits=(1,)) == 1)
+        self.assertTrue(numeric("1.0") == 1 and numeric("1.0") == "1" and 1 == numeric(1))
+        self.assertTrue(numeric(weight=0, scale=0, sign=0, digits=(1,)) == 1)
         self.assertTrue(numeric("Infinity") > numeric(10 ** 6) and numeric(5) > -postgresql.Infinity)
         self.assertTrue(numeric(postgresql.NaN) == numeric("NaN") and numeric(postgresql.NaN) != 1)
         self.assertFalse(numeric(postgresql.NaN) != numeric("NaN") or numeric(postgresql.NaN) < 1)
@@ -68,8 +70,25 @@ class NumericTest(ValueTest):
         self.assertFalse(numeric(1) == None or numeric(1) != None)  # noqa: E711
         with self.assertRaisesRegex(postgresql.ProgrammingError, "^illegal comparison$"):
             numeric(1) < "abc"
-        with self.assertRaises(TypeError):
-            hash(numeric(1))
+        for size in 2 ** 63, 10 ** 40:
+            self.assertTrue(numeric(str(size)) == size == numeric(str(size)) < size + 1 and numeric(str(-size)) != size)
+
+    def test_truth_and_hash(self):
+        nothing = [numeric("0"), numeric("-0.00"), numeric("0e5"), numeric(0, 2, 0, (0, 0)), numeric(0, 0, NEGATIVE, ())]
+        self.assertEqual([(bool(value), hash(value)) for value in nothing], [(False, hash(0))] * len(nothing))
+        for text in "0.001", "-5", "1e-40", "NaN", "Infinity", "-Infinity":
+            self.assertTrue(numeric(text), text)
+
+        generator = random.Random(9)
+        for _ in range(1000):
+            whole = generator.choice([-1, 1]) * generator.randrange(10 ** generator.randrange(1, 45))
+            half = float(generator.randrange(-10 ** 6, 10 ** 6)) / 1024
+            exact = Decimal(whole).scaleb(-generator.randrange(50))
+            for equal in whole, half, exact:
+                number = numeric(format(equal, "f") if equal is exact else str(equal))
+                self.assertEqual(({equal: 5}[number], {number: 5}[equal]), (5, 5))
+        self.assertEqual(len({numeric("12.5"), numeric("12.50"), numeric(0, 1, 0, (12, 5000, 0)), Decimal("12.5"), 12.5}), 1)
+        self.assertEqual(len({numeric("NaN"), numeric(postgresql.NaN), numeric("-Infinity"), float("-inf")}), 2)
 
     def test_misuse(self):
         self.assert_refused(WRONG_COUNT, numeric, (), (1, 2), (1, 2, 3, 4, 5))
@@ -82,11 +101,13 @@ class NumericTest(ValueTest):
         for digits in None, [1], (10000,), (-1,), ("1",), (2 ** 70,):
             number = numeric(0, 0, 0, digits)
             self.assertIn("digits=" + str(digits), repr(number))
-            with self.assertRaisesRegex(postgresql.ProgrammingError, "^Invalid numeric value$"):
-                str(number)
+            for use in str, bool, hash:
+                with self.assertRaisesRegex(postgresql.ProgrammingError, "^Invalid numeric value$"):
+                    use(number)
         number.digits = (2,)
         self.assertEqual(str(number), "2")
-        self.assertRegex(repr(number), "^<postgresql.numeric object at 0x[0-9a-f]+; weight=0, scale=0, sign=0, digits=\\(2,\\)>$")
+        self.assertRegex(repr(number),
+                         "^<postgresql.numeric object at 0x[0-9a-f]+; weight=0, scale=0, sign=0, digits=\\(2,\\)>$")
 
 
 class GeometricTest(ValueTest):
@@ -141,6 +162,25 @@ class GeometricTest(ValueTest):
                 str(value)
 
 
+class EqualityTest(unittest.TestCase):
+    def test_same_value(self):
+        different = [[point(1, 2.5), point("(1,2.5)")], [point(1, 2)], [line(1, 2, 3), line("{1,2,3}")],
+                     [lseg(1, 2, 3, 4), lseg(point(1, 2), point(3, 4))], [box(1, 2, 3, 4), box("(1,2),(3,4)")],
+                     [circle(1, 2, 3), circle("<(1,2),3>")], [path("[(1,2)]")], [path("((1,2))"), path([point(1, 2)])],
+                     [polygon("((1,2))"), polygon([point(1, 2)])], [vector([1, 2.5]), vector("[1,2.5]")],
+                     [halfvec([1, 2.5]), halfvec("[1,2.5]")], [sparsevec("{1:2}/3"), sparsevec(3, 1, {1: 2})],
+                     [point(0.1 + 0.2, 1)], [point(0.3, 1)], [point(0, -0.5), point(-0.0, -0.5)], [point(-1e-07, -0.05)],
+                     [vector([0.0, 1]), vector([-0.0, 1])]]
+        for i, group in enumerate(different):
+            for j, other in enumerate(different):
+                for a in group:
+                    for b in other:
+                        self.assertEqual((a == b, a != b), (i == j, i != j), (str(a), str(b)))
+        self.assertEqual(len({value for group in different for value in group}), len(different))
+        self.assertFalse(point(1, 2) == "(1,2)" or point(1, 2) == None)  # noqa: E711
+        self.assertRaises(TypeError, lambda: point(1, 2) < point(1, 3))
+
+
 class VectorTest(ValueTest):
     def test_dense(self):
         items = [1, 2.5]
@@ -189,6 +229,18 @@ class VectorTest(ValueTest):
         many = "[" + "1," * 2000 + "1]"
         self.assert_refused(INVALID, vector, (many,))
         self.assertEqual(halfvec(many).dimensions, 2001)
+
+
+class FetchedTest(DatabaseTest):
+    def test_rows_in_sets_and_dicts(self):
+        """Python tells the same rows apart as the server does."""
+        self.cursor.execute(
+            "CREATE TEMP TABLE sales AS SELECT (i % 7 / 4.0)::numeric(9, 2) AS price,"
+            " decode(repeat('ab', i % 3), 'hex') AS data, point(i % 2, 0.1) AS place FROM generate_series(1, 1000) i")
+        rows = self.cursor.execute("SELECT * FROM sales").fetchall()
+        self.assertEqual(len(set(rows)), self.fetch("SELECT count(DISTINCT sales::text) FROM sales"))
+        for column, is_true in enumerate(["price <> 0", "data <> ''", "true"]):
+            self.assertEqual(sum(bool(row[column]) for row in rows), self.fetch("SELECT count(*) FROM sales WHERE " + is_true))
 
 
 if __name__ == "__main__":

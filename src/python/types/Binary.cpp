@@ -54,6 +54,11 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     });
 }
 
+Py_hash_t Hash(PyObject* self) { return Of(self).Value ? PyObject_Hash(Of(self).Value) : 0; }  // as b"" has
+
+Py_ssize_t Length(PyObject* self) { return std::ssize(GetBinaryData(self)); }
+PySequenceMethods sequence = {.sq_length = Length};
+
 int GetBuffer(PyObject* self, Py_buffer* view, int flags) {
     if (Of(self).Value) return PyObject_GetBuffer(Of(self).Value, view, flags);
     view->obj = nullptr;
@@ -77,6 +82,8 @@ PyTypeObject BinaryType = {
     .tp_basicsize = sizeof(BinaryObject),
     .tp_dealloc = Deallocate<BinaryObject, &BinaryObject::Value>,
     .tp_repr = Repr,
+    .tp_as_sequence = &sequence,
+    .tp_hash = Hash,
     .tp_str = Str,
     .tp_as_buffer = &buffer,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,

@@ -145,8 +145,9 @@ PyObject* Str(PyObject* self) {
 }
 
 PyRef ToDecimal(PyObject* self) {
-    const PyRef module = Check(PyImport_ImportModule("decimal"));
-    return Check(PyObject_CallMethod(module.Get(), "Decimal", "O", Check(Str(self)).Get()));
+    static PyObject* decimal = nullptr;  // finding the module again would take as long as the rest
+    if (!decimal) decimal = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("decimal")).Get(), "Decimal")).Release();
+    return Check(PyObject_CallOneArg(decimal, Check(Str(self)).Get()));
 }
 
 // A Decimal knows best how exact numbers of any size round, overflow and look.
@@ -198,12 +199,24 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             }
         }
         try {
-            const Ref<TPgNumeric> a = PythonToNumeric(self), b = PythonToNumeric(other);
-            return Check(PyBool_FromLong(a && b && Holds(*a, *b, operation)));
+            const bool isInt = GetPythonType(other) == TPythonType::ptLong;  // of any size
+            const Ref<TPgNumeric> a = GetNumeric(self);
+            const Ref<TPgNumeric> b =
+                isInt ? New<TPgNumeric>(GetText(Check(PyNumber_ToBase(other, 10)).Get())) : PythonToNumeric(other);
+            return Check(PyBool_FromLong(b && Holds(*a, *b, operation)));
         } catch (const EConvertError&) {
             RaiseMisuse("illegal comparison");
         }
     });
+}
+
+int IsTrue(PyObject* self) {
+    return Guard("ProgrammingError", [&] { return Compare(*GetNumeric(self), TPgNumeric("0")) != 0 ? 1 : 0; });
+}
+
+// Equal numbers of all types have one hash, and a Decimal knows it. But its NaN, unlike ours, does not equal itself.
+Py_hash_t Hash(PyObject* self) {
+    return Guard("ProgrammingError", [&] { return Of(self).Sign == TPgNumeric::NaN ? 0 : PyObject_Hash(ToDecimal(self).Get()); });
 }
 
 PyMemberDef members[] = {{"weight", T_INT, offsetof(NumericObject, Weight), 0,
@@ -222,7 +235,8 @@ PyMethodDef methods[] = {{"__format__", Format, METH_O,
                           "__format__($self, format_spec, /)\n--\n\nThe text that a `decimal.Decimal` of the same value has."},
                          {}};
 
-PyNumberMethods numberMethods = {.nb_int = ConvertDecimal<PyNumber_Long>, .nb_float = ConvertDecimal<PyNumber_Float>};
+PyNumberMethods numberMethods = {
+    .nb_bool = IsTrue, .nb_int = ConvertDecimal<PyNumber_Long>, .nb_float = ConvertDecimal<PyNumber_Float>};
 
 }  // namespace
 
@@ -233,11 +247,14 @@ PyTypeObject NumericType = {
     .tp_dealloc = Deallocate<NumericObject, &NumericObject::Digits>,
     .tp_repr = Repr,
     .tp_as_number = &numberMethods,
+    .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
     .tp_doc =
         "An exact decimal number of any length. `str()` gives its text, which `decimal.Decimal`\r\n"
-        "takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.",
+        "takes to calculate; `float()`, `int()` and formats such as `{:.2f}` work as well.\r\n"
+        "In sets and dicts it is the same key as an `int`, a `Decimal` or a `float` of exactly its\r\n"
+        "value, which no `float` is for 0.1.",
     .tp_richcompare = Compare,
     .tp_methods = methods,
     .tp_members = members,
