@@ -7,6 +7,7 @@
 #include <limits>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
@@ -53,6 +54,15 @@ bool IsFractionKind(const Variant& value) {
     const VarType type = value.Type();
     return type == VarType::Single || type == VarType::Double || type == VarType::Currency || type == VarType::Bcd;
 }
+
+const PgBuiltInType& TypeOf(std::uint32_t typeOid) {
+    static constexpr PgBuiltInType userType{0};
+    const auto* builtIn = FindBuiltInType(typeOid);
+    return builtIn ? *builtIn : userType;
+}
+
+bool IsTextType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Text; }
+bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBuiltInType::Integer; }
 
 // Numbers
 
@@ -202,7 +212,7 @@ Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
     return {parsed.Days, parsed.Ticks, !isTime, true, parsed.ZoneSeconds};
 }
 
-std::string MomentToText(const Moment& moment, std::optional<std::int32_t> zone) {
+std::string FormatMoment(const Moment& moment, std::optional<std::int32_t> zone) {
     constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
     std::string pattern;
     if (moment.HasDate) pattern += datePattern;
@@ -210,6 +220,19 @@ std::string MomentToText(const Moment& moment, std::optional<std::int32_t> zone)
     if (moment.HasTime) pattern += timePattern;
     if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
     return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
+}
+
+std::string MomentToText(Moment moment, std::uint32_t typeOid) {
+    const auto* type = FindBuiltInType(typeOid);  // a type of the user's own may have a time zone below
+    if (moment.IsInfinite() || (type && type->Kind != PgBuiltInType::Moment)) return FormatMoment(moment, moment.Zone);
+    if (typeOid == oidTimeStampTZ) moment.HasTime = true;  // a date is the start of its day here, not in the session's zone
+    // Types without time zone pass over the zone. It counts when the column has another type by now.
+    std::int32_t zone = moment.ZoneOrLocal();
+    if (std::abs(zone) >= MaxServerZone) {
+        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return FormatMoment(moment, std::nullopt);
+        if (typeOid == oidTimeStampTZ) ShiftTimeStampBySeconds(moment.Days, moment.Ticks, -std::exchange(zone, 0));
+    }
+    return FormatMoment(moment, zone);
 }
 
 void WriteDate(ByteBuffer& out, const Moment& moment) {
@@ -262,24 +285,6 @@ void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& s
 void WriteText(ByteBuffer& out, std::string_view text, const CodecSettings& settings) {
     if (!settings.ClientEncoding) return out.Append(text);
     out.Append(settings.ClientEncoding->Encode(text));
-}
-
-// Types whose values are texts, so that bytes can stand for them.
-bool IsTextType(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidText:
-        case oidVarChar:
-        case oidBpChar:
-        case oidName:
-        case oidChar:
-        case oidJson:
-        case oidJsonb:
-        case oidXml:
-        case oidUnknown:
-            return true;
-        default:
-            return false;
-    }
 }
 
 void WriteUuid(ByteBuffer& out, const Variant& value) {
@@ -368,50 +373,55 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
     return value ? "True" : "False";
 }
 
+// Whether the text comes out the same when the server has read it as a value of the type and casts that value.
+bool IsServerSpelling(std::uint32_t typeOid, std::string_view text, bool isStored) {
+    if (typeOid == oidBytea) return IsPlainText(text);
+    if (typeOid == oidChar) return text.size() <= 1;
+    if (typeOid == oidName) return text.size() <= 63;
+    if (!isStored) return true;  // the text is compared with values of the same type, or refused
+    if (typeOid == oidBool) return text == "true" || text == "false";
+    if (IsIntegerType(typeOid)) {
+        const auto number = TryParseDecimal<std::int64_t>(text);
+        return number && std::to_string(*number) == text;
+    }
+    if (typeOid != oidUuid) return true;
+    return text.size() == 36 && text.find_first_not_of("0123456789abcdef-") == text.npos && text[8] == '-' && text[13] == '-' &&
+           text[18] == '-' && text[23] == '-';
+}
+
+// Such as 1200 and 20240203, which are a time and a date when they are texts.
+bool ReadsAsMoment(std::int64_t number) {
+    if (number < 1000) return false;
+    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
+    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
+    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
+    return isDate || isTime;
+}
+
+bool FitsUnknownType(const Variant& value) {
+    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
+    // A bytea reads a backslash in its own way, and may have zeros.
+    if (const auto* text = value.Get<std::string>()) return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;
+    return value.IsNull();
+}
+
 }  // namespace
 
 bool IsNumberType(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidNumeric:
-            return true;
-        default:
-            return false;
-    }
+    const auto kind = TypeOf(typeOid).Kind;
+    return kind == PgBuiltInType::Integer || kind == PgBuiltInType::Fraction;
 }
 
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     // Bytes are right as they are for every type that the program knows better than the driver.
-    if (value.Get<Bytes>())
-        return typeOid == oidBytea || typeOid == oidUuid || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
-    switch (typeOid) {
-        case oidText:
-        case oidVarChar:
-        case oidBytea:
+    if (value.Get<Bytes>()) return typeOid == oidBytea || typeOid == oidUuid || !FindBuiltInType(typeOid);
+    switch (TypeOf(typeOid).Binary) {
+        case PgBuiltInType::AlwaysBinary:
             return true;
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidBool:
-        case oidMoney:
-        case oidDate:
-        case oidTime:
-        case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
+        case PgBuiltInType::BinaryUnlessText:
             return !value.IsText();  // the server reads more texts than the driver
-        case oidNumeric:
-            return ObjectOf<TPgNumeric>(value) != nullptr;
-        case oidInterval:
-            return ObjectOf<TPgInterval>(value) != nullptr;
+        case PgBuiltInType::BinaryObjects:
+            return typeOid == oidNumeric ? ObjectOf<TPgNumeric>(value) != nullptr : ObjectOf<TPgInterval>(value) != nullptr;
         default:
             return false;
     }
@@ -423,8 +433,9 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
         case oidInt4:
         case oidInt8: {
             if (const auto* whole = value.Get<std::int64_t>()) {
-                const std::int64_t limit = typeOid == oidInt2 ? 0x8000 : typeOid == oidInt4 ? 0x80000000 : 0;
-                return limit != 0 && (*whole < -limit || *whole >= limit) ? std::uint32_t{oidInt8} : 0;
+                const bool fits = typeOid == oidInt8 || (typeOid == oidInt4 ? std::in_range<std::int32_t>(*whole)
+                                                                            : std::in_range<std::int16_t>(*whole));
+                return fits ? 0 : std::uint32_t{oidInt8};
             }
             const auto* numeric = ObjectOf<TPgNumeric>(value);
             if (!numeric && !IsFractionKind(value)) return 0;
@@ -448,68 +459,16 @@ bool IsNumber(const Variant& value) {
     return IsWholeKind(value) || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
 }
 
-namespace {
-
-// Whether the text comes out the same when the server has read it as a value of the type, one that SurvivesCasts.
-bool IsServerSpelling(std::uint32_t typeOid, const Variant& value, bool isStored) {
-    const auto text = value.ToText();
-    switch (typeOid) {
-        case oidBytea:
-            return IsPlainText(text);
-        case oidChar:
-            return text.size() <= 1;
-        case oidName:
-            return text.size() <= 63;
-        default:
-            break;
-    }
-    if (!isStored) return true;  // it is compared with values of the same type, or refused
-    switch (typeOid) {
-        case oidBool:
-            return text == "true" || text == "false";
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid: {
-            const auto number = TryParseDecimal<std::int64_t>(text);
-            return number && std::to_string(*number) == text;
-        }
-        case oidUuid:
-            return text.size() == 36 && text.find_first_not_of("0123456789abcdef-") == text.npos && text[8] == '-' &&
-                   text[13] == '-' && text[18] == '-' && text[23] == '-';
-        default:
-            return true;
-    }
-}
-
-// Such as 1200 and 20240203, which are a time and a date when they are texts.
-bool ReadsAsMoment(std::int64_t number) {
-    if (number < 1000) return false;
-    const auto first = number / 10000, middle = number / 100 % 100, last = number % 100;
-    const bool isDate = first >= 10 && middle <= 12 && last <= 31;
-    const bool isTime = number < 10000 ? middle <= 24 && last <= 60 : first >= 10 && first <= 24 && middle <= 60 && last <= 60;
-    return isDate || isTime;
-}
-
-bool FitsUnknownType(const Variant& value) {
-    if (const auto* number = value.Get<std::int64_t>()) return !ReadsAsMoment(*number);
-    if (const auto* text = value.Get<std::string>())
-        return text->find_first_of(std::string_view("\\\0", 2)) == text->npos;  // a bytea has them
-    return value.IsNull();
-}
-
-}  // namespace
-
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     if (typeOid == 0) return FitsUnknownType(value);
-    // How a value is spelled depends on the type, unless it is one of the value's own kind.
+    // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
-    // A column of numbers would be compared with the text as one of its own.
+    // A column that holds numbers by now would narrow a text that it is compared with.
     if (IsNumber(value)) return IsNumberType(typeOid) || (isStored && IsTextType(typeOid));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
-    if (value.IsText()) return IsServerSpelling(typeOid, value, isStored);
+    if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
     if (const auto moment = FindMoment(value)) {
         // The time of day makes a date a time stamp, and as such it would lose its zone.
         if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
@@ -520,30 +479,8 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
 }
 
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidBool:
-        case oidText:
-        case oidVarChar:
-        case oidJson:
-        case oidUuid:
-            return true;
-        case oidMoney:
-        case oidFloat4:
-        case oidBpChar:
-        case oidBytea:
-        case oidDate:
-        case oidTime:
-        case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
-            return false;
-        default:
-            return !isStored;
-    }
+    const auto casts = TypeOf(typeOid).Casts;
+    return casts == PgBuiltInType::CastsKeep || (casts == PgBuiltInType::CastsChangeStored && !isStored);
 }
 
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings) {
@@ -573,47 +510,15 @@ void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
 }
 
 std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-            if (!value.IsText()) return std::to_string(ToWholeNumber(value));
-            break;
-        case oidBool:
-            if (!value.IsText()) return BoolToText(ToBoolean(value), typeOid);
-            break;
-        case oidFloat4:
-        case oidFloat8:
-        case oidNumeric:
-            if (value.Get<bool>()) return NumberToText(value);
-            break;
-        case oidBytea:
-            if (value.IsText()) return BytesToText(AsBytes(value.ToText()), typeOid);
-            break;
-        default:
-            break;
+    if (value.IsText()) {
+        const auto text = value.ToText();
+        return typeOid == oidBytea ? BytesToText(AsBytes(text), typeOid) : text;
     }
-    if (const bool* flag = value.Get<bool>()) return BoolToText(*flag, typeOid);
+    if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
+    if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
+    if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? NumberToText(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
-    if (auto moment = FindMoment(value)) {
-        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) {
-            // These types pass over a zone. It counts when the column has another type by now.
-            const auto zone = moment->IsInfinite() ? 0 : moment->ZoneOrLocal();
-            return MomentToText(*moment, std::abs(zone) < MaxServerZone ? std::optional(zone) : std::nullopt);
-        }
-        if (typeOid == oidTimeStampTZ && !moment->IsInfinite()) {
-            // A date is the start of its day here, not in the session's zone.
-            moment->HasTime = true;
-            moment->Zone = moment->ZoneOrLocal();
-            if (std::abs(*moment->Zone) >= MaxServerZone)
-                ShiftTimeStampBySeconds(moment->Days, moment->Ticks, -*std::exchange(moment->Zone, 0));
-        }
-        // A type of the user's own may have a time zone below.
-        const bool wantsZone =
-            typeOid == oidTimeTZ || typeOid == oidTimeStampTZ || !(FindBuiltInType(typeOid) || IsTextType(typeOid));
-        return MomentToText(*moment, wantsZone && !moment->IsInfinite() ? moment->ZoneOrLocal() : moment->Zone);
-    }
+    if (const auto moment = FindMoment(value)) return MomentToText(*moment, typeOid);
     if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetServerText();
     if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert();
     return NumberToText(value);

@@ -21,25 +21,25 @@
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
-// A parameter's type is what the server infers for it, and would narrow some values: a whole number compared with 2.5, a date
-// with a time of day. Returns the type such a value is declared with, else 0. One that is stored in a column must fit there.
+// The server infers the type of a parameter, and would narrow some values to it: 2.5 beside an integer, a time of day beside a
+// date. Returns the type that such a value is declared with instead, else 0. A value to be stored must fit its column.
 std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
 bool IsNumber(const Variant& value);
 bool IsNumberType(std::uint32_t typeOid);
 
-// The next two are about parameters whose type was that one a while ago, and may be another by now.
+// The next two functions are about a parameter that had the given type a while ago, and may have another one by now.
 
-// Whether the value's text is right for any type, also when a plan of the server reads it as one of the old type. With 0, which
-// is no type, it may also be refused.
+// Whether the value's text is right for any type, also when a plan of the server reads the text as a value of the old type.
+// With 0, when no old type is known, the server may also refuse the text.
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
-// Whether a value of that type keeps all of itself when the server casts it to another one, or is refused. More casts apply to
+// Whether the server keeps all of a value when it casts the old type to the new one, or refuses the value. More casts apply to
 // values that are stored in a column than to those that are only compared.
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored);
 
 // Appends the value's bytes, without a length; false for NULL, which has none. The server receives exactly the given value.
-// One that the type cannot hold raises EConvertError, and then nothing has been appended.
+// A value that the type cannot hold raises EConvertError, and then nothing has been appended.
 bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings);
 
 // The same with the length word in front, -1 for NULL.

@@ -7,17 +7,23 @@
 
 namespace {
 
+using enum PgBuiltInType::ValueKind;
+using enum PgBuiltInType::BinaryUse;
+using enum PgBuiltInType::CastEffect;
+
 // Sorted by OID.
 constexpr PgBuiltInType BuiltInTypes[] = {
-    {oidBool, dtBoolean, dbBoolean},
-    {oidBytea, dtBlob, dbBytea},
-    {oidChar, dtPgChar, dbNone},
-    {oidName, dtPgName, dbCharacterVarying},
-    {oidInt8, dtInt64, dbBigInt},
-    {oidInt2, dtInt16, dbSmallInt},
-    {oidInt4, dtInt32, dbInteger},
-    {oidText, dtMemo, dbText},
-    {oidOid, dtPgOid, dbInteger},
+    {oidBool, dtBoolean, dbBoolean, OtherKind, BinaryUnlessText, CastsKeep},
+    {oidBytea, dtBlob, dbBytea, OtherKind, AlwaysBinary, CastsChange},
+    {oidChar, dtPgChar, dbNone, Text},
+    {oidName, dtPgName, dbCharacterVarying, Text},
+    {oidInt8, dtInt64, dbBigInt, Integer, BinaryUnlessText, CastsKeep},
+    {oidInt2, dtInt16, dbSmallInt, Integer, BinaryUnlessText, CastsKeep},
+    {oidInt4, dtInt32, dbInteger, Integer, BinaryUnlessText, CastsKeep},
+    {oidText, dtMemo, dbText, Text, AlwaysBinary, CastsKeep},
+    {oidOid, dtPgOid, dbInteger, Integer, BinaryUnlessText, CastsKeep},
+    {oidJson, dtUnknown, dbNone, Text, NeverBinary, CastsKeep},
+    {oidXml, dtUnknown, dbNone, Text},
     {oidPoint, dtPgPoint, dbPoint},
     {oidLSeg, dtPgLSeg, dbLSeg},
     {oidPath, dtPgPath, dbPath},
@@ -25,25 +31,26 @@ constexpr PgBuiltInType BuiltInTypes[] = {
     {oidPolygon, dtPgPolygon, dbPolygon},
     {oidLine, dtPgLine, dbLine},
     {oidCidr, dtUnknown, dbCidr},
-    {oidFloat4, dtPgSingle, dbReal},
-    {oidFloat8, dtFloat, dbDoublePrecision},
+    {oidFloat4, dtPgSingle, dbReal, Fraction, BinaryUnlessText, CastsChange},
+    {oidFloat8, dtFloat, dbDoublePrecision, Fraction, BinaryUnlessText},
+    {oidUnknown, dtUnknown, dbNone, Text},
     {oidCircle, dtPgCircle, dbCircle},
-    {oidMoney, dtCurrency, dbMoney},
-    {oidBpChar, dtFixedChar, dbCharacter},
-    {oidVarChar, dtString, dbCharacterVarying},
-    {oidDate, dtPgDate, dbDate},
-    {oidTime, dtPgTime, dbTime},
-    {oidTimeStamp, dtPgTimeStamp, dbTimeStamp},
-    {oidTimeStampTZ, dtPgTimeStampTZ, dbTimeStampTZ},
-    {oidInterval, dtPgInterval, dbInterval},
-    {oidTimeTZ, dtPgTimeTZ, dbTimeTZ},
+    {oidMoney, dtCurrency, dbMoney, OtherKind, BinaryUnlessText, CastsChange},
+    {oidBpChar, dtFixedChar, dbCharacter, Text, NeverBinary, CastsChange},
+    {oidVarChar, dtString, dbCharacterVarying, Text, AlwaysBinary, CastsKeep},
+    {oidDate, dtPgDate, dbDate, Moment, BinaryUnlessText, CastsChange},
+    {oidTime, dtPgTime, dbTime, Moment, BinaryUnlessText, CastsChange},
+    {oidTimeStamp, dtPgTimeStamp, dbTimeStamp, Moment, BinaryUnlessText, CastsChange},
+    {oidTimeStampTZ, dtPgTimeStampTZ, dbTimeStampTZ, Moment, BinaryUnlessText, CastsChange},
+    {oidInterval, dtPgInterval, dbInterval, OtherKind, BinaryObjects},
+    {oidTimeTZ, dtPgTimeTZ, dbTimeTZ, Moment, BinaryUnlessText, CastsChange},
     {oidBit, dtPgBit, dbBit},
     {oidVarBit, dtPgVarBit, dbVarBit},
-    {oidNumeric, dtPgNumeric, dbNumeric},
+    {oidNumeric, dtPgNumeric, dbNumeric, Fraction, BinaryObjects},
     {oidRefCursor, dtCursor, dbNone},
     {oidVoid, dtPgVoid, dbNone},
-    {oidUuid, dtGuid, dbUuid},
-    {oidJsonb, dtPgJsonb, dbJsonb},
+    {oidUuid, dtGuid, dbUuid, OtherKind, NeverBinary, CastsKeep},
+    {oidJsonb, dtPgJsonb, dbJsonb, Text},
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
 

@@ -196,11 +196,20 @@ constexpr std::int64_t UnpackFarTicks(std::int64_t packed) {
     return packed > -longerThanBC || packed == PgMinusInfinity ? packed : -packed;
 }
 
-// What the driver knows of a built-in type without asking the server.
+// What the driver knows of a built-in type without asking the server. Any other type has the defaults.
 struct PgBuiltInType {
+    enum ValueKind : std::uint8_t { OtherKind, Text, Integer, Fraction, Moment };
+    // Which values travel to the server in the binary format, bytes aside.
+    enum BinaryUse : std::uint8_t { NeverBinary, BinaryObjects, BinaryUnlessText, AlwaysBinary };
+    // Whether the server changes values when it casts them to another type: no, when they are stored in a column, or always.
+    enum CastEffect : std::uint8_t { CastsKeep, CastsChangeStored, CastsChange };
+
     std::uint32_t Oid;
     TDataType DataType = dtUnknown;  // the type's own code
     PgDatabaseType DatabaseType = dbNone;
+    ValueKind Kind = OtherKind;
+    BinaryUse Binary = NeverBinary;
+    CastEffect Casts = CastsChangeStored;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 
