@@ -162,25 +162,6 @@ class GeometricTest(ValueTest):
                 str(value)
 
 
-class EqualityTest(unittest.TestCase):
-    def test_same_value(self):
-        different = [[point(1, 2.5), point("(1,2.5)")], [point(1, 2)], [line(1, 2, 3), line("{1,2,3}")],
-                     [lseg(1, 2, 3, 4), lseg(point(1, 2), point(3, 4))], [box(1, 2, 3, 4), box("(1,2),(3,4)")],
-                     [circle(1, 2, 3), circle("<(1,2),3>")], [path("[(1,2)]")], [path("((1,2))"), path([point(1, 2)])],
-                     [polygon("((1,2))"), polygon([point(1, 2)])], [vector([1, 2.5]), vector("[1,2.5]")],
-                     [halfvec([1, 2.5]), halfvec("[1,2.5]")], [sparsevec("{1:2}/3"), sparsevec(3, 1, {1: 2})],
-                     [point(0.1 + 0.2, 1)], [point(0.3, 1)], [point(0, -0.5), point(-0.0, -0.5)], [point(-1e-07, -0.05)],
-                     [vector([0.0, 1]), vector([-0.0, 1])]]
-        for i, group in enumerate(different):
-            for j, other in enumerate(different):
-                for a in group:
-                    for b in other:
-                        self.assertEqual((a == b, a != b), (i == j, i != j), (str(a), str(b)))
-        self.assertEqual(len({value for group in different for value in group}), len(different))
-        self.assertFalse(point(1, 2) == "(1,2)" or point(1, 2) == None)  # noqa: E711
-        self.assertRaises(TypeError, lambda: point(1, 2) < point(1, 3))
-
-
 class VectorTest(ValueTest):
     def test_dense(self):
         items = [1, 2.5]
@@ -236,10 +217,10 @@ class FetchedTest(DatabaseTest):
         """Python tells the same rows apart as the server does."""
         self.cursor.execute(
             "CREATE TEMP TABLE sales AS SELECT (i % 7 / 4.0)::numeric(9, 2) AS price,"
-            " decode(repeat('ab', i % 3), 'hex') AS data, point(i % 2, 0.1) AS place FROM generate_series(1, 1000) i")
+            " decode(repeat('ab', i % 3), 'hex') AS data FROM generate_series(1, 1000) i")
         rows = self.cursor.execute("SELECT * FROM sales").fetchall()
         self.assertEqual(len(set(rows)), self.fetch("SELECT count(DISTINCT sales::text) FROM sales"))
-        for column, is_true in enumerate(["price <> 0", "data <> ''", "true"]):
+        for column, is_true in enumerate(["price <> 0", "data <> ''"]):
             self.assertEqual(sum(bool(row[column]) for row in rows), self.fetch("SELECT count(*) FROM sales WHERE " + is_true))
 
 

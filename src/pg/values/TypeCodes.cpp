@@ -21,7 +21,7 @@ constexpr PgBuiltInType BuiltInTypes[] = {
     {oidInt2, dtInt16, dbSmallInt, Integer, BinaryUnlessText, CastsKeep},
     {oidInt4, dtInt32, dbInteger, Integer, BinaryUnlessText, CastsKeep},
     {oidText, dtMemo, dbText, Text, AlwaysBinary, CastsKeep},
-    {oidOid, dtPgOid, dbInteger, Integer, BinaryUnlessText, CastsKeep},
+    {oidOid, dtPgOid, dbInteger, Integer, BinaryUnlessText},
     {oidJson, dtUnknown, dbNone, Text, NeverBinary, CastsKeep},
     {oidXml, dtUnknown, dbNone, Text},
     {oidPoint, dtPgPoint, dbPoint},

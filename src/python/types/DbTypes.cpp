@@ -8,8 +8,6 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
-#include "python/types/ValueTypes.h"
-#include "runtime/Text.h"
 
 namespace {
 
@@ -77,27 +75,6 @@ PyMemberDef members[] = {
     {"values", T_OBJECT, offsetof(DbTypeObject, Values), READONLY, "Its database types, a dict from type code to name."},
     {}};
 
-// Values are equal when the server reads the same from them. -0 and 0 are the same to it.
-PyRef ServerText(PyObject* value) {
-    std::string text = SpecificToVariant(value).ToText();
-    for (std::size_t at = 0; (at = text.find("-0", at)) != std::string::npos; ++at) {
-        if (!IsDigit(text[at + 2]) && text[at + 2] != '.') text.erase(at, 1);
-    }
-    return NewText(text);
-}
-
-PyObject* CompareSpecific(PyObject* self, PyObject* other, int operation) {
-    return Guard([&] {
-        const bool isComparable = Py_TYPE(self) == Py_TYPE(other) && (operation == Py_EQ || operation == Py_NE);
-        if (!isComparable) return PyRef::Borrow(Py_NotImplemented);
-        return Check(PyObject_RichCompare(ServerText(self).Get(), ServerText(other).Get(), operation));
-    });
-}
-
-Py_hash_t HashSpecific(PyObject* self) {
-    return Guard([&] { return PyObject_Hash(ServerText(self).Get()); });
-}
-
 PyObject* CompareNaN(PyObject* self, PyObject* other, int operation) {
     const bool isSame = GetPythonType(self) == TPythonType::ptNaN && GetPythonType(other) == TPythonType::ptNaN;
     return PyBool_FromLong((operation == Py_EQ && isSame) || (operation == Py_NE && !isSame));
@@ -156,12 +133,10 @@ PyTypeObject SpecificType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.specific",
     .tp_basicsize = sizeof(PyObject),
-    .tp_hash = HashSpecific,
     .tp_flags = flags,
     .tp_doc =
         "The base of the module's types for values that only this server has: `numeric`, the\r\n"
         "geometric types, and the vectors.",
-    .tp_richcompare = CompareSpecific,
     .tp_new = PyType_GenericNew,
 };
 

@@ -476,7 +476,7 @@ TEST_F(ValueFormats, KnowsWhatSurvivesCasts) {
         {oidInt2, "5"},
         {oidInt4, "40000"},
         {oidInt8, "9007199254740993"},
-        {oidOid, "5"},
+        {oidOid, "3000000000"},
         {oidText, "a "},
         {oidVarChar, "a "},
         {oidJson, "{\"b\": 1,\"a\":1}"},
