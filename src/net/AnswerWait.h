@@ -56,7 +56,7 @@ private:
         left_ = kept_;
     }
 
-    static constexpr int firstAnswers = 6, trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
+    static constexpr int firstAnswers = 100, trialLength = 16, trialCount = 4, firstKept = 1000, longestKept = 16'000;
 
     std::array<Duration, 2> taken_{};
     bool looks_ = false;

@@ -338,11 +338,11 @@ class ExecutemanyTest(DatabaseTest):
     def test_like_one_by_one(self):
         """A batch leaves the same table and the same count as its rows executed one by one."""
         pairs = [(1, "a"), (2, "it's \\ $$ \"b\""), (None, None), (-5, "é")]
-        long = [(number, "v%d" % number) for number in range(301)]
+        long = [(-number, "v%d" % number) for number in range(1101)]
         statements = [
             ("INSERT INTO batch VALUES (:a, :b)", pairs),
-            ("INSERT INTO batch VALUES (:a, :b)", long[:99]), ("INSERT INTO batch VALUES (:a, :b)", long[:100]),
-            ("INSERT INTO batch VALUES (:a, :b)", long[:101]), ("INSERT INTO batch VALUES (:a, :b)", long),
+            ("INSERT INTO batch VALUES (:a, :b)", long[:999]), ("INSERT INTO batch VALUES (:a, :b)", long[:1000]),
+            ("INSERT INTO batch VALUES (:a, :b)", long[:1001]), ("INSERT INTO batch VALUES (:a, :b)", long),
             ("INSERT INTO batch VALUES (:a, :b)", [{"b": "x", "a": 1}, {"a": 2, "b": "y"}]),
             ("INSERT INTO batch (a) VALUES (:a) RETURNING coalesce(a, 0)", [(1,), (2,), (3,)]),
             ("INSERT INTO batch (a) VALUES (:a), (:b)", [(1, 2), (3, 4)]),
@@ -373,7 +373,7 @@ class ExecutemanyTest(DatabaseTest):
         for statement in ("INSERT INTO batch VALUES (:a)", "INSERT INTO batch SELECT :a::int",
                           "MERGE INTO batch USING (SELECT :a::int a) s ON false WHEN NOT MATCHED THEN INSERT VALUES (s.a)"):
             with self.subTest(statement), self.assertRaises(postgresql.OperationalError):
-                self.cursor.executemany(statement, [*range(300), 0])
+                self.cursor.executemany(statement, [*range(1000), 0])
             self.assertEqual(psql("SELECT count(*) FROM batch"), "0")
 
     def test_edges(self):
@@ -386,11 +386,13 @@ class ExecutemanyTest(DatabaseTest):
             self.assertEqual(self.cursor.executemany(statement, iter([])).rowcount, 0)
             self.assertIsNone(self.cursor.description)
         self.assertEqual(psql("SELECT sum(a) FROM batch"), "10")
+        self.cursor.executemany(insert, range(1000))
+        self.assertEqual(psql("SELECT count(DISTINCT cmin::text) FROM batch"), "10", "commands: lists of rows are much faster")
         columns = ", ".join("c%d int" % number for number in range(700))
         create_table("wide", columns)
         markers = ", ".join(":c%d" % number for number in range(700))
-        self.cursor.executemany("INSERT INTO wide VALUES (%s)" % markers, [tuple(range(700))] * 150)
-        self.assertEqual(psql("SELECT count(*), sum(c699) FROM wide"), "150|104850")
+        self.cursor.executemany("INSERT INTO wide VALUES (%s)" % markers, [tuple(range(700))] * 1000)
+        self.assertEqual(psql("SELECT count(*), sum(c699) FROM wide"), "1000|699000")
 
 
 class CallprocTest(DatabaseTest):

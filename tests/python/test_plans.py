@@ -67,8 +67,8 @@ class PlanTest(DatabaseTest):
             for _ in range(RUNS):
                 cursor.execute(text)
                 self.assertEqual(psql("SELECT query FROM pg_stat_activity WHERE usename = 'guest'"), text)
-        cursor.executemany("INSERT INTO seen VALUES (:a)", [(a,) for a in range(200)])
-        self.assertEqual(cursor.rowcount, 200)
+        cursor.executemany("INSERT INTO seen VALUES (:a)", [(a,) for a in range(1000)])
+        self.assertEqual(cursor.rowcount, 1000)
         connection.commit()
         for _ in range(RUNS):
             cursor.execute("SHOW work_mem")
@@ -82,7 +82,7 @@ class PlanTest(DatabaseTest):
         with self.assertRaises(postgresql.Error):
             self.cursor.execute("SELECT missing")
         with self.assertRaises(postgresql.Error) as caught:
-            self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+            self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(1000)])
         self.assertEqual(caught.exception.error_code, "25P02")
 
     def test_operators_of_others_answer_no_question(self):
@@ -100,7 +100,7 @@ class PlanTest(DatabaseTest):
                  % (number, left, right, result, operator, left, right, number))
         self.repeat("SELECT 1")
         self.assertEqual(self.fetch(PLANS), 1)
-        self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(200)])
+        self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(1000)])
         self.cursor.callproc("twice", (4,))
         self.assertEqual(self.cursor.fetchall(), [(8,)])
         self.assertEqual(psql("SELECT is_called FROM taken"), "f")
@@ -489,10 +489,10 @@ class PoolerTest(unittest.TestCase):
         create_table("pooled", "a int")
         program = "for autocommit in True, False:\n" \
                   "    connection = connect(Autocommit=autocommit)\n" \
-                  "    connection.cursor().executemany('INSERT INTO pooled VALUES (:a)', [(a,) for a in range(150)])\n" \
+                  "    connection.cursor().executemany('INSERT INTO pooled VALUES (:a)', [(a,) for a in range(1000)])\n" \
                   "    connection.commit()"
         run_program(program, PGHOST="127.0.0.1", PGPORT=str(self.port))  # One that hangs is ended.
-        self.assertEqual(psql("SELECT count(*) FROM pooled"), "300")
+        self.assertEqual(psql("SELECT count(*) FROM pooled"), "2000")
 
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]

@@ -142,7 +142,7 @@ class TransactionTest(DatabaseTest):
              "IF (SELECT sum(id) FROM entries) > 100 THEN RAISE 'too much'; END IF; RETURN NULL; END $$;"
              "CREATE TRIGGER check_sum AFTER INSERT ON entries FOR EACH ROW EXECUTE FUNCTION check_sum()")
         for table in "entries", "door":
-            for rows in [(60,), (60,), (-60,)], [(number,) for number in [60, 60, -60] + [0] * 100]:
+            for rows in [(60,), (60,), (-60,)], [(number,) for number in [60, 60, -60] + [0] * 1000]:
                 with self.subTest(table, rows=len(rows)):
                     with self.assertRaisesRegex(postgresql.OperationalError, "too much"):
                         self.cursor.executemany("INSERT INTO %s VALUES (:id)" % table, rows)
@@ -160,11 +160,11 @@ class TransactionTest(DatabaseTest):
             with self.subTest(message):
                 psql("ALTER TABLE entries " + way)
                 with self.assertRaisesRegex(postgresql.OperationalError, message):
-                    cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(100)])
+                    cursor.executemany("INSERT INTO entries VALUES (:id)", [(number % 100,) for number in range(1000)])
                 psql("ALTER TABLE entries DROP CONSTRAINT IF EXISTS entries_id_check")
         psql("DROP POLICY limited ON entries; ALTER TABLE entries DISABLE ROW LEVEL SECURITY, ADD next bigint DEFAULT stored_sum()")
-        self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(1, 101)])
-        self.assertEqual(psql("SELECT count(DISTINCT next) FROM entries"), "100")
+        self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(1, 1001)])
+        self.assertEqual(psql("SELECT count(DISTINCT next) FROM entries"), "1000")
 
     def test_the_server_chooses_the_isolation_level(self):
         self.cursor.execute("SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE")

@@ -64,20 +64,15 @@ void TPgSQLProtocol::SendClosesNow() {
 
 bool TPgSQLProtocol::KeepsPlans() {
     struct final : ResultHandler {
-        void OnRows(RowBatch& rows) override {
-            std::span<const std::byte> row;
-            WireReader value;
-            if (rows.Next(row) && WireReader(row.subspan(2)).ReadValue(value)) ProcessID = value.ReadInt32();
+        void OnFunctionResult(std::optional<std::span<const std::byte>> value) override {
+            if (value) ProcessID = WireReader(*value).ReadInt32();
         }
         std::int32_t ProcessID = 0;
     } answer;
     if (!keepsPlans_) {
-        const bool isAnswered = !IsRedshift && TryAsking(*this, answer, [](PgRequest& request) {
-            request.Parse("", "SELECT pg_catalog.pg_backend_pid()");
-            request.Bind();
-            request.Execute("");
-        });
-        keepsPlans_ = isAnswered && answer.ProcessID == GetProcessID();
+        constexpr std::uint32_t pg_backend_pid = 2026;  // by its number, which is much faster than its first use in SQL
+        const auto ask = [](PgRequest& request) { request.CallFunction(pg_backend_pid, {}); };
+        keepsPlans_ = !IsRedshift && TryAsking(*this, answer, ask) && answer.ProcessID == GetProcessID();
     }
     return *keepsPlans_;
 }

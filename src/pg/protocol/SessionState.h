@@ -54,8 +54,9 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    // How many requests there were.
+    // How many requests there were, but for questions that change nothing.
     std::uint64_t CountRequests() const { return requests_; }
+    void LeaveOut(std::uint64_t questions) { requests_ -= questions; }
 
     // How often this session has changed what a text may mean: it has created or dropped something, set the search path or another
     // setting, or undone that.

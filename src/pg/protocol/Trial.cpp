@@ -14,6 +14,7 @@ bool TryAsking(SessionState& session, ResultHandler& handler, const std::functio
     if (isInside) request.Prelude(EndTrial);
     try {
         request.Run();
+        session.LeaveOut(1);
         return true;
     } catch (const EPgError& error) {
         if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit

@@ -5,8 +5,9 @@
 
 namespace {
 
-constexpr int HabitRuns = 4;
-constexpr std::size_t MaxPlans = 100;  // they take the server's memory
+constexpr std::uint64_t HabitRuns = 4;
+constexpr std::uint64_t WorthwhileSize = 500;  // of the text, as often as it has run
+constexpr std::size_t MaxPlans = 100;          // they take the server's memory
 
 constexpr std::chrono::milliseconds LongRun(2);
 constexpr int MaxLongRuns = 2;
@@ -20,7 +21,8 @@ std::string NewName() {
 
 }  // namespace
 
-ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::uint64_t request, bool isInTransaction, Clock::time_point now) {
+ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, std::uint64_t request, bool isInTransaction,
+                                     Clock::time_point now) {
     if (request != lastCalm_ || now >= end_ || names_.size() >= MaxPlans) {
         EndCalm();
         lastCalm_ = request;
@@ -29,7 +31,8 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::uint64_t request,
     const bool runsAtOnce = plan.lastRun_ == request;
     const bool ranInCalm = plan.calm_ == calm_;
     if (!ranInCalm) plan.name_.clear();
-    if (plan.runs_ < HabitRuns || plan.pause_ > 0 || !(runsAtOnce || (ranInCalm && !isInTransaction))) {
+    const bool isWorthwhile = plan.runs_ * textSize >= WorthwhileSize && plan.pause_ == 0;
+    if (plan.runs_ < HabitRuns || !isWorthwhile || !(runsAtOnce || (ranInCalm && !isInTransaction))) {
         plan.name_.clear();
         return {};
     }
@@ -42,14 +45,10 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::uint64_t request,
 void ServerPlans::HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time) {
     plan.lastRun_ = request;
     plan.calm_ = calm_;
-    if (plan.runs_ < HabitRuns) {
-        ++plan.runs_;
-    } else if (lastCalm_ + 1 == request) {
-        lastCalm_ = request;
-    }
+    if (plan.runs_++ >= HabitRuns) LeaveCalm(request);
     plan.longRuns_ = time < LongRun ? 0 : plan.longRuns_ + 1;
     if (plan.pause_ > 0) --plan.pause_;
-    if (plan.pause_ == 0 && plan.runs_ == HabitRuns && plan.longRuns_ >= MaxLongRuns) plan.pause_ = Pause;
+    if (plan.pause_ == 0 && plan.runs_ >= HabitRuns && plan.longRuns_ >= MaxLongRuns) plan.pause_ = Pause;
 }
 
 void ServerPlans::EndCalm() {

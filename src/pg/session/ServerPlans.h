@@ -10,7 +10,7 @@
 class StatementPlan {
     friend class ServerPlans;
 
-    int runs_ = 0;               // as many as make it a habit, at the most
+    std::uint64_t runs_ = 0;
     int longRuns_ = 0;           // in a row
     int pause_ = 0;              // so many runs go without a plan
     std::uint64_t lastRun_ = 0;  // the session's request
@@ -24,7 +24,8 @@ class StatementPlan {
 // the calm: a second at the most, in which the session runs nothing but habits, and commits. A habit is a statement that it has
 // run some times before. Any other request ends the calm, and all plans with it.
 //
-// - A habit gets a plan when it runs for the second time in a calm.
+// - A habit gets a plan when it runs for the second time in a calm, and the server has read 500 characters of it. To read a short
+//   text takes less than to make a plan, and most programs are short.
 // - In an open transaction only a statement that runs again at once has one. Nothing can have changed then; else the server might
 //   refuse the plan, and that would cost the transaction.
 // - Two long runs in a row end the plan of a statement for its next 1000 runs. A plan saves no more than a fraction of a
@@ -45,17 +46,19 @@ public:
         std::string Name;
         bool IsParsed = false;
     };
-    Use Choose(StatementPlan& plan, std::uint64_t request, bool isInTransaction, Clock::time_point now);
+    Use Choose(StatementPlan& plan, std::size_t textSize, std::uint64_t request, bool isInTransaction, Clock::time_point now);
 
     // Tells of each run that did not fail, whether it had a plan or not, and of each commit: `request` was that.
     void HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time);
-    void HasCommitted(std::uint64_t request) {
-        if (lastCalm_ + 1 == request) lastCalm_ = request;
-    }
+    void HasCommitted(std::uint64_t request) { LeaveCalm(request); }
 
     void EndCalm();
 
 private:
+    void LeaveCalm(std::uint64_t request) {  // the request has not ended it
+        if (lastCalm_ + 1 == request) lastCalm_ = request;
+    }
+
     std::function<bool()> canKeep_;
     std::function<void(const std::string& name)> close_;
     std::vector<std::string> names_;  // of the plans that the server has

@@ -33,7 +33,7 @@ std::string RepeatValues(const ParsedSql& insert, int rows) {
 // So may a row policy and the functions of a default or a check, when they read the table as it was before the statement.
 // Volatile functions see all that has happened.
 std::string GetListQuestion(const ParsedSql& insert) {
-    return "(relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
+    return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
            "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = '1259' AND part.refobjid = c.oid "

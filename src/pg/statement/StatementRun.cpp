@@ -107,8 +107,8 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     attempt.MayBeRefused = attempt.IsNew && types_.MayBeRefused(options_.Item);
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
     if (attempt.Known->CanHavePlan && options_.Items == 1) {
-        attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, protocol.CountRequests(), protocol.TransactionStatus() != 'I',
-                                               ServerPlans::Clock::now());
+        attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(), protocol.CountRequests(),
+                                               protocol.TransactionStatus() != 'I', ServerPlans::Clock::now());
     }
     return attempt;
 }
@@ -296,7 +296,7 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
 // Lists
 
 bool StatementRun::MayTakeLists() const {
-    return options_.Items >= MaxListRows && sql_.CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
+    return options_.Items >= WorthwhileRows && sql_.CanRepeatValues() && connection_.VersionIsEqualOrHigher(9, 5);
 }
 
 // The question has a request of its own, which also brings what the batch must know of the text.

@@ -31,7 +31,7 @@ TEST(AnswerWait, KeepsTheFasterWayAndNoticesWhenItChanges) {
 
 TEST(AnswerWait, SleepsWhenSomebodyElseNeedsTheCore) {
     AnswerWait wait;
-    EXPECT_LT(CountLooks(wait, 10, 35us, 80us), 5);  // the server has just been started
+    EXPECT_EQ(CountLooks(wait, 100, 35us, 80us), 0);  // the server has just been started
     ASSERT_TRUE(wait.Looks());
     wait.LostCore();
     EXPECT_EQ(CountLooks(wait, 900, 35us, 80us), 0);

@@ -14,7 +14,7 @@ class ServerPlansTest : public testing::Test {
 protected:
     char Run(char statement, std::chrono::microseconds time = 100us) {
         auto& plan = statements_[statement];
-        const auto use = plans_.Choose(plan, requests_, isInTransaction_, now_);
+        const auto use = plans_.Choose(plan, textSize_, requests_, isInTransaction_, now_);
         const bool isKept = std::ranges::find(server_, use.Name) != server_.end();
         EXPECT_EQ(use.IsParsed, !use.Name.empty() && isKept);
         if (!use.Name.empty() && !isKept) server_.push_back(use.Name);
@@ -33,6 +33,7 @@ protected:
         isInTransaction_ = false;
     }
 
+    std::size_t textSize_ = 500;
     bool canKeep_ = true;
     bool isInTransaction_ = false;
     std::vector<std::string> server_;
@@ -75,6 +76,13 @@ TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
     EXPECT_EQ(Run("aa"), "+=");
 
     for (int i = 0; i < 10; ++i) EXPECT_EQ(Run('f', 3ms), '-') << "of a server far away";
+}
+
+TEST_F(ServerPlansTest, ShortTextsNeedNoneAtFirst) {
+    textSize_ = 50;
+    EXPECT_EQ(Run("aaaaaaaaaaaa"), "----------+=");
+    textSize_ = 1;
+    EXPECT_EQ(Run("bbbbb"), "-----");
 }
 
 TEST_F(ServerPlansTest, TheServerKeepsNotTooMany) {
