@@ -29,31 +29,25 @@ MILLION = "SELECT i, 'row number ' || i, i * 0.5::float8 FROM generate_series(1,
 
 WIDE = "SELECT " + ", ".join("i + %d" % column for column in range(400)) + " FROM generate_series(1, 1000) i"
 
-# Statements that programs repeat. "{}" is a parameter.
+# Statements that programs repeat. "{}" is a parameter. Their databases have functions, some of which make temporary tables.
 TABLES = """
 CREATE TABLE customers AS SELECT i AS id, 'customer ' || i AS name FROM generate_series(1, 10000) i;
 CREATE TABLE orders AS SELECT i AS id, i % 10000 + 1 AS customer, 0 AS version FROM generate_series(1, 100000) i;
 ALTER TABLE customers ADD PRIMARY KEY (id);
 ALTER TABLE orders ADD PRIMARY KEY (id);
+CREATE FUNCTION choose(wanted int) RETURNS void LANGUAGE plpgsql AS $$
+BEGIN
+    CREATE TEMPORARY TABLE chosen ON COMMIT DROP AS SELECT * FROM customers WHERE id = wanted;
+END $$;
 VACUUM ANALYZE;
 """
 SUM = "SELECT {}::int4 + 1"
+CUSTOMER = "SELECT * FROM customers WHERE id = {}"
 JOIN = "SELECT o.id, c.name FROM orders o JOIN customers c ON c.id = o.customer WHERE o.id = {}"
 UPDATE = "UPDATE orders SET version = version + 1 WHERE id = {}"
 PARAMETERS = "SELECT " + ", ".join(["{}::int4"] * 20)
 
-# Ordinary programs do a little of everything, on a connection that has not warmed up. Their databases have functions.
-FUNCTIONS = """
-CREATE TABLE changes (what text);
-CREATE FUNCTION note_change() RETURNS trigger LANGUAGE plpgsql AS $$
-BEGIN
-    -- Each schema has its own table of changes.
-    EXECUTE format('INSERT INTO %I.changes VALUES ($1)', TG_TABLE_SCHEMA) USING TG_OP;
-    RETURN NEW;
-END $$;
-CREATE TRIGGER note_change AFTER INSERT ON customers FOR EACH ROW EXECUTE FUNCTION note_change();
-"""
-CUSTOMER = "SELECT * FROM customers WHERE id = {}"
+# Ordinary programs do a little of everything, on a connection that has not warmed up.
 ORDERS = "SELECT id, version FROM orders WHERE id IN ({}, {}, {})"
 ADD = "INSERT INTO customers VALUES ({}, {})"
 FAMILY = """SELECT a.name, e.name FROM customers a JOIN customers b ON b.id = a.id / 2 JOIN customers c ON c.id = b.id / 2
@@ -63,6 +57,11 @@ REQUEST = [("SET LOCAL statement_timeout = 5000", ()), (CUSTOMER, (7,)), (ORDERS
 
 def keys(count):
     return [(number,) for number in range(1, count + 1)]
+
+
+def visit(number):
+    """What a page of a shop runs each time."""
+    return [(CUSTOMER, (number,)), (JOIN, (number,)), (UPDATE, (number,))]
 
 
 def use_temporary_table(driver):
@@ -82,6 +81,9 @@ WORK = {
     "small_3000": lambda driver: driver.repeat(SUM, keys(3000)),
     "join_3000": lambda driver: driver.repeat(JOIN, keys(3000)),
     "update_3000": lambda driver: driver.repeat(UPDATE, keys(3000)),
+    "in_turn_3000": lambda driver: driver.follow([step for number in range(1, 1001) for step in visit(number)]),
+    "commits_300": lambda driver: [driver.transact(visit(number), True) for number in range(1, 301)],
+    "open_join_3000": lambda driver: driver.transact([(JOIN, key) for key in keys(3000)], True),
     "parameters_3000": lambda driver: driver.repeat(PARAMETERS, [tuple(range(20))] * 3000),
     "executemany_20k": lambda driver: driver.insert(),
     "connect_50": lambda driver: driver.connect(50),
@@ -211,7 +213,6 @@ def run_script(sql):
 
 
 def compare_ordinary(names, rows):
-    run_script(FUNCTIONS)
     compare(names, [ShortProgram(DRIVERS[name]) for name in names], NEAR_WORK, rows)
     with far_server() as port:
         compare(names, [ShortProgram(DRIVERS[name], port=port) for name in names], FAR_WORK, rows)

@@ -57,10 +57,13 @@ class DbApi:
                 continue
             raise AssertionError("the server takes " + statement)
 
-    def transact(self, steps, commits):
-        self.connection.autocommit = False
+    def follow(self, steps):
         for statement, row in steps:
             self.repeat(statement, [row])
+
+    def transact(self, steps, commits):
+        self.connection.autocommit = False
+        self.follow(steps)
         self.connection.commit() if commits else self.connection.rollback()
         self.connection.autocommit = True
 
@@ -171,12 +174,18 @@ class Asyncpg:
                 raise AssertionError("the server takes " + statement)
         self.run(work())
 
+    async def take(self, steps):
+        for statement, row in steps:
+            await self.connection.fetch(self.number(statement), *row)
+
+    def follow(self, steps):
+        self.run(self.take(steps))
+
     def transact(self, steps, commits):
         async def work():
             transaction = self.connection.transaction()
             await transaction.start()
-            for statement, row in steps:
-                await self.connection.fetch(self.number(statement), *row)
+            await self.take(steps)
             await (transaction.commit() if commits else transaction.rollback())
         self.run(work())
 

@@ -12,11 +12,15 @@ as_root() {
     if ((EUID == 0)); then "$@"; else sudo "$@"; fi
 }
 
-# install_packages PACKAGE...: asks apt-get only when one of them is missing.
-install_packages() {
+are_installed() {
     local installed
     installed=$(dpkg-query -W -f '${db:Status-Status}\n' "$@" 2>/dev/null | grep -cx installed)
-    ((installed >= $#)) && return
+    ((installed >= $#))
+}
+
+# install_packages PACKAGE...: asks apt-get only when one of them is missing.
+install_packages() {
+    are_installed "$@" && return
 
     # Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to.
     local policy=/usr/sbin/policy-rc.d

@@ -2,7 +2,8 @@
 
     run_suites.py [--only PATTERN] [--cpp FOLDER]... [--python PROGRAM FOLDER]...
 
-FOLDER is the build folder whose C++ tests run, or whose module the Python tests load.
+FOLDER is the build folder whose C++ tests run, or whose module the Python tests load. The status is 1 when a test fails, or
+when one of the PATTERN is skipped: somebody wants to see it run. It is 2 when there is none.
 """
 import argparse
 import glob
@@ -79,19 +80,20 @@ def main():
 
     with ThreadPoolExecutor(len(suites)) as pool:
         for suite in pool.map(Suite.run, suites):
-            print("%-32s %5d passed %4d failed %4d skipped %6.0f s"
-                  % (suite.name, suite.passed, suite.failed, suite.skipped, suite.seconds), flush=True)
+            if not arguments.only or suite.passed + suite.failed + suite.skipped:
+                print("%-32s %5d passed %4d failed %4d skipped %6.0f s"
+                      % (suite.name, suite.passed, suite.failed, suite.skipped, suite.seconds), flush=True)
 
     for suite in suites:
-        if suite.failed:
+        if suite.failed or arguments.only and suite.skipped:
             print("\n==== %s: the end of %s\n" % (suite.name, suite.log))
             print("\n".join([line for line in suite.read_log().splitlines() if not DULL.search(line)][-200:]))
     passed, failed, skipped = (sum(getattr(suite, key) for suite in suites) for key in ("passed", "failed", "skipped"))
-    if not passed + failed:
-        print("\nNo test matches.")
-        failed = 1
+    if not passed + failed + skipped:
+        print("No test matches.")
+        return 2
     print("\n%d passed, %d failed, %d skipped" % (passed, failed, skipped))
-    return 1 if failed else 0
+    return 1 if failed or arguments.only and skipped else 0
 
 
 if __name__ == "__main__":
