@@ -81,7 +81,7 @@ void TPgSQLRecordSet::RunAll(int iterations) {
 void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
     auto reader = NewReader();
-    RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText, .SharesFields = SharesFields};
+    RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
     ClosePortal();
     const bool inBlocks = !FetchAll && isOnly && !command_.UsesSimpleProtocol();
     // Only a transaction keeps a portal open between two requests.

@@ -66,7 +66,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run() {
     asLists_ = MayTakeLists() && AskForLists();
-    if (!RunAtOnce()) RunAsked();
+    if (!RunAtOnce()) RunDescribed();
 }
 
 // What is remembered
@@ -85,17 +85,17 @@ void StatementRun::Forget(const KnownStatement& known) const {
 
 // One round trip
 
-// Nothing when the server must be asked before the statement runs.
+// Nothing when the statement must be described first.
 std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     if (!options_.Portal.empty()) return std::nullopt;
     auto& statements = connection_.GetKnownStatements();
     Attempt attempt{.Plain = statements.Find(sql_.Text)};
     if (!attempt.Plain) {
-        if (options_.Items > 1 || !types_.CanRunNewUnasked()) return std::nullopt;
+        if (options_.Items > 1 || !types_.CanRunNewAtOnce()) return std::nullopt;
         attempt.IsNew = true;
         attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown());
     }
-    if (!types_.CanGoUnasked(*attempt.Plain, options_.Item, options_.Items)) return std::nullopt;
+    if (!types_.CanRunAtOnce(*attempt.Plain, options_.Item, options_.Items)) return std::nullopt;
     attempt.Known = attempt.Plain;
     if (options_.Items == 1) {
         const auto ownTypes = types_.GetOwnTypes(*attempt.Plain, options_.Item);
@@ -106,14 +106,14 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     auto& protocol = connection_.GetProtocol();
     attempt.MayBeRefused = attempt.IsNew && types_.MayBeRefused(options_.Item);
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
-    if (attempt.Known->CanHavePlan && options_.Items == 1) {
+    if (attempt.Known->CanHavePlan && options_.Items == 1 && !options_.AllAsText) {
         attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(), protocol.CountRequests(),
                                                protocol.TransactionStatus() != 'I', ServerPlans::Clock::now());
     }
     return attempt;
 }
 
-// False when nothing has run, because the server must be asked first.
+// False when nothing has run, because the statement must be described first.
 bool StatementRun::RunAtOnce() {
     const auto attempt = PlanAttempt();
     if (!attempt) return false;
@@ -124,7 +124,7 @@ bool StatementRun::RunAtOnce() {
     std::exception_ptr failure;
     connection_.GetInternalTransaction().AddBegin(*request);
     try {
-        options_.Items > 1 ? AddBatch(*request, *attempt->Known, false) : AddUnasked(*request, *attempt);
+        options_.Items > 1 ? AddBatch(*request, *attempt->Known, false) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
         Forget(*attempt->Known);  // by now another type may take the value
         request.reset();
@@ -139,8 +139,8 @@ bool StatementRun::RunAtOnce() {
     if (!failure) failure = request->TryRun();
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool mayHelpToAsk = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
-        if (!mayHelpToAsk) RaiseRefusal(failure, sql_);
+        const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
+        if (!mayHelp) RaiseRefusal(failure, sql_);
         if (!attempt->IsNew) Forget(*attempt->Known);
         if (!UndoAttempt(status, attempt->IsTrial)) std::rethrow_exception(failure);
         result_.Restart();
@@ -166,7 +166,7 @@ void StatementRun::LearnFrom(const Attempt& attempt, ServerPlans::Clock::duratio
 
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs.
-void StatementRun::AddUnasked(PgRequest& request, const Attempt& attempt) const {
+void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
     const auto formats = GetResultFormats(known, attempt.Plan.IsParsed);
     const std::string portal(attempt.IsTrial ? TrialPortal : "");
@@ -206,21 +206,21 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
 
 // Two round trips
 
-void StatementRun::RunAsked() {
+void StatementRun::RunDescribed() {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto description = Ask(request, sql_.Text, {});
+    auto description = DescribeFirst(request, sql_.Text, {});
     Remember(description, {}, {});
     auto known = types_.Interpret(description);
     if (options_.Items > 1) {
         AddBatch(*request, known, true);
     } else {
         if (auto ownTypes = types_.GetOwnTypes(known, options_.Item); !ownTypes.empty()) {
-            description = Ask(request, sql_.Text, ownTypes);
+            description = DescribeFirst(request, sql_.Text, ownTypes);
             Remember(description, ownTypes, {});
             known = types_.Interpret(description, ownTypes);
         }
-        AddAsked(*request, known);
+        AddDescribed(*request, known);
     }
     request->Run();
     result_.Finish();
@@ -229,13 +229,13 @@ void StatementRun::RunAsked() {
 void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    const auto known = types_.Interpret(Ask(request, text, declaredTypes));
-    options_.Items > 1 ? AddBatch(*request, known, true) : AddAsked(*request, known);
+    const auto known = types_.Interpret(DescribeFirst(request, text, declaredTypes));
+    options_.Items > 1 ? AddBatch(*request, known, true) : AddDescribed(*request, known);
     request->Run();
     result_.Finish();
 }
 
-void StatementRun::AddAsked(PgRequest& request, const KnownStatement& known) const {
+void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known) const {
     Bind(request, options_.Portal, "", known, GetResultFormats(known, true), true);
     request.DescribePortal(options_.Portal);
     request.Execute(options_.Portal, options_.RowLimit);
@@ -244,15 +244,15 @@ void StatementRun::AddAsked(PgRequest& request, const KnownStatement& known) con
 StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& declaredTypes) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto description = Ask(request, sql_.Text, declaredTypes);
+    auto description = DescribeFirst(request, sql_.Text, declaredTypes);
     request->Run();
     if (declaredTypes.empty()) Remember(description, {}, {});
     return description;
 }
 
 // In the transaction of the request, which is another one afterwards when there are types to be looked up.
-StatementDescription StatementRun::Ask(std::optional<PgRequest>& request, const std::string& text,
-                                       std::span<const std::uint32_t> declaredTypes) {
+StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
+                                                 std::span<const std::uint32_t> declaredTypes) {
     StatementDescription description;
     try {
         description = request->Describe(text, declaredTypes);

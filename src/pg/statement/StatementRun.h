@@ -15,22 +15,21 @@
 class TPgSQLConnection;
 
 struct RunOptions {
-    int Item = 0;               // the first one to run of those in the parameter arrays
-    int Items = 1;              // how many of them: all in one request, which runs as a whole or not at all
-    bool AllAsText = false;     // columns come in the server's text form
-    bool SharesFields = false;  // as in TPgSQLRecordSet
-    std::string Portal;         // a named one stays open when it has more rows
+    int Item = 0;            // the first one to run of those in the parameter arrays
+    int Items = 1;           // how many of them: all in one request, which runs as a whole or not at all
+    bool AllAsText = false;  // columns come in the server's text form
+    std::string Portal;      // a named one stays open when it has more rows
     std::int32_t RowLimit = 0;
     std::string Cursor;  // the statement is not run but declared as a cursor of this name, which outlasts its transaction
 };
 
-// One run of a statement that may have parameters. What it is made of must outlive it.
+// One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
-// The server wants to know the types of the values, and in which formats the columns shall come. One round trip is enough when
-// the text ran before on this connection, or when its values are right as texts for any type. If those of a new text may still be
-// refused, a savepoint protects an open transaction. Otherwise the server is asked first: that makes two round trips, and more
-// when a value needs a type of its own or a type is unknown here. Results that are read in blocks, and long lists of rows, always
-// ask.
+// The server infers the types of the parameters from the text. It tells them in a description, together with the columns. One
+// round trip is enough when the last run of the text has brought a description, or when the values are right as texts for any
+// type. If the server may still refuse the values of a new text, a savepoint protects an open transaction. In all other cases the
+// statement is described first. That makes two round trips, or more when a value needs a type of its own or when a type is
+// unknown here. Results that are read in blocks are always described first.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -39,22 +38,21 @@ public:
     void Run();
     // Runs another text in the statement's place, or with these types of parameters. Nothing is remembered of it.
     void RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes);
-    // Only asks.
     StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
 
 private:
-    // To run the statement in a single round trip.
+    // A run in a single round trip.
     struct Attempt {
         std::shared_ptr<KnownStatement> Plain;  // what is known of the text
-        std::shared_ptr<KnownStatement> Known;  // the same, or of the text with the types that are declared for these values
-        bool IsNew = false;                     // next to nothing is known
-        bool MayBeRefused = false;              // since a value may not suit its type
-        bool IsTrial = false;                   // and so a savepoint protects the open transaction
+        std::shared_ptr<KnownStatement> Known;  // the same, or what is known of the text with the types declared for these values
+        bool IsNew = false;                     // the text has no description yet
+        bool MayBeRefused = false;              // a value may not suit its type
+        bool IsTrial = false;                   // so a savepoint protects the open transaction
         ServerPlans::Use Plan;
     };
     std::optional<Attempt> PlanAttempt() const;
     bool RunAtOnce();
-    void AddUnasked(PgRequest& request, const Attempt& attempt) const;
+    void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const;
     bool UndoAttempt(char status, bool wasTrial) const;
 
@@ -62,12 +60,12 @@ private:
                   const StatementPlan& plan) const;
     void Forget(const KnownStatement& known) const;
 
-    void RunAsked();
-    StatementDescription Ask(std::optional<PgRequest>& request, const std::string& text,
-                             std::span<const std::uint32_t> declaredTypes);
-    void AddAsked(PgRequest& request, const KnownStatement& known) const;
+    void RunDescribed();
+    StatementDescription DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
+                                       std::span<const std::uint32_t> declaredTypes);
+    void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
-    // isSure: the types hold, since the server was asked in this very request, or would refuse others.
+    // isSure: the types hold, since they were described in this very request, or the server would refuse others.
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
     void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
               std::span<const std::int16_t> resultFormats, bool isSure) const;

@@ -30,7 +30,7 @@ bool MayStore(const ParsedSql& sql) {
 StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection)
     : sql_(sql), params_(params), connection_(connection), isStored_(MayStore(sql)) {}
 
-// With asking
+// Described first
 
 KnownStatement StatementTypes::Interpret(const StatementDescription& description,
                                          std::vector<std::uint32_t> declaredTypes) const {
@@ -60,7 +60,7 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     return known;
 }
 
-// Without asking
+// At once
 
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
 // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
@@ -74,7 +74,7 @@ bool StatementTypes::AreTextsExact() const {
     return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
 }
 
-bool StatementTypes::CanRunNewUnasked() const {
+bool StatementTypes::CanRunNewAtOnce() const {
     return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
 }
 
@@ -85,7 +85,7 @@ KnownStatement StatementTypes::GetUnknown() const {
     return unknown;
 }
 
-bool StatementTypes::CanGoUnasked(const KnownStatement& known, int item, int items) const {
+bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
     if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
     const auto& protocol = connection_.GetProtocol();
     const auto needsLookUp = [this](auto type) { return type != 0 && connection_.GetTypes().NeedsLookUp(type); };

@@ -11,25 +11,25 @@
 
 class TPgSQLConnection;
 
-// Chooses the types in which the parameters of a statement are declared, and the formats of its values and columns. What it is
-// made of must outlive it.
+// Chooses the types in which the parameters of a statement are declared, and the formats of its values and columns. Whatever the
+// constructor takes must outlive this object.
 //
-// The server infers a parameter's type from the text, and would narrow some values to it: such a value is declared with a type of
-// its own. How much else is declared depends on how sure the inferred types are. They are when the server was asked just now;
-// what is known from an earlier run may have changed; and of a new text nothing is known.
+// The server infers a parameter's type from the text, and would narrow some values to that type: such a value is declared with a
+// type of its own. In which form the others are sent depends on how sure the inferred types are. Those of a description in the
+// same request are sure, those of an earlier run may have changed, and of a new text nothing is known.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
 
-    // What the next run must know of what the server has said.
+    // What the next run must know of the description.
     KnownStatement Interpret(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
     // What stands for a new text, whose columns come back as texts.
     KnownStatement GetUnknown() const;
-    bool CanRunNewUnasked() const;  // where such texts are exact
+    bool CanRunNewAtOnce() const;  // where such texts are exact
 
-    // Whether the server need not be asked first: the values of these items are right, or refused before anything has run.
-    bool CanGoUnasked(const KnownStatement& known, int item, int items) const;
+    // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
+    bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
     bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
 
     // Those that are declared, since the server would narrow the values to the types it infers. Empty for most values.
