@@ -14,7 +14,7 @@ from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
 PLANS = "SELECT count(*) FROM pg_prepared_statements"
-RUNS = 8  # After which a statement has a plan.
+RUNS = 70  # After which any statement has a plan.
 
 
 class PlanTest(DatabaseTest):
@@ -118,10 +118,10 @@ class PlanTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT n FROM pg_temp.stage"), 99)
 
     def test_the_server_keeps_a_hundred(self):
-        for _ in range(RUNS):
+        for _ in range(8):
             for number in range(150):
-                self.cursor.execute("SELECT %d" % number)
-                self.cursor.execute("SELECT %d" % number)
+                self.cursor.execute("SELECT %d -- a text of which it pays to keep the plan" % number)
+                self.cursor.execute("SELECT %d -- a text of which it pays to keep the plan" % number)
         self.assertLessEqual(self.fetch(PLANS), 100)
         self.assertEqual(self.repeat("SELECT 0"), [(0,)])
 

@@ -64,15 +64,12 @@ void TPgSQLProtocol::SendClosesNow() {
 
 bool TPgSQLProtocol::KeepsPlans() {
     struct final : ResultHandler {
-        void OnFunctionResult(std::optional<std::span<const std::byte>> value) override {
-            if (value) ProcessID = WireReader(*value).ReadInt32();
-        }
+        void OnRows(RowBatch& rows) override { ProcessID = ReadOnlyValue(rows).ReadInt32(); }
         std::int32_t ProcessID = 0;
     } answer;
     if (!keepsPlans_) {
-        constexpr std::uint32_t pg_backend_pid = 2026;  // by its number, which is much faster than its first use in SQL
-        const auto ask = [](PgRequest& request) { request.CallFunction(pg_backend_pid, {}); };
-        keepsPlans_ = !IsRedshift && TryAsking(*this, answer, ask) && answer.ProcessID == GetProcessID();
+        const bool isAnswered = !IsRedshift && TryAsking(*this, "SELECT pg_catalog.pg_backend_pid()", answer);
+        keepsPlans_ = isAnswered && answer.ProcessID == GetProcessID();
     }
     return *keepsPlans_;
 }

@@ -183,7 +183,7 @@ void PgRequest::DescribeStatement(std::string_view statement, std::span<const st
 
 void PgRequest::DescribePortal(std::string_view portal) { AddNamed(Kind::DescribePortal, 'D', 'P', portal); }
 
-void PgRequest::KnowFields(const TPgSQLItemDescs& fields) {
+void PgRequest::TellFields(const TPgSQLItemDescs& fields) {
     hasFields_ = true;
     handler_.OnFields(fields);
 }

@@ -6,11 +6,17 @@ void UndoTrial(SessionState& session) {
     QueryText(session, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"");
 }
 
-bool TryAsking(SessionState& session, ResultHandler& handler, const std::function<void(PgRequest&)>& add) {
+bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
     const bool isInside = session.TransactionStatus() == 'T';
     PgRequest request(session, handler);
     if (isInside) request.Prelude(BeginTrial);
-    add(request);
+    request.Parse("", question);
+    request.Bind();
+    request.Execute("");
+    if (!alsoDescribe.empty()) {
+        request.Parse("", alsoDescribe);
+        request.DescribeStatement("");
+    }
     if (isInside) request.Prelude(EndTrial);
     try {
         request.Run();
@@ -21,4 +27,11 @@ bool TryAsking(SessionState& session, ResultHandler& handler, const std::functio
         if (isInside) UndoTrial(session);
         return false;
     }
+}
+
+WireReader ReadOnlyValue(RowBatch& rows) {
+    std::span<const std::byte> row;
+    WireReader value;
+    if (!rows.Next(row) || !WireReader(row.subspan(sizeof(std::int16_t))).ReadValue(value)) RaiseUnexpectedResponse();
+    return value;
 }

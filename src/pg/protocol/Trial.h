@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string_view>
 
 #include "pg/protocol/Request.h"
@@ -10,5 +9,9 @@ inline constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the drive
 inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
 void UndoTrial(SessionState& session);
 
-// Runs a question of the driver's own, which `add` puts into the request. False when the server refuses it: that harms nothing.
-bool TryAsking(SessionState& session, ResultHandler& handler, const std::function<void(PgRequest&)>& add);
+// Runs a question of the driver's own, whose columns come in binary form. False when the server refuses it: that harms nothing.
+// The description of another statement may come along.
+bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
+
+// For questions with one row and one column.
+WireReader ReadOnlyValue(RowBatch& rows);

@@ -172,7 +172,7 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
     const std::string portal(attempt.IsTrial ? TrialPortal : "");
     if (attempt.IsTrial) request.Prelude(BeginTrial);
     if (attempt.Plan.IsParsed) {
-        if (!known.Columns.empty()) request.KnowFields(known.Columns);
+        if (!known.Columns.empty()) request.TellFields(known.Columns);
     } else {
         // A type is declared because of what the server would choose by itself, which may be something else by now.
         if (attempt.Known != attempt.Plain) {
@@ -302,22 +302,11 @@ bool StatementRun::MayTakeLists() const {
 // The question has a request of its own, which also brings what the batch must know of the text.
 bool StatementRun::AskForLists() const {
     struct final : CommandResult {
-        void OnRows(RowBatch& rows) override {
-            std::span<const std::byte> row;
-            WireReader value;
-            MayTakeThem = rows.Next(row) && WireReader(row.subspan(2)).ReadValue(value) && value.ReadByte() != 0;
-        }
+        void OnRows(RowBatch& rows) override { MayTakeThem = ReadOnlyValue(rows).ReadByte() != 0; }
         bool MayTakeThem = false;
     } answer;
-    const bool isAnswered = TryAsking(connection_.GetProtocol(), answer, [&](PgRequest& request) {
-        request.Parse("", GetListQuestion(sql_));
-        request.Bind();
-        request.Execute("");
-        request.Parse("", sql_.Text);
-        request.DescribeStatement("");
-    });
-    if (!isAnswered || answer.Descriptions.back().ParamTypes.size() != sql_.Bound.size()) return false;
-    Remember(answer.Descriptions.back(), {}, {});
+    if (!TryAsking(connection_.GetProtocol(), GetListQuestion(sql_), answer, sql_.Text)) return false;
+    if (answer.Descriptions.back().ParamTypes.size() == sql_.Bound.size()) Remember(answer.Descriptions.back(), {}, {});
     return answer.MayTakeThem;
 }
 
