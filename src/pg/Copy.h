@@ -11,10 +11,10 @@ class TPgSQLTransaction;
 // Loads data with COPY ... FROM STDIN. Unless Finish returns, nothing is loaded: also when this object is simply dropped.
 class TPgSQLCopyIn final : private ResultHandler {
 public:
-    // A BEGIN that waits in the transaction travels along.
+    // A BEGIN that still waits in `transaction` travels along.
     TPgSQLCopyIn(SessionState& session, std::string_view sql, TPgSQLTransaction* transaction = nullptr);
 
-    // Any cut will do. An error of the server may show here or in Finish.
+    // The data may be cut anywhere. An error of the server may show here or in Finish.
     void Write(std::span<const std::byte> data);
     CommandTag Finish();
 

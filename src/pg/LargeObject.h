@@ -8,17 +8,17 @@
 
 class TPgSQLConnection;
 
-// A large object of the server, found by its OID. What talks to the server needs an open transaction. As the value of a parameter
-// it stores its changes and passes on its OID.
+// A large object of the server, found by its OID. Methods that talk to the server need an open transaction. As the value of a
+// parameter the object stores its changes and passes on its OID.
 //
 // As a rule the content is in memory: it is read when it is first asked for, and WriteBlob stores it.
 // With Cached off every operation goes to the server.
 class TPgSQLLargeObject final : public TBlob {
 public:
-    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0);  // the connection must outlive it
+    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0);  // `connection` must outlive this object
 
     std::uint32_t GetOID() const { return oid_; }  // 0 while there is no object on the server
-    void SetOID(std::uint32_t oid);                // another one: the content is forgotten
+    void SetOID(std::uint32_t oid);                // stands for that object from now on: the old content is forgotten
 
     bool Cached = true;
 
@@ -47,6 +47,6 @@ private:
     bool hasChanges_ = false;
 };
 
-// The OID that stands for a blob in an oid column, or null. Changes are stored on the server first; any other blob becomes a new
-// large object.
+// The OID that stands for a blob in an oid column, or null. A TPgSQLLargeObject stores its changes first; any other blob becomes
+// a new large object.
 Variant ToLargeObjectOID(TBlob& blob, TPgSQLConnection& connection);

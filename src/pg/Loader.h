@@ -13,7 +13,7 @@ class TPgSQLConnection;
 class TPgSQLLoader final : public TVkLoader {
 public:
     explicit TPgSQLLoader(TPgSQLConnection& connection);
-    ~TPgSQLLoader() override;  // gives up what was not finished
+    ~TPgSQLLoader() override;  // gives up a load that was not finished
 
     std::size_t FlushSize = 8192;  // a message is complete once it has so many bytes
     bool ForceTextCopy = false;    // also where the first row could travel in binary form

@@ -159,7 +159,7 @@ struct Word {
 struct WordRestriction {
     std::string_view Kind;
     std::string_view Name;
-    std::array<Word, 5> Words;  // the one without a text holds when there is no restriction
+    std::array<Word, 5> Words;  // the word without a text holds when there is no restriction
     std::string_view Column;    // is compared with other values, if there is one
 };
 

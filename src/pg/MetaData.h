@@ -3,7 +3,7 @@
 #include "access/MetaData.h"
 #include "pg/statement/RecordSet.h"
 
-// What the catalog of a PostgreSQL server says. The connection must be open and outlive it.
+// What the catalog of a PostgreSQL server says. The connection must be open, and outlive this object.
 //
 // Beside the listed restrictions most kinds take TABLE_OID, INDEX_OID and the like. SCOPE=LOCAL stands for the schemas of the
 // search path, whatever schema is given.

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Whoever sends and whoever listens must come to the same name.
+// SendEvent and Start must come to the same name.
 std::string GetChannel(std::string_view name) { return PgSQLInfo.NormalizeName(name, false, true); }
 
 }  // namespace
@@ -60,7 +60,7 @@ void TPgSQLNotificationsHandler::UnregisterEvents(const TPgSQLAlerter& alerter) 
             if (!events_.contains(channel)) Run("UNLISTEN ", channel);
         }
     } catch (const EPgError&) {
-        // The session is lost, and whoever still listens will hear of it.
+        // The session is lost: the next DispatchPending says so.
     }
 }
 
@@ -98,7 +98,7 @@ TPgSQLAlerter::~TPgSQLAlerter() {
     try {
         Stop();
     } catch (const std::exception&) {
-        // Nothing more is going to be told to it.
+        // The alerter hears nothing more anyway.
     }
 }
 

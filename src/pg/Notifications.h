@@ -15,7 +15,7 @@ struct TPgSQLNotification {
     std::string Payload;
 };
 
-// Listens for the alerters of a connection, on a session of its own that is open while one of them is active.
+// Listens for the alerters of a connection, on a session of its own that is open while an alerter is active.
 //
 //     TPgSQLNotificationsHandler handler(connection);
 //     TPgSQLAlerter alerter(handler);
@@ -24,13 +24,13 @@ struct TPgSQLNotification {
 //     alerter.Start();
 //     while (running) handler.DispatchPending(-1);
 //
-// Events wait until they are dispatched: the alerters are called there, on the caller's thread, and may be started and
-// stopped from it. One thread uses a handler and its alerters; BreakWait may be called from any.
+// Events wait until DispatchPending calls the alerters, on its caller's thread. Alerters may be started and stopped there. One
+// thread uses a handler and its alerters; BreakWait may be called from any thread.
 class TPgSQLNotificationsHandler {
 public:
-    explicit TPgSQLNotificationsHandler(TPgSQLConnection& owner);  // which must outlive it, as this must its alerters
+    explicit TPgSQLNotificationsHandler(TPgSQLConnection& owner);  // must outlive the handler, and the handler its alerters
 
-    // Tells the alerters of what has come, waiting up to so many milliseconds for it; below 0 without limit. False when
+    // Tells the alerters of the events that have come, waiting up to `milliseconds` for one; below 0 without limit. False when
     // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one.
     bool DispatchPending(int milliseconds = 0);
     void BreakWait();  // the wait under way, or else the next one, ends at once
@@ -56,7 +56,7 @@ public:
     explicit TPgSQLAlerter(TPgSQLNotificationsHandler& handler) : handler_(handler) {}
     ~TPgSQLAlerter() override;
 
-    // On the handler's connection, so that it leaves when the open transaction is committed.
+    // Sends on the handler's connection, so that the event leaves when the open transaction is committed.
     void SendEvent(std::string_view name, std::string_view message) override;
     void Start() override;
     void Stop() override;

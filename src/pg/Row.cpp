@@ -11,7 +11,7 @@ namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
 
-// As what a value is read, so that its object can be made.
+// The type as which a value is read, so that its object can be made.
 TDataType GetStoredType(std::uint16_t type) {
     switch (type) {
         case dtInt16:
@@ -42,7 +42,7 @@ void AppendQuoted(std::string& out, std::string_view text) {
     out += '"';
 }
 
-// Takes the text up to the comma or the bracket that ends the value, and leaves that in front.
+// Takes the text up to the comma or the bracket that ends the value, and leaves that mark in front.
 std::optional<std::string> ReadText(std::string_view& text) {
     std::string value;
     bool isQuoted = false;

@@ -10,7 +10,7 @@
 #include "pg/values/CodecSettings.h"
 #include "runtime/Variant.h"
 
-// The text of a row, (1,"two words"), and those of its values. Nothing at all is null.
+// The text of a row, (1,"two words"), and the texts of its values; a value without a text is null.
 // SplitRow raises "Invalid ROW string"; values that are missing at the end are null, too.
 using RowTexts = std::vector<std::optional<std::string>>;
 RowTexts SplitRow(std::string_view text, std::size_t count);
@@ -22,7 +22,7 @@ std::string JoinRow(const RowTexts& values);
 // TPgArray, TPgRow for a row inside the row...) are held as its objects, all others as text.
 class TPgRow final : public TVkSharedObject {
 public:
-    // Every attribute is null. The settings are those of the session that texts come from.
+    // Every attribute is null. `settings` are those of the session that the row's texts come from.
     explicit TPgRow(Ref<TObjectType> type, const CodecSettings& settings = {});
 
     const TObjectType& GetRowType() const { return *type_; }

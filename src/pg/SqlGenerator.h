@@ -3,7 +3,7 @@
 #include "access/SqlGenerator.h"
 #include "pg/statement/RecordSet.h"
 
-// The statements as PostgreSQL writes them, and some that are its own.
+// The statements as PostgreSQL writes them, and some that only PostgreSQL has.
 class TCustomPgSQLGenerator final : public TSQLGenerator {
 public:
     explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records);
@@ -19,7 +19,7 @@ public:
     // The number of rows that the query has.
     TGeneratedSql GenerateRecCountSQL() const;
 
-    // Of any table. Limit and offset count when they are positive; a limit of 0 gives no rows.
+    // All columns of any table. A negative `limit` is none; 0 gives no rows.
     std::string GenerateTableSQL(std::string_view table, std::string_view orderBy = {}, int limit = -1, int offset = 0) const;
     std::string GenerateEmptyTableSQL(std::string_view table) const { return "TRUNCATE TABLE " + GetTableName(table); }
 

@@ -40,7 +40,7 @@ void RaisePython(PyObject* type, const char* message) {
 void WithoutPython::TakeLock() noexcept {
     try {
         PyEval_RestoreThread(state_);
-    } catch (...) {  // nothing else comes out of there
+    } catch (...) {  // only the end of a thread comes out of there
         SleepUntilExit();
     }
 }

@@ -40,7 +40,7 @@ template <class F> auto Guard(F&& function) noexcept { return Guard("Operational
 // For the interpreter's own exceptions: IndexError and the like.
 [[noreturn]] void RaisePython(PyObject* type, const char* message);
 
-// Keeps a pending error from being lost or mistaken in code that runs while another one travels, such as tp_dealloc.
+// Keeps a pending error from being lost or mistaken in code that may run while the error travels, such as tp_dealloc.
 class SavedPythonError {
 public:
     SavedPythonError() { PyErr_Fetch(&type_, &value_, &traceback_); }
@@ -54,7 +54,7 @@ private:
     PyObject* traceback_;
 };
 
-// Gives the interpreter lock back for as long as it lives. No PyObject may be touched meanwhile.
+// Gives the interpreter lock back for as long as this object lives. No PyObject may be touched meanwhile.
 class WithoutPython {
 public:
     WithoutPython() : state_(PyEval_SaveThread()) {}

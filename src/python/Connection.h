@@ -58,7 +58,7 @@ private:
 
     std::shared_ptr<TPgSQLConnection> session_;
     std::shared_ptr<SessionPool> pool_;  // nullptr: the session is not shared
-    SessionPool::Lease lease_;           // its place there; belongs to the session's mutex
+    SessionPool::Lease lease_;           // of session_ from pool_; belongs to the session's mutex
     bool isClosed_ = false;              // belongs to the session's mutex
 };
 

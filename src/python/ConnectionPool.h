@@ -16,4 +16,4 @@ std::shared_ptr<SessionPool> FindSessionPool(const PythonSettings& settings);
 PyRef NewConnectionPooling();
 
 extern PyTypeObject ConnectionPoolType;     // the settings of one pool
-extern PyTypeObject ConnectionPoolingType;  // those of pool 0, the switch, and the way to the others
+extern PyTypeObject ConnectionPoolingType;  // the settings of pool 0, the switch, and the way to other pools

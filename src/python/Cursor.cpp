@@ -138,7 +138,7 @@ constexpr const char* stateNames[] = {"NEW",      "PREPARED", "PARAMETERS SET", 
 
 void ForgetDescription(CursorObject& cursor) { SetMember(cursor.Description, PyRef::Borrow(Py_None)); }
 
-// Most programs never look at it, so it is made when somebody asks, and before the fields go.
+// Most programs never look at the description, so it is made when somebody asks, and before the fields go.
 void BuildDescription(CursorObject& cursor) {
     if (cursor.Description) return;
     const auto rows = cursor.Native ? cursor.Native->Rows : nullptr;

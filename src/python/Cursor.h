@@ -24,8 +24,8 @@ enum class TPythonCursorState : std::uint8_t {
     psClosed
 };
 
-// What a cursor does and knows. Its members belong to the interpreter lock, but where it says otherwise.
-// A thread that works with it holds a share, so that another one may close the cursor meanwhile.
+// What a cursor does and knows. Its members belong to the interpreter lock, unless a comment says otherwise. A thread that works
+// with this object holds a shared_ptr to it, so that another thread may close the cursor meanwhile.
 class TPythonPostgreSQLCursor {
 public:
     TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name);
@@ -42,12 +42,12 @@ public:
     std::int64_t RowNumber = 0;  // of the row that the next fetch returns
     std::int64_t LastRowId = 0;
 
-    // Runs the statement with the values that a program has passed, nullptr for none. `many`: with each item of them.
+    // Runs the statement with the values that a program has passed, nullptr for none. `many`: once for each item.
     void Execute(std::string_view text, PyObject* parameters, bool many);
     // Calls a stored procedure, and returns its parameters afterwards, None when it has none. In CursorCall.cpp.
     PyRef CallProc(std::string_view name, PyObject* parameters);
 
-    void AddTypeCasts(const std::vector<TVkMapRule>& rules);  // they count from the next execution on
+    void AddTypeCasts(const std::vector<TVkMapRule>& rules);  // casts count from the next execution on
     void ClearTypeCasts();
 
 private:
@@ -57,8 +57,8 @@ private:
     void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations);
 
     std::string text_;                            // the last statement
-    bool hasValues_ = false;                      // came with it
-    std::shared_ptr<const ParsedSql> statement_;  // the same, read
+    bool hasValues_ = false;                      // values came with it
+    std::shared_ptr<const ParsedSql> statement_;  // text_, parsed
 
     // These two belong to the connection's mutex.
     TPgSQLRecordSet records_;

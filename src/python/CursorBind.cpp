@@ -42,7 +42,7 @@ TSQLTimeStamp ReadTime(PyObject* value) {
     return stamp;
 }
 
-// With a zone that hours and minutes alone cannot name. Its fraction moves the clock, since the server knows whole seconds.
+// For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
 template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
     const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
@@ -71,7 +71,7 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     return TSQLTimeStampOffset{stamp, static_cast<std::int16_t>(minutes / 60), static_cast<std::int16_t>(std::abs(minutes % 60))};
 }
 
-// A subclass can stand for a missing moment, as pandas does: that one does not equal itself.
+// An object of a subclass can stand for a missing moment, as in pandas. Such an object does not equal itself.
 bool IsMoment(PyObject* value) {
     return Py_TYPE(value) == DateTimeCAPI->DateTimeType ||
            Check(PyObject_IsTrue(Check(PyObject_RichCompare(value, value, Py_EQ)).Get()));
@@ -104,7 +104,7 @@ TPythonType GetInputSize(PyObject* size) {
     }
 }
 
-// Numbers and texts become each other, whole or not at all. Of other types the server decides what it takes.
+// Numbers and texts become each other, whole or not at all. For other types the server decides what it takes.
 Variant ConvertTo(TPythonType type, Variant value) {
     if (value.IsNull()) return value;
     if (const double* number = value.Get<double>()) {

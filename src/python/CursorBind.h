@@ -7,7 +7,7 @@
 #include "python/PyRef.h"
 #include "runtime/Variant.h"
 
-// The values of one execution, taken from Python objects: of each parameter one for each row.
+// The values of one execution, taken from Python objects: for each parameter one value a row.
 struct ParamValues {
     Py_ssize_t Rows = 1;
     std::vector<std::vector<Variant>> Params;

@@ -36,7 +36,7 @@ EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::sha
 }
 
 void EarlyRows::Build(std::size_t first, std::size_t last) {
-    // Who has to wait for the lock leaves the server's answer unread.
+    // While this thread waits for the lock, nobody reads the server's answer.
     constexpr std::chrono::microseconds patience(200);
     if (isGivenUp_ || IsInterpreterEnding()) return;
     const auto start = Clock::now();

@@ -10,8 +10,8 @@
 
 // Builds the Python rows of a large result while the server is still sending it, so that a fetch finds most of them ready.
 //
-// They take more memory than the result itself. Who goes through it row by row would never need it, so no more are built than the
-// program has taken at once before.
+// Python rows take more memory than the result itself. A program that fetches row by row never needs them all at once, so no
+// more are built than the program has fetched at once before.
 //
 // This is the one place that takes the interpreter lock while it holds a connection's mutex. That is safe because nobody waits
 // for such a mutex while holding the interpreter lock. No Python code runs meanwhile: it could use this very connection.
@@ -30,7 +30,7 @@ public:
         std::int64_t atOnce_ = 0;
     };
 
-    // As long as it lives, rows that `records` reads are built into `rows`, which belongs to the interpreter lock, up to `limit`.
+    // While this object lives, rows of `records` are built into `rows`, up to `limit`. The interpreter lock guards `rows`.
     EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit);
     ~EarlyRows() { records_.OnRowsReady = nullptr; }
     EarlyRows(const EarlyRows&) = delete;

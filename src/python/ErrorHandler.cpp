@@ -20,7 +20,7 @@ constexpr const char* OperationalErrorDoc =
     "lost, and for parameters that the driver refuses. An error of the server has its SQLSTATE\r\n"
     "in `error_code`, and more in `detail_msg`, `hint`, `position` and `severity`.";
 
-// Each one behind its base.
+// Each class behind its base.
 constexpr ExceptionClass classes[] = {
     {"Warning", nullptr, "This exception is provided for compatibility with DB API 2.0. It is never raised."},
     {"Error", nullptr,

@@ -31,6 +31,6 @@ PyObject* Find(std::string_view name);
 
 }  // namespace TPythonErrorType
 
-// They set the interpreter's error and return; the latter adds the details that the exception has as attributes.
+// Both set the interpreter's error and return; RaiseDbException adds the details of `failure` as attributes.
 void RaiseDbError(std::string_view className, std::string_view message);
 void RaiseDbException(std::string_view className, const std::exception& failure);

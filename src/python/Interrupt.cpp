@@ -15,7 +15,7 @@ thread_local bool isMainThread = gettid() == getpid();
 // A thread that forks is the main one of the child.
 [[maybe_unused]] const int forkHandler = pthread_atfork(nullptr, nullptr, [] { isMainThread = true; });
 
-// Whether SIGINT has arrived since the last call, for Python's own handler. That one is called when the wait has ended.
+// Whether SIGINT has arrived since the last call, for Python's own handler. Any handler is called only when the wait has ended.
 bool TakeInterrupt() {
     if (!PyOS_InterruptOccurred()) return false;  // forgets it, too
     const PyRef signals(PyImport_ImportModule("_signal"));

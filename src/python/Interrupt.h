@@ -5,9 +5,9 @@
 #include "pg/session/Connection.h"
 #include "python/Boundary.h"
 
-// Gives the interpreter lock back, and lets Ctrl-C end whatever the main thread waits for meanwhile. The first one asks the
-// server to cancel its work, when there is some; the second one gives up waiting, and with it the session. Python's own handler
-// then raises KeyboardInterrupt. A program that has set another one decides for itself, after the wait.
+// Gives the interpreter lock back, and lets Ctrl-C end whatever the main thread waits for meanwhile. The first Ctrl-C asks the
+// server to cancel its work, when there is some; the second one gives up the wait and the session. Python's own handler then
+// raises KeyboardInterrupt. A program with a handler of its own decides for itself, after the wait.
 class Interruptible {
 public:
     Interruptible();
@@ -17,7 +17,7 @@ public:
 
     WithoutPython& Unlocked() { return unlocked_; }
 
-    // For this thread, which works with the session from now on. Until then there is nothing to cancel.
+    // Locks the session for this thread. Before that, Ctrl-C finds nothing to cancel.
     std::unique_lock<std::recursive_timed_mutex> TakeSession(TPgSQLConnection& session);
 
 private:
@@ -30,7 +30,7 @@ private:
     const std::function<void()>* const outerCheck_;
 };
 
-// Runs work(interruptible). Whoever makes a Python error of a failure sees whether Ctrl-C was the reason.
+// Runs work(interruptible). SetPythonError sees whether a failure was due to Ctrl-C.
 template <class F> auto RunInterruptible(F&& work) {
     Interruptible interruptible;
     return work(interruptible);

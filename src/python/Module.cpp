@@ -199,8 +199,8 @@ void AddTypes(PyObject* module) {
     }
 }
 
-// A text is a string and a numeric a number for whoever compares, though their casts belong to another family. dbNone is
-// what json, enumerations and all the others have that arrive as text.
+// These codes equal STRING and NUMBER when a program compares them, but a type cast for STRING or NUMBER passes them over.
+// dbNone is the code of json, enumerations and all other types that arrive as text.
 constexpr int textCodes[] = {dbText, dbJsonb, dbBit, dbVarBit, dbCidr, dbInterval, dbNone}, numericCodes[] = {dbNumeric};
 
 void AddDbTypes(PyObject* module) {

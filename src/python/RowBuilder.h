@@ -13,7 +13,7 @@ enum class TPythonCursorRowType : std::uint8_t { rtTuple, rtList, rtDict };
 
 // Turns the records of a result into Python rows. For each column one function, chosen here once, makes its values.
 //
-// Of what it runs nothing is Python code, apart from a garbage collection that the interpreter may choose to start.
+// No Python code runs meanwhile, apart from a garbage collection that the interpreter may choose to start.
 class RowBuilder {
 public:
     // `casts` has one item for each column, or is empty.
@@ -27,7 +27,7 @@ public:
     PyObject* BuildRow(Py_ssize_t record, TPythonCursorRowType type) const;
     PyObject* BuildRows(Py_ssize_t first, Py_ssize_t count, TPythonCursorRowType type) const;
 
-    // Builds the next tuples ahead of the fetch that wants them. False when one of them has to wait for it, to raise its error.
+    // Builds the next tuples ahead of the fetch that wants them. False when a row must wait for the fetch to raise its error.
     bool BuildEarly(std::size_t first, std::size_t last);
     bool IsOf(const std::shared_ptr<RecordStorage>& storage) const { return storage_ == storage; }
 

@@ -21,14 +21,14 @@ struct PgColumnInfo {
     bool IsNotNull = false;
     bool IsKey = false;       // part of the primary key
     bool IsIdentity = false;  // numbered by the server
-    bool IsComputed = false;  // always by the server: it takes no value
+    bool IsComputed = false;  // always set by the server: it takes no value
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 
 // All columns of the tables, in one query.
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables);
 
-// Reads them on a connection of its own, while the caller goes on.
+// Reads column infos on a connection of its own, while the caller goes on.
 class TPgExtFieldsInfoThread {
 public:
     explicit TPgExtFieldsInfoThread(const TPgSQLConnection& settings) { connection_.TakeSettings(settings); }
@@ -36,7 +36,7 @@ public:
     bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
     // Waits for the answer. Raises what made the query fail; without a request there are no columns.
     PgColumnInfos Take();
-    void Drop() { answer_ = {}; }  // nobody wants it any more
+    void Drop() { answer_ = {}; }  // nobody wants the answer any more
 
 private:
     TPgSQLConnection connection_;

@@ -23,7 +23,7 @@ constexpr const char* routinesSQL =
     " FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace"
     " JOIN pg_catalog.pg_type t ON t.oid = ANY (%s) WHERE %s ORDER BY %s, p.oid";
 
-// Another one after each change. Redshift has none.
+// The version of a routine: another one after each change. Redshift has none.
 constexpr const char* versionSQL = "ROW(p.oid, p.xmin, p.ctid)";
 
 enum Column {

@@ -17,7 +17,7 @@ struct PgRoutineParam {
     char Mode = 'i';    // i in, o out, b both, v variadic, t a column of the table that is returned
     std::uint32_t TypeOID = 0;
     std::string TypeName;  // as SQL text, with its schema
-    char Category = 0;     // of types, as in pg_type; P is a pseudo-type, which stands for any type that a value may have
+    char Category = 0;     // of the type, as in pg_type; P is a pseudo-type, which stands for any type that a value may have
 
     bool IsInput() const { return Mode == 'i' || Mode == 'b' || Mode == 'v'; }
     bool IsOutput() const { return !IsInput() || Mode == 'b'; }
@@ -33,7 +33,7 @@ struct PgRoutine {
     bool IsFunction = false;  // and no aggregate; older servers do not tell
     bool ReturnsSet = false;
     bool HasNamesake = true;  // the name may stand for another routine as well, or for a type
-    int Defaults = 0;         // how many of the last inputs have one
+    int Defaults = 0;         // so many inputs have one, counted from the last
     std::vector<PgRoutineParam> Params;
     PgRoutineParam Result;   // what a function without output parameters returns; its type is void when that is nothing
     PgRoutineParam Element;  // one item of the variadic parameter
@@ -46,17 +46,17 @@ struct PgRoutine {
 // newer ones.
 std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name);
 
-// The one with that number, from 1. Raises 'Stored procedure "schema"."name" not found'.
+// The routine with that number, from 1. Raises 'Stored procedure "schema"."name" not found'.
 const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
                             int number);
 
-// What the catalog said about the routines that a session calls, by their names. It holds as long as a plan may, since other
-// sessions may change them unseen, and is confirmed when this one has changed anything.
+// What the catalog said about the routines that a session calls, by their names. That holds as long as a plan may, since other
+// sessions may change routines unseen, and is confirmed when this session has changed anything.
 class KnownRoutines {
 public:
-    // nullptr when FindRoutines must be called. May ask the server whether they are unchanged. Valid until the next Remember.
+    // nullptr when FindRoutines must be called. May ask the server if the routines are unchanged. Valid until the next Remember.
     const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
-    // `changes`: what CountChanges() of the session was before they were found.
+    // `changes`: what CountChanges() of the session was before FindRoutines.
     void Remember(std::string_view name, std::uint64_t changes, std::vector<PgRoutine> routines);
 
 private:

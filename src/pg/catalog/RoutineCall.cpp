@@ -18,7 +18,7 @@ namespace {
 
 struct Suitable {
     const char* TypeName;                // of the best one
-    std::vector<std::uint32_t> Types;    // it comes first; the server turns it into the others by itself, in the order it prefers
+    std::vector<std::uint32_t> Types;    // the best one, then those that the server turns it into by itself, by preference
     std::vector<std::uint32_t> Casts{};  // into these only when it is told to
     char Category = 0;                   // others of this category will do
 };
@@ -157,7 +157,7 @@ private:
         return true;
     }
 
-    // The last inputs may have defaults. One that is an output as well still returns something.
+    // The last inputs may have defaults. An input that is an output as well still returns something.
     bool LeaveOut(const PgRoutineParam& param) {
         hasGap_ = true;
         if (param.IsOutput() && !routine_.ReturnsSet) call_.Items.push_back({.Param = &param, .IsPassed = false});

@@ -7,7 +7,7 @@
 #include "pg/catalog/Routine.h"
 #include "runtime/Variant.h"
 
-// A value for a call, by position or by name. A call has only one kind of them.
+// A value for a call, by position or by name. A call has values of one kind only.
 struct PgArgument {
     std::string Name;  // empty: by position
     Variant Value;
@@ -17,15 +17,15 @@ struct PgArgument {
 struct PgRoutineCall {
     struct Item {
         const PgRoutineParam* Param;  // the routine owns it
-        int Argument = -1;            // its index; -1 when there is none
+        int Argument = -1;            // index of the value; -1 when there is none
         bool IsPassed = true;         // appears in the call: it is no mere output, and no default is taken instead
-        bool IsNamed = false;         // because a parameter before it does not appear
-        bool IsElement = false;       // of the variadic parameter, which otherwise is the whole array
+        bool IsNamed = false;         // as `name => value`, because a parameter before it does not appear
+        bool IsElement = false;       // one item of the variadic parameter, and not the whole array
         std::string TypeName;         // to cast to; empty when the server must find out
     };
     const PgRoutine* Routine = nullptr;
     std::vector<Item> Items;  // without the inputs for which defaults are taken
-    bool HasSchema = true;    // in its text; else the search path finds it, as it would for the program
+    bool HasSchema = true;    // in the text; else the search path finds the routine, as it would for the program
 };
 
 // The call of the routine that takes these arguments, and whose types suit them best; among equals the first one.

@@ -2,6 +2,6 @@
 
 #include "data/convert/ConverterManager.h"
 
-// The converters between the common storage types, and those of a dtPgNumeric, which is found in the Cell that Source points at,
-// to all other numbers.
+// The converters between the common storage types, and from dtPgNumeric to all other numbers. Source of a dtPgNumeric points at
+// its Cell.
 const TConverterManager& GetPgConverters();

@@ -167,7 +167,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to) {
     if (!pair) return csInvalidDataMapping;
     const auto& cell = source.Value;
     const auto slice = cell.Kind == CellKind::Slice ? cell.Text() : std::string_view();
-    // Their slice is the stored value itself; converters of other slices want to know where it is.
+    // The slice of these types is the stored value itself; for other slices converters want a pointer to the string_view.
     const bool isImage = source.Type == dtFMTBCD || source.Type == dtGuid || source.Type == dtVariant;
     alignas(16) std::byte result[64] = {};
     constexpr int anyPrecision = 64;
@@ -320,7 +320,7 @@ Variant MappedColumn::Write(const Variant& given) {
     memory_->Clear();
     const auto own = field_->DataType;
     if (const auto family = FamilyOf(own); family == PgFamily::Moment || family == PgFamily::ServerMoment) {
-        // Texts without a pattern are best read by those who read them everywhere else.
+        // Without a pattern the field reads the text as it does without a rule.
         if (!given.IsText() || rule_.Format.empty()) return given;
         const auto text = given.ToText();
         const bool isTime = field_->SubDataType == dtPgTime || field_->SubDataType == dtPgTimeTZ;

@@ -11,8 +11,8 @@
 #include "pg/values/TimeStamp.h"
 #include "runtime/Variant.h"
 
-// The rule for a column; nullptr when there is none. A rule for the name wins over one for the type, and the own rules win over
-// the connection's. A rule to dtVariant asks for the value as it is, and so for nothing.
+// The rule for a column; nullptr when there is none. A rule for the name wins over one for the type, and `own` rules win over
+// the connection's. A rule to dtVariant leaves the value as it is, and counts as none.
 const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection);
 
 // Shows a column as the type that a mapping rule (a type cast) asks for, and takes values of that type for it. Made for each

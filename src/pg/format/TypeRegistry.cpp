@@ -178,7 +178,7 @@ TDataType TPgSQLTypes::GetStorageType(TDataType type, const PgFieldOptions& opti
     }
 }
 
-// Strings that may be long live elsewhere, or are memos.
+// Strings that may be long become memos.
 void TPgSQLTypes::SetStringType(PgFieldType& field, const PgFieldOptions& options) const {
     constexpr int maxLength = 65535, maxShortLength = 255, unboundedLength = 8191;
     const std::uint16_t subType = field.SubDataType;

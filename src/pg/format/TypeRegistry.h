@@ -46,19 +46,19 @@ public:
     // Runs a query on the connection, which is ready for one, and returns its rows as texts (empty for NULL).
     using CatalogQuery = std::function<std::vector<std::vector<std::string>>(const std::string& sql)>;
 
-    explicit TPgSQLTypes(const PgTypeOptions& options) : Options(options) {}  // which may change, and must outlive it
+    explicit TPgSQLTypes(const PgTypeOptions& options) : Options(options) {}  // may change, and must outlive this object
 
     const PgTypeOptions& Options;
 
     // Learns the kinds of all types in the list that are neither built in nor known yet, by one query or none. The members of
     // row types are read each time, because anybody may change them.
-    // Until then such a type is taken for text, which is what its values are anyway.
+    // A type that is not known yet is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
 
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);
-    // One that LookUp has read; nullptr for any other type.
+    // A row type that LookUp has read; nullptr for any other type.
     Ref<TObjectType> GetRowType(std::uint32_t oid) const;
 
     // The type's own code; 0 for a type that is only text to the driver.

@@ -7,7 +7,7 @@
 #include "pg/values/TimeStamp.h"
 #include "runtime/Variant.h"
 
-// Objects of the classes in pg/values, for those who want more than a cell.
+// Objects of the classes in pg/values, for code that wants more than a cell.
 
 // A null value of the class that stands for the type; nullptr when none does, as for integers and texts.
 Ref<TVkSharedObject> NewValueObject(TDataType type);
@@ -27,5 +27,5 @@ Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);
 
-// A value as such an object, and any other as what it is.
+// The value of a cell as the object of its class or, without a class, as PlainCellToVariant gives it.
 Variant CellToVariant(const Cell& cell, const TFieldDesc& field);

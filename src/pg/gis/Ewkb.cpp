@@ -34,7 +34,7 @@ private:
     }
     std::uint32_t ReadWord() { return LoadLE<std::uint32_t>(Take(sizeof(std::uint32_t))); }
 
-    // How many follow, of which each takes so many bytes or more.
+    // How many items follow, each of `itemSize` bytes or more.
     std::size_t ReadCount(std::size_t itemSize) {
         const std::size_t count = ReadWord();
         if (count > rest_.size() / itemSize) RaiseLength();

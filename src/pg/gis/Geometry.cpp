@@ -35,7 +35,7 @@ std::string Quoted(std::string_view text) {
     return text.size() <= maxLength ? std::string(text) : std::string(CutText(text, maxLength)) + "...";
 }
 
-// Where a curve that is not empty begins and ends. Like the server it meets others in X and Y alone.
+// Where a curve that is not empty begins and ends. As on the server, curves meet in X and Y alone.
 struct Place {
     double X, Y;
     bool operator==(const Place&) const = default;

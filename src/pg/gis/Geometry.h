@@ -31,7 +31,7 @@ constexpr std::size_t GetOrdinateCount(DimensionKind dimension) {
     return dimension == DimensionKind::XY ? 2 : dimension == DimensionKind::XYZM ? 4 : 3;
 }
 
-// A PostGIS geometry. Points and strings of points have ordinates, all others have items. With neither it is empty.
+// A PostGIS geometry. Points and strings of points have ordinates, all others have items. A geometry with neither is empty.
 struct TPgGisBaseGeom {
     GeometryKind Kind = GeometryKind::None;
     DimensionKind Dimension = DimensionKind::XY;  // the same in all items

@@ -12,7 +12,7 @@ TPgGisBaseGeom MakePoint(std::vector<double> ordinates, DimensionKind dimension)
     return point;
 }
 
-// A triangle is one ring, and its items are the points of that.
+// A triangle is one ring, and its items are the points of that ring.
 bool TPgGisEditor::HasPoints() const {
     return geometry_.Kind == LineString || geometry_.Kind == CircularString || geometry_.Kind == Triangle;
 }

@@ -4,8 +4,8 @@
 
 #include "pg/gis/Geometry.h"
 
-// Changes a geometry item by item: the points of a line or triangle, the rings of a polygon, the members of a collection. What
-// the geometry must not become is refused with an error, and changes nothing.
+// Changes a geometry item by item: the points of a line or triangle, the rings of a polygon, the members of a collection. A
+// change that would make the geometry invalid raises an error and has no effect.
 //
 //     TPgGisBaseGeom shape = value.Geometry();
 //     TPgGisEditor(shape).GetRing(0).SetItem(0, MakePoint({1, 2}));

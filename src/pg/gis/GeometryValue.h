@@ -13,9 +13,9 @@ public:
     explicit TPgGisGeometry(std::string_view text) { SetAsString(text); }
 
     const TPgGisBaseGeom& Geometry() const { return geometry_; }
-    // The same for who expects that kind: raises when there is another one, or null.
+    // The same, but raises when the geometry is of another kind, or null.
     const TPgGisBaseGeom& GetAs(GeometryKind kind) const;
-    void SetGeometry(TPgGisBaseGeom geometry);  // raises when it cannot be, and keeps the old one
+    void SetGeometry(TPgGisBaseGeom geometry);  // raises when `geometry` is invalid, and keeps the old one
 
     std::string GetAsString() const override;          // SRID=4326;POINT(1 2), or [null]
     void SetAsString(std::string_view text) override;  // the same, or what GetAsHex gives

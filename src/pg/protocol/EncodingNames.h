@@ -4,5 +4,5 @@
 
 class Encoding;
 
-// The encoding behind a server's name for it; nullptr when there is none here that carries the same characters.
+// The encoding behind a server's name for it; nullptr when the driver has none with the same characters.
 const Encoding* FindClientEncoding(std::string_view name);

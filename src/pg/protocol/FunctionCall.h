@@ -11,7 +11,7 @@ class SessionState;
 
 // Calls a function of the server by its OID, without SQL.
 std::optional<Bytes> CallFunction(SessionState& session, std::uint32_t function, std::span<const FunctionArgument> arguments);
-// All 32-bit integers; a NULL result is 0.
+// The same where all arguments and the result are 32-bit integers; a NULL result is 0.
 std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std::span<const std::int32_t> arguments);
 
 // Large objects: each operation is one round trip, inside a transaction. Failures are those of the server.

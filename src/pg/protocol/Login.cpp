@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int32_t ProtocolVersion30 = 196608;
 
-// Whoever sends more than that before the session begins only wants to keep us busy.
+// A server that sends more before the session begins only wants to keep us busy.
 constexpr int MaxMessages = 1000;
 
 constexpr std::string_view PlainScram = "SCRAM-SHA-256";
@@ -192,7 +192,7 @@ void TPgSQLLogin::ReadBackendKey(WireReader body) {
     secretKey_.assign(key.begin(), key.end());
 }
 
-// The next one that the login waits for; an error is raised.
+// The next message that the login waits for; an error is raised.
 ServerMessage TPgSQLLogin::ReadMessage() {
     const auto* given = FindClientEncoding(settings_.MessagesCharset);
     for (;;) {

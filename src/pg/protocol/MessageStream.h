@@ -56,30 +56,30 @@ public:
     TVkVio* Vio() const { return vio_.get(); }
     std::unique_ptr<TVkVio> TakeVio();
 
-    // Texts go out and come in with this encoding; UTF-8 unless the session speaks another one.
+    // Texts go out and come in with TextEncoding(): UTF-8 unless the session speaks another one.
     void FollowEncoding(std::string_view parameter, std::string_view value);  // when the server reports its client_encoding
     const Encoding& TextEncoding() const { return *encoding_; }
     std::string Decode(std::string_view text) const;
 
-    // Opens a message; its length is written when the returned guard goes out of scope. 0 is "no code byte".
+    // Opens a message; its length is written when the returned guard goes out of scope. `code` 0 writes no code byte.
     [[nodiscard]] OpenMessage Message(char code);
     ByteBuffer& Out() { return out_; }
-    void WriteString(std::string_view text);   // encoded, then a zero byte; a text that holds one itself raises
+    void WriteString(std::string_view text);   // encoded, then a zero byte; a text with a zero byte inside raises
     void WriteCString(std::string_view text);  // the same, always UTF-8: for start-up and passwords
     bool Flush(bool isSecret = false);         // one write; false when nothing was waiting. A failure raises EPgError
 
     ServerMessage ReadMessage();
     char ReadByte();  // the bare answer to an SSL request
-    // Of more than 64 KB. No login needs them.
+    // Messages of more than 64 KB, which no login needs.
     void AllowLongMessages() { allowsLong_ = true; }
-    // The data row just read, and those that have arrived behind it. Give the batch back when done with it.
+    // The data row just read, and those that have arrived behind it. Give the batch back to Consume.
     RowBatch RowsFrom(const ServerMessage& first) const;
     void Consume(const RowBatch& rows);
 
     bool HasBuffered() const { return position_ < end_; }
-    bool WouldWait();  // no whole message has arrived. It takes in what has, so earlier bodies are invalid afterwards
+    bool WouldWait();  // no whole message has arrived. Reads what is there, so earlier bodies are invalid afterwards
 
-    // A server that cannot even start a session answers with 'E' and a bare text. It is read as this code.
+    // A server that cannot even start a session answers with 'E' and a bare text. ReadMessage gives that answer this code.
     static constexpr char BareError = 'e';
 
 private:

@@ -39,10 +39,10 @@ public:
 
 using TPgErrors = std::vector<EPgError>;
 
-// The text of every request on a session that is gone, and of a connection that ends without a reason given.
+// The error of every request on a session that is gone, and of a connection that ends without a reason given.
 inline constexpr const char* ServerClosedConnection = "The server forcibly closed the connection";
 
-// Who runs COPY ... FROM STDIN without a loader.
+// The error of a COPY ... FROM STDIN that runs without a loader.
 inline constexpr const char* NoDataToCopy = "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader";
 
 // What the server sent makes no sense. Fatal, since nothing it says afterwards can be trusted.

@@ -11,7 +11,7 @@ enum class TransactionRole : std::uint8_t {
     None,
     Begins,
     Ends,
-    GoesOn,  // it ends one, or a part of it, and then another one is open
+    GoesOn,  // ends a transaction or a part of it, but leaves one open
 };
 
 // A statement for servers that take no values beside the text. All texts are in UTF-8 here.
@@ -19,7 +19,7 @@ struct PlainStatement {
     // hasEscapes: in plain 'texts' a backslash protects the quote behind it.
     PlainStatement(std::string text, bool hasEscapes);
 
-    // Puts literals in the place of $1, $2... Those in texts and comments are none.
+    // Puts literals in the place of $1, $2... A $1 in a text or comment is no marker.
     std::string WithValues(std::span<const std::string> literals) const;
 
     struct Marker {
@@ -33,9 +33,9 @@ struct PlainStatement {
     bool CanBeCursor = false;
 };
 
-// Literals that every server version reads. Those before 8.1 know no E'...'.
+// Literals that every server version reads. Versions before 8.1 know no E'...'.
 std::string TextLiteral(std::string_view text, bool knowsEscapeStrings);
 std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings);
 
-// Of a type that decides what an operator does with a value; "unknown" leaves it to the server.
+// The name of a type that decides what an operator does with a value. For others "unknown", which leaves that to the server.
 std::string_view GetTypeName(std::uint32_t typeOid);

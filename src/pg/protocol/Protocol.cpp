@@ -119,7 +119,7 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
                 if (Stream().WouldWait()) break;
             }
         }
-        // Its answer must not be left for the next request.
+        // The answer that StopListening has asked for must not be left for the next request.
         if (end()) {
             while (ReadWhileListening()) heard = true;
         }

@@ -11,9 +11,9 @@
 
 // One session with a server. Requests are made with PgRequest (Request.h).
 //
-// It waits for the server as long as a TimeLimit of the calling thread allows.
+// A session waits for the server as long as a TimeLimit of the calling thread allows.
 // After any failure the session is either ready for the next request or broken, and a broken one refuses every
-// request with "The server forcibly closed the connection". One thread uses it at a time.
+// request with "The server forcibly closed the connection". One thread uses a session at a time.
 class TPgSQLProtocol final : public SessionState {
 public:
     TPgSQLProtocol();
@@ -36,8 +36,8 @@ public:
 
     void SendClosesNow();  // before the session goes back to a pool
 
-    // Whether statements with a name stay for this session alone: the process that answers is the one that the server named at the
-    // login. A pooler has others. Asks the server once.
+    // Whether statements with a name stay for this session alone: the process that answers is the one that the server named at
+    // the login. Behind a pooler it is another one. Asks the server once.
     bool KeepsPlans();
 
     // A stem for cursor, statement and portal names that no other live session of this process uses.
@@ -47,7 +47,7 @@ public:
     bool Listen(int milliseconds);
     void StopListening();  // from any thread: ends the Listen under way, or else the next one
 
-    // Taken again by the record set and the loader while the command holds it.
+    // For requests that belong together. A record set holds the lock while its command takes it again.
     [[nodiscard]] std::unique_lock<std::recursive_mutex> Lock() { return std::unique_lock(mutex_); }
 
 private:
@@ -63,5 +63,5 @@ private:
     std::mutex listenMutex_;  // the three below
     bool isListening_ = false;
     bool stopWanted_ = false;  // before Listen was called
-    bool stopSent_ = false;    // while it waits: the server will answer, and that wakes it
+    bool stopSent_ = false;    // while Listen waits: the server's answer wakes it
 };

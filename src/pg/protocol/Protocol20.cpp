@@ -22,7 +22,7 @@ constexpr std::uint32_t LengthSize = 4;
 constexpr std::size_t MaxCommands = 1000;
 constexpr std::size_t MaxTextSize = 16 << 20;
 
-// What a newer server tells in the login and after each change. Others are not asked for: nobody reads them.
+// What a newer server tells in the login and after each change. Other parameters are not asked for: nobody reads them.
 constexpr const char* ParametersQuery =
     "SELECT name, setting FROM pg_catalog.pg_settings WHERE lower(name) IN "
     "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version', 'standard_conforming_strings', 'timezone')";
@@ -60,7 +60,7 @@ std::string MakeError(char code, std::string_view severity, std::string_view tex
     });
 }
 
-// The columns are told when they arrive.
+// Tells the session of no columns yet: they follow when the rows arrive.
 std::string DescribeParameters(const std::vector<std::uint32_t>& types) {
     const auto parameters = MakeMessage('t', [&](auto& out) {
         out.template AppendBE<std::uint16_t>(static_cast<std::uint16_t>(types.size()));
@@ -311,7 +311,7 @@ void TPgSQLProtocol20::AskForTypes(const Statement& statement) {
     Add({}, "DEALLOCATE " + name);
 }
 
-// One that is not known here is a cursor that the session has declared. Null: there is none.
+// An unknown name is that of a cursor that the session has declared. Null when there is no unnamed portal.
 TPgSQLProtocol20::Portal* TPgSQLProtocol20::FindPortal(const std::string& name) {
     const auto [found, isNew] = portals_.try_emplace(name);
     if (isNew && name.empty()) {
@@ -399,7 +399,7 @@ void TPgSQLProtocol20::Refuse(const std::string& reason) {
 }
 
 void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
-    // It does what SET does, which is seen by its answer.
+    // The function does what SET does, but only SET shows in an answer.
     if (question.Kind != Asked::Own && strcasestr(text.c_str(), "set_config")) asksForParameters_ = mayRevert_ = true;
     toServer_.AppendBE<char>('Q');
     AppendCString(toServer_, encoding_->Encode(text));
@@ -408,7 +408,7 @@ void TPgSQLProtocol20::Ask(Question question, const std::string& text) {
 
 // COPY ... FROM STDIN
 
-// The server stops at an end mark. It would take what follows for messages, whoever has written that.
+// The server stops at an end mark, and would take what follows for messages.
 void TPgSQLProtocol20::WriteCopy(std::string_view data) {
     for (const char c : data) {
         const bool endsLine = c == '\n' || c == '\r';
@@ -429,8 +429,8 @@ void TPgSQLProtocol20::EndCopy() {
     copyIn_ = false;
 }
 
-// There is no message for it. Without data the COPY ends well and has no effect; else only the end of the session undoes it, and
-// keeps commands behind it from running.
+// Protocol 2.0 has no message for it. Without data the COPY ends well and has no effect; else only the end of the session undoes
+// it, and keeps commands behind it from running.
 void TPgSQLProtocol20::GiveUpCopy() {
     if (copied_.HasData || question_->Commands.size() > 1) return End("Protocol 2.0 cannot take back the data of a COPY");
     EndCopy();
@@ -569,7 +569,7 @@ void TPgSQLProtocol20::ReadError(char code, WireReader& body) {
         if (!question_->Commands.empty()) {
             const auto& command = question_->Commands.front();
             toSession_.Append(command.Before);
-            // A COMMIT that fails has ended the transaction, unless the text was wrong. An answer tells.
+            // A COMMIT that fails has ended the transaction, unless the text was wrong. Only then our next question fails.
             asksForParameters_ |= command.Role == TransactionRole::Ends;
         }
     }

@@ -17,12 +17,12 @@ class Encoding;
 
 // Lets a session talk to a server of the old protocol 2.0: to the session this stream speaks 3.0, to the server 2.0.
 //
-// That protocol only has queries in plain text. So the values of a statement are written into its text as literals, and what a
-// request holds up to its Sync travels as one query, which the server runs as a whole or not at all. Columns are not known before
-// a statement runs, errors have no codes, and a limit of rows has no effect.
+// Protocol 2.0 only has queries in plain text. So the values of a statement are written into its text as literals, and what a
+// request holds up to its Sync travels as one query, which the server runs as a whole or not at all. Columns are not known
+// before a statement runs, errors have no codes, and a limit of rows has no effect.
 //
-// The server is asked one query at a time, and what the session writes meanwhile waits: behind one that asks for the data of a
-// COPY, the server would take the next query for these.
+// The server is asked one query at a time, and what the session writes meanwhile waits: behind a query that asks for the data of
+// a COPY, the server would take the next query for that data.
 class TPgSQLProtocol20 final : public TVkVio {
 public:
     explicit TPgSQLProtocol20(std::unique_ptr<TVkVio> server);  // connected, and nothing was said yet
@@ -42,14 +42,14 @@ private:
         std::vector<std::uint32_t> DeclaredTypes;
         std::string Columns;  // as the session was told last
     };
-    enum class From { Session, Us, Description };  // the last: our question for the types of parameters
+    enum class From { Session, Us, Description };  // Description: our question for the types of parameters
     // On its way to the server.
     struct Command {
         From Origin = From::Us;
         TransactionRole Role = TransactionRole::None;
-        std::shared_ptr<Statement> Source = nullptr;  // of one from the extended protocol
+        std::shared_ptr<Statement> Source = nullptr;  // of a command from the extended protocol
         bool IsDescribed = false;                     // the session asks for the columns
-        std::optional<std::uint32_t> Limit = {};      // of a FETCH; 0 is none
+        std::optional<std::uint32_t> Limit = {};      // of a FETCH; 0 is no limit
         std::string Before = {};                      // the answers to the messages in front of it
     };
     struct Portal {
@@ -63,7 +63,7 @@ private:
     struct Question {
         Asked Kind;
         std::deque<Command> Commands = {};  // not answered yet
-        std::string After = {};             // the answers to the messages behind them
+        std::string After = {};             // the answers to the messages behind the last command
         bool HasFailed = false;
     };
 
@@ -82,7 +82,7 @@ private:
     void AskForTypes(const Statement& statement);
     void Execute(WireReader body);
     void CloseNamed(WireReader body);
-    std::shared_ptr<Statement> FindStatement(const std::string& name);  // null when that was refused
+    std::shared_ptr<Statement> FindStatement(const std::string& name);  // refuses an unknown name, and returns null
     Portal* FindPortal(const std::string& name);
     void AskPart();
     void Sync();
@@ -122,19 +122,19 @@ private:
     std::map<std::string, std::shared_ptr<Statement>, std::less<>> statements_;
     std::map<std::string, Portal, std::less<>> portals_;
     std::uint64_t described_ = 0;          // statements
-    std::vector<std::string> closeLater_;  // cursors that may be gone, where an error harms nothing
+    std::vector<std::string> closeLater_;  // cursors that may be gone: closed where an error harms nothing
 
     // What the session has written since its last Sync
     std::string texts_;  // to be run together
     std::deque<Command> commands_;
-    std::string answers_;            // to the messages behind them
+    std::string answers_;            // to the messages behind the last command
     bool skipsToSync_ = false;       // something has failed
-    bool isRefused_ = false;         // and the server does not know it
+    bool isRefused_ = false;         // by us: the server does not know of the failure
     bool isOwnTransaction_ = false;  // around several parts
 
     std::string received_;  // from the server, up to the end of a message
     ByteBuffer toSession_;
-    std::size_t taken_ = 0;  // of that
+    std::size_t taken_ = 0;  // bytes of toSession_ that the session has read
     std::optional<Question> question_;
     std::size_t fieldCount_ = 0;
     char status_ = 'I';  // of the transaction, which the server does not tell

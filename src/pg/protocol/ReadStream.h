@@ -11,8 +11,8 @@ public:
     TPgSQLReadStream(SessionState& session, std::string portal) : session_(session), portal_(std::move(portal)) {}
     ~TPgSQLReadStream();  // closes the portal
 
-    // Asks for so many more rows and does not wait for them. Another request on the session takes them in first; what fails
-    // is raised by the next ReadRows.
+    // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first; the next
+    // ReadRows raises what has failed.
     void StartReading(int count);
 
     // Hands over the next rows, fewer than `count` only at the end.
@@ -30,6 +30,6 @@ private:
     std::optional<PgRequest> request_;  // for the next rows
     bool hasMore_ = true;               // the portal has rows that nobody has asked for
     ByteBuffer rows_;                   // as the server sent them
-    std::size_t taken_ = 0;             // bytes of them that were handed over
-    int rowCount_ = 0;                  // of the others
+    std::size_t taken_ = 0;             // bytes of rows_ that were handed over
+    int rowCount_ = 0;                  // rows in rows_ that were not
 };

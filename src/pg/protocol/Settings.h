@@ -21,7 +21,7 @@ struct PgSettings : ConnectionSettings {
     bool RedshiftMode = false;
 
     TSSLMode SSLMode = TSSLMode::smDisable;
-    // Without a choice these two follow the mode: who asks for a check of the certificate gets all of it.
+    // Without a choice these two follow SSLMode: the modes that verify the certificate check all of it.
     std::optional<bool> IgnoreServerCertificateValidity;
     std::optional<bool> IgnoreServerCertificateConstraints;
 
@@ -29,7 +29,7 @@ struct PgSettings : ConnectionSettings {
 
     bool operator==(const PgSettings&) const = default;
 
-    // Such a server of its own kind speaks 3.0 only.
+    // A server for WireCompatibleMode speaks 3.0 only.
     bool SpeaksProtocol20() const { return ProtocolVersion == TProtocolVersion::pv20 && !TypeOptions.WireCompatibleMode; }
 
     // The way to the server, with whatever depends on several settings worked out.

@@ -23,5 +23,5 @@ private:
     int fieldCount_ = 0;
 };
 
-// Of several statements the last result with columns.
+// Several statements give the last result with columns.
 TPgSQLResultSet QueryText(SessionState& session, std::string_view query);

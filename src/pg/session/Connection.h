@@ -19,18 +19,18 @@
 //     connection.Settings.Username = "alice";
 //     connection.Connect();
 class TPgSQLConnection final : public TVkConnection {
-    const std::shared_ptr<PgSession> ownSession_ = std::make_shared<PgSession>();  // first: OnNotice is a part of it
+    const std::shared_ptr<PgSession> ownSession_ = std::make_shared<PgSession>();  // first: OnNotice refers to it
 
 public:
     TPgSQLConnection();
     ~TPgSQLConnection() override;
 
-    // They count from the next Connect on, the type options from the next statement on.
+    // Settings count from the next Connect on, their TypeOptions from the next statement on.
     PgSettings Settings;
 
     std::int64_t LastInsertOID = 0;  // of the last statement
 
-    // These change an open session at once.
+    // These three change an open session at once.
     void SetSchema(std::string_view names);  // an empty search path becomes public
     void SetCharset(std::string_view name);
     void SetProtocolVersion(TProtocolVersion version);  // closes a session that speaks another one
@@ -38,17 +38,17 @@ public:
     void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
     void Connect() override;
-    // Shares the open session of another connection, which keeps it: Disconnect only gives it back, and it is lost when its owner
-    // closes it. One thread uses the two.
+    // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
+    // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
     void Disconnect() override;
-    bool GetConnected() const override { return connected_; }  // also when the session was lost meanwhile
+    bool GetConnected() const override { return connected_; }  // stays true when the session is lost
     void Ping() override;
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
 
-    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Nobody waits for that
-    // until the session is used again. Whoever does so calls Connect first: when the reset has failed, it opens a new session.
+    // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
+    // later: call Connect before the session is used again. That opens a new session when the reset has failed.
     void ResetSession();
     bool IsResetting() const { return reset_ != nullptr; }
     bool LooksOpen() noexcept;  // false when the session is known to be lost, or its reset to have failed. Never waits
@@ -56,11 +56,11 @@ public:
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
     TPgSQLTypes& GetTypes() { return known_->Types; }
-    // In plain 'texts' a backslash protects the quote behind it. The server says so; any thread may ask.
+    // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyUnitKnown() const { return known_->MoneyUnit.has_value(); }
-    void ReadMoneyUnit();  // for these settings, from the server
+    void ReadMoneyUnit();  // from the server, for GetCodecSettings
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
@@ -95,13 +95,13 @@ private:
     std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
-    std::unique_ptr<PgRequest> reset_;  // which nobody has waited for yet
+    std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
 };
 
-// Runs queries on the connection while it is ready for one.
+// Runs the queries of TPgSQLTypes on the connection.
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection);
 
-// Learns from the catalog what types of the user's own are. It asks only about those that are new.
+// Learns from the catalog what types of the user's own are. Asks only about types that are new to the connection.
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids);

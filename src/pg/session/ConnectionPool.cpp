@@ -22,7 +22,7 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     connection.AutoCommit = true;
     if (connection.IsResetting()) return;  // nobody has used it
 
-    // Its user waits. A server that takes longer is not worth it.
+    // The program waits for this. A server that takes longer is not worth it.
     const TimeLimit limit(Deadline(5000));
     auto& protocol = connection.GetProtocol();
     auto& transaction = connection.GetInternalTransaction();

@@ -7,8 +7,8 @@
 // of such a text must not be kept. In doubt the answer is true.
 bool NamesTheMoment(std::string_view sql);
 
-// Whether the statement is a SET on which the meaning of no text depends: that of a time limit, or of a variable that only the
-// program's own functions read. In doubt the answer is false.
+// Whether the statement is a SET that changes the meaning of no text, such as one for a time limit, or for a variable that only
+// the program's own functions read. In doubt the answer is false.
 bool SetsNoMeaning(std::string_view sql);
 
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true.

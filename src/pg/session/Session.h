@@ -12,7 +12,7 @@
 
 class TPgSQLTransaction;
 
-// One login at a server, and what the server says by itself. Connections may share it.
+// One login at a server, and what the server says by itself. Connections may share a session.
 struct PgSession {
     TPgSQLProtocol Protocol;
     CodecSettings Codec;
@@ -29,5 +29,5 @@ struct PgKnowledge {
     KnownStatements Statements;
     KnownRoutines Routines;
     TPgSQLTypes Types;
-    std::optional<std::int32_t> MoneyUnit;  // the smallest parts of an amount of 1: cents, but also yen
+    std::optional<std::int32_t> MoneyUnit;  // what an amount of 1 travels as: 100 cents, but 1 yen
 };

@@ -78,11 +78,11 @@ void TPgSQLConnection::ResetSession() {
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");
     reset_->Start();
-    // The next user's first text is read before anybody waits for the answer.
+    // The next user's first text is parsed before the answer is read, so the meaning of a backslash must be right by now.
     if (protocol.IsBroken() || session_->HasEscapesInTexts != hadEscapes_) FinishReset();
 }
 
-// Nothing is asked of a session that is still as its last user left it.
+// A session whose reset fails is still as its last user left it, and is closed.
 void TPgSQLConnection::FinishReset() {
     const auto reset = std::exchange(reset_, nullptr);
     if (!reset) return;
@@ -109,7 +109,7 @@ bool TPgSQLConnection::LooksOpen() noexcept {
 }
 
 // The protocol follows by itself, also when a statement changes the encoding.
-// One that is not known here would garble texts: then the server converts to UTF-8.
+// An encoding that is not known here would garble texts: then the server converts to UTF-8.
 std::string_view TPgSQLConnection::GetWantedEncoding() const {
     const auto& name = Settings.Charset;
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";

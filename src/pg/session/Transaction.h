@@ -16,29 +16,29 @@ public:
     TPgSQLTransaction(TPgSQLConnection& connection, const std::shared_ptr<PgSession>& session)
         : connection_(connection), session_(session) {}
 
-    // Also when BEGIN still waits, and when the session was lost before the end of its transaction.
+    // True also when BEGIN still waits, and when the session was lost before the end of its transaction.
     bool GetInTransaction() const override;
 
     void StartTransaction() override;
-    // BEGIN travels with the next statement. Nothing when a transaction is open.
+    // BEGIN travels with the next statement. Does nothing when a transaction is open.
     void StartWithNextRequest();
-    // What a statement does before it runs: with AutoCommit off it begins a transaction, unless one is open. When it did so and
-    // fails, that transaction has no reason to stay.
+    // Called before a statement runs: with AutoCommit off this begins a transaction, unless one is open, and returns true.
+    // StatementFailed then undoes that transaction.
     bool BeginStatement();
     void StatementFailed(bool hasBegun) noexcept;
-    void StatementDone() { waitingBegin_.clear(); }  // also when it has ended the transaction that it began
-    // Every statement's request takes along what waits, as its first message.
+    void StatementDone() { waitingBegin_.clear(); }  // also when the statement has ended the transaction that it began
+    // Every statement's request takes along the BEGIN that waits, as its first message.
     void AddBegin(PgRequest& request);
-    void SendBegin();  // for other requests: by itself
+    void SendBegin();  // for other requests: sends that BEGIN by itself
 
     void Commit() override;                      // raises when the server undid the transaction instead
-    [[noreturn]] static void RaiseRolledBack();  // to whoever wanted to commit
+    [[noreturn]] static void RaiseRolledBack();  // for a commit that became a rollback
     void Rollback() override;
     void Savepoint(std::string_view name) override;
     void ReleaseSavepoint(std::string_view name) override;
     void RollbackToSavepoint(std::string_view name) override;
 
-    // Takes part in the transaction that another connection has open. Its end is left to that one.
+    // Takes part in the transaction that `source` has open, and leaves its end to `source`.
     void AssignConnect(const TPgSQLTransaction& source);
     void SessionClosed();
 

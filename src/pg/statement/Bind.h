@@ -12,17 +12,17 @@
 inline constexpr int MaxParameters = 65535;  // of one statement
 
 // Writes the values of a command into Bind messages, each in the form that its parameter's type takes best.
-// What it is made of must outlive it.
+// All arguments of the constructor must outlive the binder.
 class ParamBinder {
 public:
-    // Types are those of the server's parameters. Only where the server was asked just now are they sure to be, and take values
-    // in the binary format.
+    // `types` are those of the server's parameters. They are sure only when the server was asked just now; only then values
+    // travel in the binary format.
     ParamBinder(const TParamDescs& params, std::span<const int> bound, std::span<const std::uint32_t> types, bool areSure,
                 const CodecSettings& settings)
         : params_(params), bound_(bound), types_(types), areSure_(areSure), settings_(settings) {}
     ParamBinder(const ParamBinder&) = delete;
 
-    // With the values of `rows` items of the parameter arrays, one item's behind the other's.
+    // Adds a Bind with the values of `rows` items of the parameter arrays, item after item.
     void Bind(PgRequest& request, std::string_view portal, std::string_view statement,
               std::span<const std::int16_t> resultFormats, int item, int rows = 1);
 

@@ -7,8 +7,8 @@
 
 class TPgSQLConnection;
 
-// While it lives, parameters that were given blobs have what the server is sent for them: the content, or the OID of a large
-// object, whose changes have then been stored.
+// While this object lives, parameters that were given blobs have what the server is sent for them: the content, or the OID of a
+// large object, whose changes have then been stored.
 class BlobParams {
 public:
     BlobParams(const TParamDescs& params, TPgSQLConnection& connection);

@@ -45,7 +45,7 @@ public:
     void ExecuteBatch(int iterations, int offset = 0) override;
     void BreakExec() override;
 
-    // Makes this a call of the routine, and returns its text. "name:2" is the second routine of that name.
+    // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
     // index of its argument, -1 for one that has none.

@@ -4,8 +4,8 @@
 
 #include "sql/ParsedSql.h"
 
-// An INSERT of one row that repeats its row, for statements where ParsedSql::CanRepeatValues. Lists of rows are several times
-// faster than single ones.
+// An INSERT of one row can insert a list of rows when ParsedSql::CanRepeatValues. Lists are several times faster than single
+// rows.
 
 inline constexpr int MaxListRows = 100;      // beyond that there is nothing more to gain
 inline constexpr int WorthwhileRows = 1000;  // sending fewer rows one by one takes less than to ask whether they may be lists
@@ -15,5 +15,5 @@ int GetListRows(const ParsedSql& insert);  // no more than the parameters allow
 // VALUES ($1, $2),($3, $4): the markers go on counting from row to row.
 std::string RepeatValues(const ParsedSql& insert, int rows);
 
-// Asks whether a list does to the table what its rows do one by one: one row with a boolean, or none.
+// The question whether a list does to the table what its rows do one by one. The answer is one row with a boolean, or none.
 std::string GetListQuestion(const ParsedSql& insert);

@@ -114,7 +114,7 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         CommandResult declared;
         command_.Run(declared, {.Cursor = name});
     } catch (const EPgError& error) {
-        // By itself the text may work, or have its errors where they are.
+        // Without DECLARE in front the text may work, or have its errors at the right position.
         const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42");
         if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
         return false;
@@ -147,7 +147,7 @@ void TPgSQLRecordSet::InternalOpen() {
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
 }
 
-// Reads the rows of a cursor that the command, a call, has opened. The next time it is called again.
+// Reads the rows of a cursor that the command, a call, has opened. Afterwards the command is that call again.
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();

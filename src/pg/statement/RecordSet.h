@@ -32,16 +32,16 @@ public:
 
     PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
 
-    // With FetchAll off: how many rows the server sends while the program works on those before. 0 is as many as it reads at a
-    // time, at most 50; below 0 none.
+    // With FetchAll off: how many rows the server sends while the program works on the rows before. 0 stands for FetchRows, at
+    // most 50; below 0 for none.
     int ReadAheadCount = 0;
 
     // With FetchAll off: the rows can be read on after the end of the transaction. The server stores them all for that, as it
-    // does for whoever reads in blocks without a transaction.
+    // does when rows are read in blocks without a transaction.
     bool WithHold = false;
 
-    // Results of the same statement have the same fields, which nobody may change then. Nor do they know which tables they come
-    // from: another session may have replaced those.
+    // Results of the same statement have the same fields, which nobody may change then. Nor do the fields know which tables they
+    // come from: another session may have replaced the tables.
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }
@@ -50,7 +50,7 @@ public:
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
     // after the other, and the last one's rows stay.
     void Execute(int iterations = 1) override;
-    std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all of them
+    std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all iterations
 
     // Fields are shown, and written, as these rules or those of the connection say.
     TVkMapRules MapRules{PgDBTypeInfos};
@@ -77,8 +77,8 @@ public:
     bool ReturnsRows() const override { return returnsRows_; }
     void BreakFetch() override { breakFetch_ = true; }
 
-    // Called in Execute while the server is awaited and at least a thousand new records are complete: those from `first` up
-    // to, not including, `last`. It must not use the connection. What it was not told of is complete after Execute.
+    // Called in Execute while the server is awaited and many new records are complete: those from `first` up to, not including,
+    // `last`. The function must not use the connection. Records that it was not told of are complete after Execute.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
 
 private:
@@ -110,9 +110,9 @@ private:
 
     TPgSQLCommand command_;
     std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
-    std::unique_ptr<RowReader> reader_;                   // that reads them
+    std::unique_ptr<RowReader> reader_;                   // reads the rows of stream_
     RowLayout layout_;                                    // of the last result, when SharesFields
-    mutable std::weak_ptr<RecordStorage> mappedRecords_;  // that have the fields of the next
+    mutable std::weak_ptr<RecordStorage> mappedRecords_;  // for which mappings_ were made
     mutable std::vector<std::unique_ptr<MappedColumn>> mappings_;
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;

@@ -13,7 +13,7 @@ int CompareNumerics(const Cell& a, const Cell& b) {
     left.ReadWire(a.Text());
     right.ReadWire(b.Text());
     const bool leftIsNaN = left.Sign == TPgNumeric::NaN, rightIsNaN = right.Sign == TPgNumeric::NaN;
-    if (leftIsNaN || rightIsNaN) return Order(leftIsNaN, rightIsNaN);  // it comes last
+    if (leftIsNaN || rightIsNaN) return Order(leftIsNaN, rightIsNaN);  // NaN comes last
     const auto order = Compare(left, right);
     return (order > 0) - (order < 0);
 }
@@ -29,7 +29,7 @@ int CompareIntervals(const Cell& a, const Cell& b) {
 // Times with a zone count in UTC.
 std::int64_t TimeOf(const Cell& cell) { return cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}; }
 
-// Also those beyond what the fields of a time stamp hold have their place.
+// Where a time stamp comes in the order, also beyond the years that its packed fields hold.
 std::pair<int, std::int64_t> PlaceOf(const Cell& cell) {
     if (cell.Integer >= 0) return {0, cell.Integer};
     const auto ticks = UnpackFarTicks(cell.Integer);
@@ -54,7 +54,7 @@ int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, c
         case PgFamily::Integer:
             return Order(a.Integer, b.Integer);
         default:
-            // The others have no order that people would miss.
+            // Other types have no order that people would miss.
             return CompareBinary(a.Text(), b.Text(), options);
     }
 }

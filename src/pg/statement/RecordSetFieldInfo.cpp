@@ -25,7 +25,7 @@ public:
     // -1 when there is no such table, or when nobody knows which one is meant.
     int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) const {
         const auto item = GetItem(field.ActualFieldNo);
-        // Of two tables that have a column of that name the server would not take it without a prefix.
+        // If two tables had a column of that name, the server would not take the name without a prefix.
         const bool isClear = !item.Table.empty() || item.Name == column.Name || !subqueryNames_.contains(column.Table);
         int found = -1;
         for (std::size_t i = 0; isClear && i < Tables.size(); ++i) {
@@ -77,7 +77,7 @@ void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     field.Required = column.IsNotNull && !field.AutoIncrement;
 }
 
-// A part of a key tells nothing apart.
+// A part of a key does not identify a record, so its columns do not count as a key.
 void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const PgColumnInfos& columns) {
     std::map<int, std::set<std::int16_t>> found;  // columns of the key, by table
     const auto originOf = [&](const auto& field) -> auto& {

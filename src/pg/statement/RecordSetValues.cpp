@@ -36,7 +36,7 @@ Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& 
 
 namespace {
 
-// What has no other form is a day count, and a time of day has the date that filters give to those without one.
+// Years beyond a TSQLTimeStamp become a day count. A time of day gets the date that filters give to times without one.
 Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
     if (moment.IsInfinite()) return DateTime{moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL};
     const bool isTime = dynamic_cast<const TPgTime*>(&moment);

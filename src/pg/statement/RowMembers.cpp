@@ -59,7 +59,7 @@ void RowMembers::Read(Cell* cells, Arena& memory) const {
 }
 
 void RowMembers::Read(const Cell* columns, Cell* cells, Arena& memory) const {
-    // Nobody's place lies before his column's.
+    // No column moves towards the front, so from the last to the first none overwrites another.
     for (auto column = columns_.size(); column-- > 0;) cells[columns_[column]] = columns[column];
     Read(cells, memory);
 }

@@ -11,7 +11,7 @@
 // programs can use it by its path: address.city
 class RowMembers {
 public:
-    // Adds their fields.
+    // Adds the fields of all members.
     static void Describe(TFieldDescs& fields);
 
     // For fields that Describe has seen.
@@ -20,9 +20,9 @@ public:
     bool IsEmpty() const { return rows_.empty(); }
     // Fills the cells of the members from those of their columns.
     void Read(Cell* cells, Arena& memory) const;
-    // The same for a record that has a cell for each column only, which may be the record to fill.
+    // The same from `columns`, which has a cell for each column only. `cells` may be the same record.
     void Read(const Cell* columns, Cell* cells, Arena& memory) const;
-    // Writes the new text of a member into the rows that hold it. All others keep the text that the server gave them.
+    // Writes the new text of a member into the rows that hold it. All other members keep the text that the server gave them.
     static void Write(const TFieldDescs& fields, const TFieldDesc& member, std::optional<std::string> text, Cell* cells,
                       Arena& memory);
 

@@ -32,7 +32,7 @@ void RowReader::ReadSettings() {
     settings_.TrimFixedChar &= options_.TrimFixedChar;
 }
 
-// What the statements of a script have set, the server tells when all have run, but nothing of what is as before by then.
+// The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
 void RowReader::ReadLaterSettings() {
     ReadSettings();
     if (settings_.DateStyle == TDateStyle::dsISO) return;
@@ -103,7 +103,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
     return true;
 }
 
-// What a type of the database's own is may change.
+// Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
     if (!Layout || !laterFields_.empty() || !std::ranges::all_of(columns, isBuiltIn)) return;

@@ -15,7 +15,7 @@
 #include "pg/statement/RowMembers.h"
 #include "pg/values/CodecSettings.h"
 
-// What a description of columns comes to. When the next one is the same, and so are the options, its result takes it over.
+// What a description of columns comes to. The next result takes the layout over when its description and options are the same.
 struct RowLayout {
     TPgSQLItemDescs Columns;
     PgFieldOptions Options;
@@ -34,24 +34,24 @@ public:
     RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
               const std::atomic<bool>& canceled);
 
-    // Where the layout is kept from one result to the next; nullptr when their fields may be changed.
+    // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
 
-    // Those of the record set, next to the connection's.
+    // The mapping rules of the record set; the connection has its own.
     const TVkMapRules* MapRules = nullptr;
 
-    // What runs, when it has several statements.
+    // The text that runs, when it has several statements.
     std::shared_ptr<const ParsedSql> Script;
 
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
-    // Asked now and then while rows arrive. After the first yes those that still come are dropped.
+    // Asked now and then while rows arrive. After the first yes, rows that still come are dropped.
     std::function<bool()> OnCheckCancel;
     bool IsCanceled() const { return dropsRows_; }
 
-    // Rows follow when the server describes a result. Row types may have other members by then.
+    // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
     void Restart() override;
@@ -88,7 +88,7 @@ private:
     std::size_t untoldSize_ = 0;           // of the rows since
     bool dropsRows_ = false;
     bool hasRun_ = false;          // a statement of the script did
-    bool settingsFollow_ = false;  // those of the rows, which an earlier statement may have changed
-    bool changesBehind_ = false;   // a later one may have, too
+    bool settingsFollow_ = false;  // are read behind the rows: an earlier statement may have changed them
+    bool changesBehind_ = false;   // a later statement may have changed settings, too
     std::uint64_t changes_ = 0;    // of the session, when the rows began
 };

@@ -18,7 +18,7 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
-// Takes the text up to the comma or the bracket that ends the element, and leaves that in front.
+// Takes the text up to the comma or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text) {
     bool isQuoted = false;
     int depth = 0;

@@ -7,7 +7,7 @@
 #include "data/SharedObject.h"
 #include "runtime/Variant.h"
 
-// An array by its elements, from 1 on. Those that were read are texts as they stand in the array: NULL, "a, b" with its
+// An array by its elements, from 1 on. Elements that were read are texts as they stand in the array: NULL, "a, b" with its
 // quotes, and {1,2} for a part of an array with more dimensions.
 class TPgArray final : public TVkSharedObject {
 public:

@@ -6,14 +6,14 @@
 
 #include "data/SharedObject.h"
 
-// Also NaN, Infinity and -Infinity, as the server spells them.
+// Reads a float as the server spells it, also NaN, Infinity and -Infinity.
 double ParseServerFloat(std::string_view text);
 
 // The server's geometric values.
 
 class TPgGeometric : public TVkSharedObject {
 public:
-    // `digits` significant ones; 0 for the fewest that read back equal.
+    // With `digits` significant digits; 0 stands for the fewest that read back equal.
     virtual std::string ToText(int digits) const = 0;
     std::string GetAsString() const final { return ToText(15); }
     std::string GetServerText() const override { return ToText(0); }

@@ -11,7 +11,7 @@
 namespace {
 
 struct Unit {
-    std::string_view Prefix;  // the shortest that tells it from those below
+    std::string_view Prefix;  // the shortest that tells the unit from those below
     std::int32_t Months;
     std::int32_t Days;
     double Seconds;

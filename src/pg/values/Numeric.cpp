@@ -253,7 +253,7 @@ int SignOf(const TPgNumeric& value) {
     return isZero ? 0 : value.Sign == TPgNumeric::Negative ? -1 : 1;
 }
 
-// Both are not zero.
+// Neither value is zero.
 std::strong_ordering CompareMagnitude(const TPgNumeric& a, const TPgNumeric& b) {
     const auto firstGroup = [](const TPgNumeric& value) {
         return std::find_if(value.Digits.begin(), value.Digits.end(), [](std::uint16_t group) { return group != 0; });

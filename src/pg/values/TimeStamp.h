@@ -19,7 +19,7 @@ std::int32_t EncodePgDate(const DateTimeFields& date);
 std::int64_t EncodePgTime(const DateTimeFields& time);
 DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks);
 
-// Moves a finite pair by less than a day.
+// Moves a finite time stamp by less than a day.
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
 
 // Date, time and time stamp as objects, for values beyond what a DateTime holds: 4714 BC to the year 294276, and infinity.
@@ -35,7 +35,7 @@ public:
 
     virtual DateTime GetAsDateTime() const = 0;
     virtual void SetAsDateTime(DateTime value) = 0;
-    // What the record cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999.
+    // A value that a TSQLTimeStamp cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999.
     virtual TSQLTimeStamp GetAsSQLTimeStamp() const = 0;
     virtual void SetAsSQLTimeStamp(const TSQLTimeStamp& value) = 0;
 };

@@ -89,7 +89,7 @@ enum PgDatabaseType : std::uint16_t {
     dbSparseVec = 571,
 };
 
-// As catalog queries return them; 0 for any other text.
+// An OID as catalog queries return it; 0 for any other text.
 std::uint32_t ToOid(std::string_view text);
 
 // The provider's storage types (switch over std::uint16_t, since TDataType does not list them), and what a cell holds for each.
@@ -178,7 +178,7 @@ inline constexpr std::int64_t PgMinusInfinity = std::numeric_limits<std::int64_t
 constexpr bool IsInfiniteTicks(std::int64_t ticks) { return ticks == PgInfinity || ticks == PgMinusInfinity; }
 inline constexpr std::int64_t PgDayTicks = 86'400'000'000;  // microseconds of a day
 
-// Any number of them as whole days and a time of day.
+// Any number of microseconds as whole days and a time of day.
 struct DaysAndTicks {
     std::int32_t Days;
     std::int64_t Ticks;

@@ -18,7 +18,7 @@ namespace {
                         "\". With the DateStyle ISO the server writes a number instead");
 }
 
-// It lasts until the next one.
+// A period lasts until the next one starts.
 struct Period {
     std::int64_t Start;  // seconds since 1970, UTC
     int Offset;

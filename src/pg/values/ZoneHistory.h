@@ -5,7 +5,7 @@
 #include <string_view>
 
 // In most date styles the server writes "CST" behind a time, which is one thing in China and another in America, and in Dublin
-// the IST of 1916 is not that of today. What it means follows from the time zone of the session and the time itself.
+// the IST of 1916 is not that of today. What a name means follows from the time zone of the session and the time itself.
 //
 // Returns seconds east of UTC. The time is local, in seconds since 1970. Raises EConvertError when the time zone
 // database of this machine does not tell, and for a time that came twice under one name.

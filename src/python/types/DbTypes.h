@@ -17,6 +17,6 @@ PyRef NewDbType(const char* name, std::span<const int> codes, std::span<const in
 // The base of all types that stand for the server's own values.
 extern PyTypeObject SpecificType;
 
-// The numbers that no int is. There is one object of each.
+// Numbers that an int cannot be. There is one object of each type.
 extern PyTypeObject NaNType, InfinityType, NegInfinityType;
 extern PyObject *NaNObject, *InfinityObject, *NegInfinityObject;

@@ -181,7 +181,7 @@ bool Holds(const TPgNumeric& a, const TPgNumeric& b, int operation) {
     }
 }
 
-// decimal.Decimal, or nothing: who has not imported the module has no such value.
+// decimal.Decimal, or nothing: a program that has not imported the module has no such value.
 PyRef FindDecimal() {
     const PyRef name = NewText("decimal"), module(PyImport_GetModule(name.Get()));
     if (module) return Check(PyObject_GetAttrString(module.Get(), "Decimal"));

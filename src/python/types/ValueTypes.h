@@ -13,5 +13,5 @@
 using ValueMaker = PyObject* (*)(std::string_view slice);
 ValueMaker FindValueMaker(TDataType type);  // nullptr for types without a class here
 
-// What is bound for such a value. It reads back equal.
+// What a parameter sends for such a value. The server returns an equal one.
 Variant SpecificToVariant(PyObject* value);
