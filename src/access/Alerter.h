@@ -18,8 +18,8 @@ public:
     std::function<void(const std::string& name, std::int32_t processId, const std::string& message)> OnEventExtra;
 
     virtual void SendEvent(std::string_view name, std::string_view message) = 0;
-    virtual void Start() = 0;  // nothing when active
-    virtual void Stop() = 0;   // nothing when not active
+    virtual void Start() = 0;  // does nothing when active
+    virtual void Stop() = 0;   // does nothing when not active
     bool GetActive() const { return active_; }
 
 protected:

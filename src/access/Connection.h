@@ -13,7 +13,7 @@
 #include "net/Transport.h"
 #include "runtime/Sync.h"
 
-// The session was lost and is open again: what was asked of it may be repeated.
+// The session was lost and is open again. With AllowRetry, what was asked of it may be repeated.
 class EFailOver : public Exception {
 public:
     explicit EFailOver(bool allowRetry) : Exception(""), AllowRetry(allowRetry) {}
@@ -24,13 +24,13 @@ public:
 struct ErrorReaction {
     int Attempt = 0;          // how often reconnecting has failed
     bool Retry = false;       // connect again
-    bool FailOver = false;    // and tell the caller so, by EFailOver
-    bool AllowRetry = false;  // its AllowRetry
+    bool FailOver = false;    // then tell the caller so, by EFailOver
+    bool AllowRetry = false;  // what EFailOver::AllowRetry says
 };
 
-// A connection to a database server. The provider has its settings, and opens and closes the session.
+// A connection to a database server. The provider, a subclass for one kind of server, has the settings and opens the session.
 //
-// One thread uses it at a time; those that share it hold its mutex meanwhile. Only CancelQuery needs no mutex.
+// One thread uses a connection at a time; threads that share it hold Mutex meanwhile. Only CancelQuery needs no mutex.
 class TVkConnection {
 public:
     virtual ~TVkConnection() = default;
@@ -43,17 +43,17 @@ public:
     // can only be dropped, and every request on it fails.
     bool IsInherited() const { return forkMark_.Inherited(); }
 
-    TransportHandlers Handlers;  // one that is missing makes a connection that needs it fail
+    TransportHandlers Handlers;  // a connection that needs a missing one fails
     TVkMapRules MapRules;        // how columns are read
 
     // Off: a statement outside a transaction begins one. Any thread may change it; it counts from the next statement on.
     std::atomic<bool> AutoCommit = true;
 
-    virtual void Connect() = 0;     // nothing when connected
+    virtual void Connect() = 0;     // does nothing when connected
     virtual void Disconnect() = 0;  // any number of times; an open transaction is undone
     virtual bool GetConnected() const = 0;
     virtual void Ping() = 0;                   // raises when the session is lost
-    virtual bool CheckIsValid() noexcept = 0;  // the same as an answer
+    virtual bool CheckIsValid() noexcept = 0;  // whether Ping succeeds
     virtual void CancelQuery() = 0;            // from any thread: ends the statement under way, if there is one
 
     virtual TVkTransaction& GetInternalTransaction() = 0;
@@ -67,9 +67,9 @@ public:
     // Called with every failure of the session. Without a handler nothing is retried.
     std::function<void(const std::exception& failure, ErrorReaction& reaction)> OnError;
     std::function<void()> OnReconnected;
-    std::function<void()> OnConnectionLost;  // the handler gave up
+    std::function<void()> OnConnectionLost;  // OnError gave up reconnecting
 
-    // Lets the handler reconnect, and returns for the caller to raise the failure; or raises EFailOver.
+    // Reconnects if OnError wants that. Returns for the caller to raise the failure, or raises EFailOver.
     void DoError(const std::exception& failure);
 
 protected:

@@ -82,8 +82,8 @@ private:
 };
 
 // The pairs of a connection string, names and values trimmed and values without their quotes. A name may come once.
-// With isKnown, a piece that has no "=" and is no name either raises. It may be the rest of a password that was not quoted, so no
-// message repeats it.
+// With isKnown, a piece that has no "=" and is no name either raises. Such a piece may be the rest of a password that was not
+// quoted, so no message repeats it.
 ConnectionPairs ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown = {});
 
 // "name=value" pairs joined by ";", each value in quotes when it needs them.
@@ -92,7 +92,7 @@ SecretText JoinConnectionString(const ConnectionPairs& pairs);
 // A value as ParseConnectionString reads it back, whatever it holds; only blanks at its ends are lost.
 SecretText QuoteText(std::string_view value);
 
-// Rows for the tables. The key of a member, or of a member of one:
+// Makes the rows of the tables. The key of a setting, or of a member of a setting:
 //     ConnectionKey<&PgSettings::Schema>("Schema", {"Initial Schema"})
 //     ConnectionKey<&PgSettings::SSLOptions, &TSSLOptions::CA>("SSL CA Cert")
 

@@ -67,7 +67,7 @@ private:
     SecretBytes keyMaterial_;  // of the password
 };
 
-// Texts and bytes can be encrypted. For others it raises "Data type can't be encrypted: %s".
+// Texts and bytes can be encrypted. Other types raise "Data type can't be encrypted: %s".
 void CheckCanEncrypt(TDataType type);
 
 // For passwords in files, where they are merely not to be read at a glance.

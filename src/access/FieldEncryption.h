@@ -11,15 +11,15 @@
 //     records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"secret", "note"});
 class TFieldEncryption {
 public:
-    // Names as the record set or the server has them. The encryptor must live longer.
+    // Names as the record set or the server has them. The encryptor must outlive this object.
     TFieldEncryption(TVkEncryptor& encryptor, std::vector<std::string> fieldNames)
         : encryptor_(encryptor), names_(std::move(fieldNames)) {}
 
     // Raises "Data type can't be encrypted: %s" for a field that is listed but is neither a text nor bytes.
     bool IsEncrypted(const TFieldDesc& field) const;
 
-    // Records from that one on have just arrived. Plain values stay as they are; one that cannot be trusted becomes null when
-    // the encryptor skips such data.
+    // Decrypts the records from `first` on, which have just arrived. Plain values stay as they are; a value that cannot be
+    // trusted becomes null when the encryptor skips such data.
     void Decrypt(RecordStorage& records, std::size_t first) const;
 
     // What the server is to store.

@@ -25,8 +25,8 @@ std::string GetMarkerName(const TFieldDesc& field);
 std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName);
 
-// A query whose rows other statements read as they would read a table. Whatever it does (joins, groups, limits, window
-// functions) it goes on doing to all its rows: conditions pick from the result.
+// A query whose rows other statements read as they would read a table. Its joins, groups, limits and window functions still see
+// all its rows: conditions pick from the result.
 class TSubquery {
 public:
     // The query of the command, with its present values. Raises "Only SELECT statement is allowed".

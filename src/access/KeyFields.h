@@ -14,7 +14,7 @@ class TVkRecordSet;
 struct TFieldOrigin {
     int Table = -1;                 // index among the tables of the query; -1 for an expression
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
-    bool LacksKey = false;          // its table has a key that is not among the fields
+    bool LacksKey = false;          // its table has a key, but not all of it is in the query
     std::string DefaultExpression;  // what the column gets when nothing is given
 };
 struct TFieldOrigins {
@@ -39,11 +39,11 @@ struct TUpdatingTable {
     TFieldList Fields;      // those that come from it, each column once
     TFieldList DataFields;  // those that can be written
     TFieldList KeyFields;   // those that tell its records apart; may be empty
-    bool LacksKey = false;  // then there are others that do, which the query leaves out
+    bool LacksKey = false;  // the table has a key, but not all of it is in the query
 
     TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
 };
 
-// Asks the server about the fields of a query, which has such records. Raises "Wrong UpdatingTable value - table %s is unknown".
+// Asks the server about the fields of `records`, the rows of `query`. Raises "Wrong UpdatingTable value - table %s is unknown".
 TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, const TSQLInfo& info,
                                  const TUpdatingTableOptions& options);

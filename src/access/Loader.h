@@ -51,10 +51,10 @@ public:
     bool QuoteNames = false;          // column names keep their letter case
     bool ClearValuesAfterRow = true;  // else a cell that is not put has the value of the row before
 
-    void CreateColumnsFromTable();  // all of the table, in place of those there are
+    void CreateColumnsFromTable();  // replaces Columns by all columns of the table
 
     void Prepare();
-    // Rows count from 1, columns from 0. A cell belongs to the present row or begins the next one, which writes this one.
+    // Rows count from 1, columns from 0. A cell of the next row first writes the present one.
     void PutColumnData(int column, std::int64_t row, Variant value);
     void FlushRow();    // writes the present row, when there is one
     void DiscardRow();  // or forgets it
@@ -86,7 +86,7 @@ private:
     bool inRow_ = false;
 };
 
-// Loads with one INSERT for each row, on any server. They belong to the connection's transaction.
+// Loads with one INSERT for each row, on any server. The INSERTs belong to the connection's transaction.
 class TVkSimpleLoader final : public TVkLoader {
 public:
     // The record set is the loader's own; its command runs the statements.

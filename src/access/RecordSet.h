@@ -20,7 +20,7 @@ public:
     bool TrimFixedChar = true;  // char(n) without its padding; taken when the result is described
 
     std::function<void(bool succeeded)> OnAfterOpen;  // when the first records are there, or have failed to come
-    std::function<bool()> OnCheckCancel;              // asked while records are read. True: those there are stay, no others come
+    std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records
 
     // Fields that the server holds encrypted. They are decrypted as they arrive.
@@ -40,10 +40,10 @@ public:
 
     // For statements that are made from records: SqlGenerator.h.
 
-    // Asks the server where the fields of a query come from, which also tells it their ActualName, ReadOnly, Required and
-    // AutoIncrement. The fields are those of this record set; the query may be another text with the same result.
+    // Asks the server where the fields of a query come from, and sets their ActualName, ReadOnly, Required and AutoIncrement.
+    // The fields are those of this record set; the query may be another text with the same result.
     virtual TFieldOrigins DescribeFieldOrigins(std::string_view query) = 0;
-    // Just the value of the record, in a form that a parameter takes.
+    // The exact value of the field, in a form that a parameter takes.
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.
     virtual bool HasExactValue(const TFieldDesc& field) const = 0;

@@ -151,7 +151,7 @@ void TSmartFetch::ReadGroup(const std::vector<std::size_t>& group) const {
     std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t index) { return !isFetched_[index]; });
 }
 
-// Copies of records share their values, and changed ones have some of their own. As long as there are any, all stay.
+// Copies of records share the values read last, and changed records need theirs. While there are any, all these values stay.
 void TSmartFetch::Release() const {
     const auto isChanged = [this](std::size_t index) { return items_[index]->Status != TItemStatus::isUnmodified; };
     if (HasCopies() || std::ranges::any_of(live_, isChanged)) return;

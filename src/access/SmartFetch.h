@@ -24,17 +24,17 @@ public:
     TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
 
     std::string KeyFields;         // separated by ";"; empty: the primary keys of all tables in the query
-    std::string PrefetchedFields;  // read with the keys. Only these two kinds can be sorted and filtered by
+    std::string PrefetchedFields;  // read with the keys. Only key fields and these can be sorted and filtered by
     int FetchRows = 25;            // records that are read together
-    bool LiveBlock = true;         // only the last ones read keep their fields; others are read again when they are wanted
+    bool LiveBlock = true;         // only the records read last keep their fields; others are read again when needed
 
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
     Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override;
 
-    // For those who look at the cells of a record. Raises "Record is not found" when the server has it no more; the next
-    // move then passes over it.
+    // To be called before the cells of a record are read directly. Raises "Record is not found" when the server has deleted the
+    // record; the next move then passes over it.
     void CheckRecordFetched(const Item& record) const;
 
 private:
@@ -57,7 +57,7 @@ private:
     const std::unique_ptr<TVkRecordSet> records_;  // runs the statements
     const TSQLInfo& info_;
     const TSubquery query_;
-    TFieldList all_, keyFields_, firstFields_;  // the last ones are read at the beginning
+    TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
     std::vector<Item*> items_;                  // in the order of the query
     std::unordered_map<const Item*, std::size_t> indexes_;
 

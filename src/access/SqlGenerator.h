@@ -37,9 +37,9 @@ public:
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
-    TGeneratedSql GenerateSQL(const TRecordUpdate& update);  // one of them
+    TGeneratedSql GenerateSQL(const TRecordUpdate& update);  // the one that the update needs
 
-    // Reading a record again: what it has of the table, or all of it as the query gives it. Columns are called as the fields.
+    // Read a record again: its fields of the table alone, or (Quick) all fields of the query. Columns are called as the fields.
     TGeneratedSql GenerateRefreshSQL(const Item& record);
     TGeneratedSql GenerateRefreshQuickSQL(const Item& record);
     // The keys of all records that the query finds now, ordered by them.

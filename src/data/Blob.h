@@ -23,7 +23,7 @@ public:
     virtual std::size_t Read(std::size_t position, std::span<std::byte> to);
     // Behind the end it appends: there are no gaps.
     virtual void Write(std::size_t position, std::span<const std::byte> from);
-    virtual void Truncate(std::size_t size);  // nothing when it is not larger
+    virtual void Truncate(std::size_t size);  // does nothing to a smaller value
     void Clear();                             // to null
 
     Bytes GetAsBytes();

@@ -12,18 +12,18 @@ enum class TCompareOption : std::uint8_t {
     coPartialKey,       // with the start of the value only
     coPartialCompare,   // equal when it occurs anywhere in the value
     coOrdinalCompare,   // by the bytes instead of the user's language
-    coInvertNullOrder,  // null comes last; a matter of those who compare records
+    coInvertNullOrder,  // null comes last; only for CompareRecordFields
 };
 using TCompareOptions = EnumSet<TCompareOption>;
 
-// They return -1, 0 or 1. With the two partial options, 1 also means that the key is not there.
+// These functions return -1, 0 or 1. With the two partial options, 1 also means that the key is not there.
 int CompareStrings(std::string_view key, std::string_view value, TCompareOptions options);
 int CompareBinary(std::string_view key, std::string_view value, TCompareOptions options);
 
 // In time, to the millisecond, which day counts do not hit exactly. Infinite ones come first and last.
 int CompareDateTimes(DateTime a, DateTime b);
 
-// Numbers by value, texts under the options, bytes by their number first. Other kinds that differ come in the order of VarType.
+// Numbers by value, texts under the options, bytes by their length first. Other kinds that differ come in the order of VarType.
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options);
 
 // Equality as the properties and fields of a program see it: a text equals the same text of either width, null only null, and the

@@ -11,7 +11,7 @@
 
 // A set of records with their fields. Where they come from is the subclass's matter.
 //
-// Subclasses whose close or unprepare reaches further than this class do it in their own destructor.
+// The destructor closes nothing: a subclass that needs its InternalClose or InternalUnPrepare calls it in its own destructor.
 class TData {
 public:
     virtual ~TData() = default;
@@ -36,7 +36,7 @@ public:
 
     // Null for null.
     virtual Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;
-    // The same for a value of the codes in DataTypes.h, wherever it is. Raises "Cannot convert type" for others.
+    // GetFieldAsVariant for any cell whose type is in DataTypes.h. Raises "Cannot convert type" for other types.
     static Variant GetDataAsVariant(const Cell& cell, TDataType type);
     static bool GetNull(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsNull; }
     // Has a value, or a null that was put there.
@@ -44,7 +44,7 @@ public:
         return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
     }
 
-    // The same for filters, which can also compare what is infinite.
+    // GetFieldAsVariant for filters, which can also compare what is infinite.
     virtual Variant GetFilterValue(const TFieldDesc& field, const Item& record) const { return GetFieldAsVariant(field, record); }
 
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
@@ -76,7 +76,7 @@ protected:
     // True when these were the records of another set, which stays open.
     virtual bool ReleaseSharedData() { return false; }
 
-    // For the next result.
+    // Empties the set for the next result.
     virtual void InitData() { Renew(storage_); }
 
     // Called when a value, or null, has been put into a field.

@@ -152,7 +152,7 @@ double FloatOf(const Variant& value, int scale) {
     return RoundToScale(scale, number);
 }
 
-// Its first characters, or all of them when length is 0.
+// The first characters of the text, or all of them when length is 0.
 std::string_view CutToLength(std::string_view text, int length) { return length > 0 ? CutToCharacters(text, length) : text; }
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {

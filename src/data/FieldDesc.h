@@ -38,7 +38,7 @@ public:
     bool IsTableColumn = true;
     Ref<TObjectType> ObjectType;              // of a structured value. Its members may have fields of their own, behind this one
     const TFieldDesc* ParentField = nullptr;  // of such a member. Name is its own name, ActualName the path to it: address.city
-    std::shared_ptr<const TFieldConstraint> Constraint;  // what values must hold that are put into it; may be empty
+    std::shared_ptr<const TFieldConstraint> Constraint;  // checks values that are put into the field; may be empty
 };
 
 // The fields of a store, in order.
@@ -47,7 +47,7 @@ public:
     TFieldDesc& Add(std::unique_ptr<TFieldDesc> field);
     TFieldDesc& Insert(int index, std::unique_ptr<TFieldDesc> field);
     void Clear() { fields_.clear(); }
-    // Takes the fields of another list. They belong to both from then on, so nobody may change them.
+    // Takes the fields of another list. The fields belong to both lists from then on, so nobody may change them.
     void Share(const TFieldDescs& other) { fields_ = other.fields_; }
     int Count() const { return static_cast<int>(fields_.size()); }
     TFieldDesc& operator[](int index) const { return *fields_[index]; }

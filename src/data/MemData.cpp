@@ -109,7 +109,7 @@ RecordView& TMemData::MakeView() {
     return *view_;
 }
 
-// For changes. They may hide the current record, and the next one is there then.
+// The view, ready for a change: that may hide the current record, so the next one has arrived.
 RecordView& TMemData::View() {
     auto& view = MakeView();
     Settle();

@@ -52,7 +52,7 @@ class TMemData : public TData {
 public:
     ~TMemData() override;
 
-    // All records there are so far and that are shown.
+    // The number of shown records that have arrived so far.
     virtual int GetRecordCount() const;
 
     bool GetBof() const { return position_ < 0; }
@@ -60,7 +60,7 @@ public:
     void SetToBegin() { position_ = -1; }
     void SetToEnd();
 
-    // They move first. nullptr when there is no such record.
+    // Move to that record and return it; nullptr when there is none.
     const Item* GetNextRecord();
     const Item* GetPriorRecord();
     const Item* GetCurrentItem() const { return position_ >= 0 && position_ < Count() ? storage_->Items[position_] : nullptr; }
@@ -81,7 +81,7 @@ public:
     // Where records are shared, their owner alone sets the expression.
     void SetFilterText(std::string_view text, TFilterOptions options = {});
     void SetOnFilterRecord(std::function<bool(const Item&)> accepts);
-    void FilterUpdated();  // asks again
+    void FilterUpdated();  // asks again about all records
 
     // Fills the calculated fields of a record, when it arrives and before a change to it is stored.
     std::function<void(RecBuf&)> OnCalcFields;
@@ -94,12 +94,12 @@ public:
     void UpdateRecord(RecBuf& record);  // replaces the current one
     void DeleteRecord();                // the next one is then current, or the last
 
-    // Writes a change through before it is made here. What it raises refuses the change. It must leave these records alone.
+    // Writes a change through before it is made here. An exception refuses it. The function must not touch these records.
     std::function<void(TUpdateRecKind, const Item&)> OnChangeRecord;
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
-    void SetCachedUpdates(bool value);                     // off: cancels what waits
-    bool LocalUpdate = false;                              // while it is set, changes count as made everywhere
+    void SetCachedUpdates(bool value);                     // off: cancels waiting changes
+    bool LocalUpdate = false;                              // while it is set, changes do not wait for ApplyUpdates
     void SetShownStatuses(EnumSet<TItemStatus> statuses);  // all but isDeleted, unless set otherwise
 
     TItemStatus GetUpdateStatus() const;       // of the current record
@@ -108,11 +108,11 @@ public:
     bool HasUpdates() const;                   // some change has not been applied
     bool HasUpdatedOrDeletedRecords() const;
 
-    // Hands the waiting changes to OnApplyRecord, in the order in which the records were first changed. It answers urApplied, or
-    // urSuspended to answer for several records at the next one, or urRetry to be asked again. What it raises ends the call.
+    // Hands the waiting changes to OnApplyRecord, in the order of the records' first changes. OnApplyRecord returns urApplied,
+    // or urSuspended to answer for several records at the next one, or urRetry to be asked again. An exception ends the call.
     void ApplyUpdates(TUpdateRecKinds kinds = {TUpdateRecKind::ukUpdate, TUpdateRecKind::ukInsert, TUpdateRecKind::ukDelete});
     std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;
-    void CommitUpdates();   // makes applied changes final; applies them first when there are others
+    void CommitUpdates();   // makes applied changes final; applies waiting ones first
     void RestoreUpdates();  // after a rollback: what was applied waits again
     void CancelUpdates();
     void RevertRecord();  // cancels the changes of the current record
@@ -135,12 +135,12 @@ protected:
     void AfterOpen() override { Arrange(); }
     bool ReleaseSharedData() override;
 
-    // For sort orders: refuses one that is not empty, chooses what its text does not say, and how a column is compared.
+    // Hooks for sort orders: may refuse any order, sets what its text does not say, and tells how a column is compared.
     virtual void CheckIndexFieldNames() const {}
     virtual void InitSortColumn(TSortColumn&) const {}
     virtual TCompareOptions GetSortOptions(const TSortColumn& column) const;
 
-    // The same for whoever uses the records: the set that shares them knows where they come from.
+    // Fetch and CanFetch of the set that owns the records, which may be another one: see ShareData.
     bool FetchMore();
     bool CanFetchMore() const;
 

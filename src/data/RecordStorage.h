@@ -103,15 +103,15 @@ private:
     char* end_ = nullptr;
 };
 
-// Gives the system what the process holds without use. It takes a while: for when something large was freed.
+// Gives unused memory of the process back to the system. That takes a while: only for when something large was freed.
 void ReturnFreedMemory();
 
 // Makes the next part of the heap one of huge pages, where there are any: many values of some kilobytes then come without a page
 // fault for each. Returns the size of that part.
 std::size_t PrepareHeap();
 
-// As long as one lives, results that are freed leave all their memory to the next ones. Afterwards most of it goes back to the
-// system.
+// As long as such an object lives, freed results leave all their memory to the next ones. Afterwards most of it goes back to
+// the system.
 class ReusedMemory {
 public:
     ReusedMemory();
@@ -125,7 +125,7 @@ enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, u
 
 // One record. Its cells follow it in memory, one per field.
 struct Item {
-    Item* Rollback;               // of a changed record: as its source has it. What a rollback there leads to hangs at that one
+    Item* Rollback;               // of a changed record: what its source has in its place (see RecordView.h)
     std::uint32_t OriginalOrder;  // its place before the records were sorted
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
@@ -136,8 +136,8 @@ struct Item {
 };
 static_assert(sizeof(Item) % 8 == 0);
 
-// The fields and rows of one result. Whoever builds values from the rows holds a shared_ptr to it, taken under the connection's
-// mutex, so that a close or another execute cannot free what is being read.
+// The fields and rows of one result. Code that builds values from the rows holds a shared_ptr to this object, taken under the
+// connection's mutex, so that a close or another execute cannot free what is being read.
 class RecordStorage {
 public:
     ~RecordStorage();
@@ -146,7 +146,7 @@ public:
     std::vector<Item*> Items;     // those that are shown, in order
     std::vector<Item*> AllItems;  // also the hidden ones; empty until somebody sorts, filters or edits
     Arena Memory;
-    std::vector<std::shared_ptr<RecordStorage>> Sources;  // others whose memory the cells point into, too
+    std::vector<std::shared_ptr<RecordStorage>> Sources;  // results whose memory the cells point into, too
     std::size_t ObjectCells = 0;                          // rows are only walked for releasing when there are any
 
     Item* NewItem();  // unlinked, all cells null
@@ -161,5 +161,5 @@ public:
     void ReleaseObjects(Item& item);  // with those of its rollbacks
 };
 
-// Puts a fresh storage in its place, for the next result. Whoever reads the old one keeps it alive.
+// Replaces the storage by a fresh one, for the next result. Whoever reads the old one keeps it alive.
 void Renew(std::shared_ptr<RecordStorage>& storage);

@@ -45,7 +45,7 @@ struct RecordView {
     void SetShown(Item& item, bool isShown);
 
     // The rollback of a changed record says what its source has, and the rollback of that one, if there is any, what the source
-    // has after a rollback. Where it has no such record their status is isDeleted.
+    // has after a rollback. Where the source has no such record, the rollback has the status isDeleted.
     Item* CopyOf(const Item& record);
     void StartChange(Item& item, bool isInSource);
     void SetResult(Item& item, TUpdateRecAction result);

@@ -17,7 +17,7 @@ public:
     virtual void SetAsString(std::string_view text) = 0;
     virtual std::string GetServerText() const { return GetAsString(); }  // what the server reads back as the same value
 
-    // The order of classes whose texts have another one: compares with the value that a text says. Nothing when it says none.
+    // For classes whose values and texts have different orders: compares with the value of a text. Nothing when it has none.
     virtual std::optional<std::partial_ordering> CompareWith(std::string_view) const { return std::nullopt; }
 
 private:

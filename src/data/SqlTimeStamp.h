@@ -27,7 +27,7 @@ TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);
 std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
                                                    const FormatSettings& settings = DefaultFormatSettings);
 
-// By a pattern of FormatDateTime, the usual one when it is empty. The time is always shown, with so many digits of its second.
+// By a pattern of FormatDateTime, or the usual one. A time of midnight is added behind it, then fractionDigits decimals.
 std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,
                               const FormatSettings& settings = DefaultFormatSettings);
 

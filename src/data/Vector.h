@@ -21,7 +21,7 @@ inline constexpr TDataType dtSparseVectorFloat64{52};
 inline constexpr TDataType dtSparseVectorInt8{53};
 inline constexpr TDataType dtSparseVectorUInt8{54};
 
-// A list of numbers of one type; others are rounded to it, or refused. The first has the index 1.
+// A list of numbers of one type; other numbers are rounded to it, or refused. The first has the index 1.
 // A sparse vector stores only some of its elements, and the others are 0.
 class TVkVector : public TVkSharedObject {
 public:
@@ -47,7 +47,7 @@ public:
     std::string GetAsString() const override { return ToText(GetScale()); }
     void SetAsString(std::string_view text) override;
     std::string GetServerText() const override { return ToText(AllDecimals); }
-    // The same text from the server, which stores larger vectors than it can index.
+    // SetAsString without GetMaxDimension: the server stores larger vectors than it can index.
     void ReadText(std::string_view text);
 
     virtual int GetScale() const { return 0; }
@@ -67,7 +67,7 @@ private:
     std::vector<Item> items_;
 };
 
-// More stored elements are greater, then the first that differs decides. Both are of one element type.
+// The vector with more stored elements is greater; then the first element that differs decides. Both are of one element type.
 int Compare(const TVkVector& a, const TVkVector& b);
 
 // The nearest IEEE half-precision number; beyond its range an infinity.

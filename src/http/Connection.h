@@ -29,11 +29,11 @@ public:
     bool WaitForData(int milliseconds) override;  // the end of the stream counts as data
     void Shutdown() { vio_->Shutdown(); }         // wakes a blocked reader
     void Close() { vio_->Close(); }
-    void SetOnClose(std::function<void()> handler);  // called once, by whoever closes
+    void SetOnClose(std::function<void()> handler);  // called once, on the thread that closes
 
     // From now on `arrived` runs on a thread of its own whenever there is something to read, what was read ahead and the end of
-    // the stream included, and reads it. The thread ends when that returns false or raises. Without a function, or with the
-    // connection, it ends too, and is waited for unless `arrived` itself asks.
+    // the stream included, and reads it. The thread ends when `arrived` returns false or raises. Without a function, or with
+    // the connection, it ends too, and is waited for unless `arrived` itself asks.
     void SetOnAsyncReceive(std::function<bool()> arrived);
 
     // For the pool.

@@ -98,7 +98,7 @@ private:
     void SendBody(TQsSecureConnection& connection);
 
     bool MustRepeat(TVkHttpWebResponse& response);
-    // It comes from the proxy, which has not opened the way: the server has not seen the request.
+    // The answer comes from the proxy, which has not opened the way: the server has not seen the request.
     bool IsRefusal(const TVkHttpWebResponse& response) const { return response.Method != method_; }
     bool Reconnect(const TVkHttpWebResponse& response);
     bool Redirect(const TVkHttpWebResponse& response);

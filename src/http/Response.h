@@ -64,7 +64,7 @@ public:
 
     // At least one byte of the body; 0 only at its end. A body that is cut short raises.
     std::size_t ReadBuffer(std::span<std::byte> to);
-    // What is left of it. One that is longer than the limit raises.
+    // What is left of the body. A rest that is longer than the limit raises.
     Bytes ReadAsBytes(std::size_t sizeLimit = DefaultSizeLimit);
     std::string ReadAsString(std::size_t sizeLimit = DefaultSizeLimit);
     std::int64_t ReadToStream(std::ostream& stream);

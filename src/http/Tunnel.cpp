@@ -101,7 +101,7 @@ public:
     }
 
 private:
-    // Whoever knows it can use the tunnel.
+    // Whoever knows the id can use the tunnel.
     static std::string MakeSessionId() {
         std::array<std::uint32_t, 2> numbers;
         DefaultRandom().Random(std::as_writable_bytes(std::span(numbers)));

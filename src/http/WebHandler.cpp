@@ -61,7 +61,7 @@ std::size_t TVkWebHandler::ReadMore(std::size_t room) {
 }
 
 std::size_t TVkWebHandler::ReadNoWait(std::span<std::byte> to) {
-    // Whoever has something to work on does not wait for more.
+    // A caller that gets something does not wait for more.
     if (const std::size_t done = TakeBuffered(to); done > 0) return done;
     if (to.size() >= directReadSize) return InternalReadNoWait(to);
     ReadMore(readBufferSize);

@@ -8,7 +8,7 @@
 // Reads one BSON document. No length in it reaches beyond the bytes that are there.
 class TJSONBinaryReader final : public TCustomJSONReader {
 public:
-    explicit TJSONBinaryReader(std::span<const std::byte> document) : document_(document) {}  // which outlives the reader
+    explicit TJSONBinaryReader(std::span<const std::byte> document) : document_(document) {}  // must outlive the reader
 
     TVkJSONTag ReadTag() override;
     void BeginContainer() override;

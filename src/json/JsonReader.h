@@ -37,7 +37,7 @@ public:
 // stand without quotes, literals in any letter case.
 class TJSONTextReader final : public TCustomJSONReader {
 public:
-    explicit TJSONTextReader(std::string_view text);                         // which outlives the reader
+    explicit TJSONTextReader(std::string_view text);                         // must outlive the reader
     explicit TJSONTextReader(std::istream& stream, std::int64_t size = -1);  // -1: to the end
 
     TVkJSONTag ReadTag() override;

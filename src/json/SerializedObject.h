@@ -24,7 +24,7 @@
 //                                              Property{"Address", &TCustomer::Address}};
 //   };
 //
-// They may be numbers, enumerations, Booleans, texts, dates, other such objects behind a Ref, and vectors or optionals of
+// Properties may be numbers, enumerations, Booleans, texts, dates, other such objects behind a Ref, and vectors or optionals of
 // these. A class that inherits from another gives it as the second argument, and has its properties too.
 class TSerializedObject : public TSharedObject {
 public:

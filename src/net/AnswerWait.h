@@ -8,9 +8,9 @@
 // How to wait for a short answer: look at the socket for a moment, or go to sleep at once.
 //
 // Looking saves falling asleep and waking up. How long these take depends on the machine and on what else it does, and a reader
-// that looks may also keep a core from the server. So both ways are tried in turns, and the faster one is kept for a while: the
-// longer, the more often it was the same. The first answers of a connection say little: the server fills its caches. It has just
-// been started then, often on our own core, and we sleep to let it work.
+// that looks may also keep a core from the server. So both ways are tried in turns, and the faster one is kept for a while,
+// twice as long each time it wins again. The first answers of a connection say little: the server process has just been
+// started, often on our own core, and fills its caches. We sleep then, to let it work.
 class AnswerWait {
 public:
     using Duration = std::chrono::steady_clock::duration;
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    // The answer came later than we looked for it. The next ones probably will, too.
+    // We looked for the answer, but it came later. The next answers probably will, too.
     void HasMissed() { pause_ = trialLength; }
 
     // Another program has got the core while we looked, for a whole time slice.

@@ -9,7 +9,7 @@
 class AsyncReceiver {
 public:
     // `arrived` runs whenever there is something to read, the end of the stream included, and reads it. The thread ends when
-    // that returns false or raises.
+    // `arrived` returns false or raises.
     AsyncReceiver(TVkVio& vio, std::function<bool()> arrived);
     // Shuts the stream down and waits for the thread. From inside `arrived`, which then returns false, it does not wait.
     ~AsyncReceiver();

@@ -67,7 +67,7 @@ struct TSSLOptions {
     std::string WalletPath;    // a wallet that holds the keys, instead of the files above
     std::string ServerCertDN;  // the subject that the server's certificate must have; empty: any
     std::string ServerName;    // the host name that the certificate must be made for; empty: any
-    // Asks for a ticket to resume the session with. Without one, that works with servers that remember their sessions.
+    // Asks for a ticket, with which later connections resume the session. Without tickets only servers that remember it can.
     bool UseSecureSessionResumption = false;
 
     bool operator==(const TSSLOptions&) const = default;

@@ -29,7 +29,7 @@ public:
     virtual std::shared_ptr<Socket> GetSocket() const { return nullptr; }
 };
 
-// The byte stream over such a handler, so that a protocol runs over TLS or SSH exactly as over a plain socket.
+// The byte stream over a TVkIOHandle, so that a protocol runs over TLS or SSH exactly as over a plain socket.
 class TVkVioHandler final : public TVkVio {
 public:
     TVkVioHandler(TransportPlan plan, TVkIOHandler handler);

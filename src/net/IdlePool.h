@@ -30,11 +30,11 @@
 //     bool LooksOpen(T&)               false when the connection is known to be lost, or its Reset to have failed; never waits
 //     void Reset(T&)                   makes it as good as new, or begins to; raises when that fails
 //
-// Nothing here waits for a server while it holds a lock, so a dead one holds up only those who use it.
+// No lock is held while waiting for a server, so a dead server holds up only the threads that use it.
 template <class T, class Key> class IdlePool : public std::enable_shared_from_this<IdlePool<T, Key>> {
     struct Stamp {
         unsigned Version = 0;  // that of the pool when the connection was known to be good
-        unsigned Round = 0;    // the last one before the connection came back
+        unsigned Round = 0;    // that of the pool when the connection came back
     };
     struct Entry {
         std::shared_ptr<T> Connection;
@@ -111,7 +111,7 @@ public:
         return lease;
     }
 
-    // The same for a thread that must not wait. An empty lease means that Take might.
+    // Take for a thread that must not wait. An empty lease means that Take might wait.
     Lease TakeAtOnce() {
         std::unique_lock lock(mutex_, std::try_to_lock);
         if (!lock || idle_.empty()) return {};
@@ -151,19 +151,19 @@ public:
         }
     }
 
-    // The connections there are, idle or not, will not be used again.
+    // Connections that are open now, idle or not, will not be handed out again.
     void Invalidate() {
         std::lock_guard lock(mutex_);
         firstGoodVersion_ = ++now_.Version;
     }
 
-    // Each of them is checked before its next use.
+    // Connections that are open now are checked before their next use.
     void ForceValidation() {
         std::lock_guard lock(mutex_);
         ++now_.Version;
     }
 
-    // Closes the idle ones.
+    // Closes the idle connections.
     void Clear() {
         for (Entry entry; (entry = TakeIdle()).Connection;) Close(std::move(entry));
     }
@@ -185,7 +185,7 @@ public:
 private:
     enum Place { Oldest, Newest };
 
-    // The one that has been idle for the longest or the shortest time, if there is one. It counts as used from now on.
+    // The connection that has been idle for the longest or the shortest time, if there is one. It counts as used from now on.
     Entry Remove(Place place) {
         if (idle_.empty()) return {};
         auto& from = place == Oldest ? idle_.front() : idle_.back();
@@ -250,7 +250,7 @@ private:
         if (!CanKeep(entry)) return false;
         idle_.push_back(std::move(entry));
         --used_;
-        changed_.notify_all();  // a single one might be giving up just now
+        changed_.notify_all();  // a single waiter might be giving up just now
         return true;
     }
 
@@ -260,14 +260,14 @@ private:
         if (forkMark_.Inherited()) return;  // a thread of the parent process may have held the mutex
         std::lock_guard lock(mutex_);
         --used_;
-        changed_.notify_all();  // a single one might be giving up just now
+        changed_.notify_all();  // a single waiter might be giving up just now
     }
 
     static void Disconnect(Entry& entry) noexcept {
         try {
             if (entry.Connection) entry.Connection->Disconnect();
         } catch (const std::exception&) {
-            // It was lost before.
+            // The connection was lost before.
         }
         entry.Connection = nullptr;
     }

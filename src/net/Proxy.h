@@ -13,7 +13,7 @@ struct ProxyTarget {
 };
 
 // Ask the proxy at the other end of a fresh connection to connect through to the target. Afterwards the stream carries the
-// target's bytes, from the first one on. They raise SocketException when the proxy refuses.
+// target's bytes, from the first one on. All three functions raise SocketException when the proxy refuses.
 void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy, const std::string& userAgent);
 void Socks4Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy);
 void Socks5Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy);

@@ -18,11 +18,11 @@ std::string DescribeSocketError(std::string what, int code);
 [[noreturn]] void RaiseSocketError(std::string what, int code);
 [[noreturn]] void RaiseUnknownHost(const std::string& host, int code);
 
-// Of a time-out. 0 and less are without limit, which is -1 in milliseconds.
+// For time-outs. 0 and less mean without limit, which is -1 in milliseconds.
 int ToMilliseconds(int seconds);
 Deadline AfterSeconds(int seconds);
 
-// Of 4 bytes dotted decimal, of 16 eight groups of four upper-case digits.
+// 4 bytes give dotted decimal, 16 bytes eight groups of four upper-case digits.
 std::string AddressText(std::span<const std::byte> bytes);
 
 // The address of one end of a connection, IPv4 or IPv6.

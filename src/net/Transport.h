@@ -16,8 +16,8 @@ struct TQsSSLSessionInfo;
 // stop was asked.
 using TVkIOHandler = std::function<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
 
-// Makes the transports that live above this folder. Whoever creates a connection hands them in; one that is
-// missing makes the connections that need it fail.
+// Functions that open the transports of the folders above. The creator of a connection hands them in; a connection that needs a
+// missing one fails.
 struct TransportHandlers {
     TVkIOHandler Ssh;
     TVkIOHandler Tls;
@@ -27,12 +27,12 @@ struct TransportHandlers {
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
 struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
-    // Of an earlier connection to the same server, for TLS to resume. The certificate that was accepted then counts.
+    // The TLS session of an earlier connection to the same server, to be resumed. The certificate accepted then still counts.
     std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 
-    // A new connected stream that owns everything below it. With TLS it is one that can SetIsSecure(true), still in the
-    // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing.
-    // A stop that is asked for meanwhile ends the attempt.
+    // A new connected stream that owns everything below it. With TLS the stream can SetIsSecure(true), and is still in the
+    // clear. Raises SocketException when the server is not reached, NotSupportedException when a handler is missing. A stop
+    // that is asked for meanwhile ends the attempt.
     //
     // Each transport opens the one below it in the same way: TLS runs over Open(false), SSH over ToGateway().Open(false),
     // and the lowest is the HTTP tunnel or TCP.

@@ -70,8 +70,8 @@ public:
     // What a later connection needs to resume this one's TLS session; nullptr when there is none. For the thread that reads.
     virtual std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return nullptr; }
 
-    // The one below everything, for its options and addresses; nullptr when there is none, as inside a tunnel. It stays open
-    // while somebody uses it, so that its number never becomes a stranger's under a blocked read.
+    // The socket below everything, for its options and addresses; nullptr when there is none, as inside a tunnel. It stays open
+    // while somebody holds it: else a blocked read could go on with another file that gets the same handle.
     virtual std::shared_ptr<Socket> GetSocket() const { return nullptr; }
 
     // The last failure. A read forgets it. A write that succeeds does not: the thread that reads may be about to ask for it.

@@ -31,7 +31,7 @@ public:
     const Bytes& GetRawData() const { return signed_.GetRawData(); }
     // The public key. Not ready when it is of a kind that nothing here can use.
     const TQsKey& GetKey() const;
-    // RSA keys can be made for PSS alone, and for one hash function; haNone: any. Others have nothing here.
+    // RSA keys can be made for PSS alone, and for one hash function; haNone: any. Other keys have nothing here.
     std::optional<TQsHashAlgorithm> GetPssHash() const;
     const TQsDistinguishedName& GetSubjectName() const { return subject_; }
     const TQsDistinguishedName& GetIssuerName() const { return issuer_; }

@@ -40,7 +40,7 @@ public:
 struct ChainOptions {
     std::int64_t Time = 0;  // at which certificates have to be valid, Unix time; 0: now
     // The revocation list behind a distribution point, nullptr when it cannot be had. It is asked for what the lists of the
-    // anchors do not tell; without this function they are all there is.
+    // anchors do not tell; without this function those lists are all there is.
     std::function<TQsCRL::Ptr(const std::string& url, const TQsCertificate& issuer)> ObtainCRL;
 };
 

@@ -31,7 +31,7 @@ struct TQsCertificateExtensions {
     };
     struct ExtendedKeyUsage {
         bool Critical = false;
-        std::vector<std::string> Purposes;  // object identifiers, such as these two
+        std::vector<std::string> Purposes;  // object identifiers, such as the two below
     };
     static constexpr std::string_view ServerAuthentication = "1.3.6.1.5.5.7.3.1", ClientAuthentication = "1.3.6.1.5.5.7.3.2";
     struct NameConstraints {

@@ -12,7 +12,7 @@ void Check(bool condition) {
     if (!condition) throw EQsError(TQsErrorCode::seWrongDataFormat);
 }
 
-// Some write more zeros in front than others.
+// Some authorities write more zeros in front than others.
 std::string_view TrimNumber(std::span<const std::byte> number) {
     const std::string_view text = AsText(number);
     return text.substr(std::min(text.find_first_not_of('\0'), text.size()));

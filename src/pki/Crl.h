@@ -24,8 +24,8 @@ public:
 
     // Whether the list is the issuer's word at that time: its name, its signature, its right to sign lists, and the dates.
     bool IsValid(const TQsCertificate& issuer, std::int64_t time) const;
-    // Whether it speaks for a certificate of that issuer at all: some lists are only about authorities, or one distribution
-    // point.
+    // Whether the list speaks for a certificate of its issuer at all: some lists are only about authorities, or one
+    // distribution point.
     bool Covers(const TQsCertificate& certificate) const;
     bool Contains(std::span<const std::byte> serialNumber) const;
 

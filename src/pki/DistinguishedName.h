@@ -24,8 +24,8 @@ public:
 
     // The same relative names in the same order. Letters compare without regard to case, runs of blanks as one.
     bool Equals(const TQsDistinguishedName& other) const { return matchKey_ == other.matchKey_; }
-    // The same for equal names and for no others: their encoding with every difference taken out that does not count. OpenSSL
-    // names the files of a certificate folder after its hash.
+    // Equal names, and no others, have equal keys: the encoding without the differences that do not count. OpenSSL names the
+    // files of a certificate folder after its hash.
     const Bytes& GetMatchKey() const { return matchKey_; }
     // The first attribute of that kind; none: seDistinguishedNameNotFound.
     const std::string& GetValueByOId(std::string_view oid) const;

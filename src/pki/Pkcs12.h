@@ -20,5 +20,5 @@ struct TQsPKCS12Processor {
     static TQsPKCS12Processor Import(std::span<const std::byte> data, std::string_view password);
 };
 
-// Adds them under their names, or under new ones where they have none or it is taken. What is there already is left out.
+// Adds the items under their names; those without a free one get new names. Items that are there already are left out.
 void ImportPKCS12Items(TQsStorage& storage, const TQsPKCS12Processor& items);

@@ -18,4 +18,4 @@ bool IsSSHPublicKey(std::string_view text);
 
 // For the private keys of SSH programs.
 TQsECName CurveBySSHKeyName(std::string_view name);  // x25519 for "ssh-ed25519"; what is no curve: seInvalidPublicKeyAlgorithm
-TQsKey CompleteRsaKey(TRsaPrivateKey key);           // computes DP and DQ, which they leave out
+TQsKey CompleteRsaKey(TRsaPrivateKey key);           // computes DP and DQ, which those keys lack

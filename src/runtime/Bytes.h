@@ -59,7 +59,7 @@ template <class T> T SwapBytes(T value) {
 }
 }  // namespace detail
 
-// The same in network order (big-endian).
+// LoadLE and StoreLE in network order (big-endian).
 template <class T>
 requires std::is_arithmetic_v<T> T LoadBE(const void* from) { return detail::SwapBytes(LoadLE<T>(from)); }
 template <class T>

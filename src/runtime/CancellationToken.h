@@ -9,7 +9,7 @@
 
 enum class TQsCancellationTokenState { ctsInited, ctsNotifying, ctsCanceled };
 
-// Lets one thread end the waits and operations of others. Whoever may be waiting for it holds it by a shared_ptr.
+// Lets one thread end the waits and operations of others. Every thread that may wait holds the token by a shared_ptr.
 class TQsCancellationToken {
 public:
     bool CanBeCanceled() const { return true; }
@@ -23,7 +23,7 @@ public:
     // Back to the start, without callbacks.
     void Reset();
 
-    // No callback runs under a lock of the token. One that comes after the cancellation is called at once, by Register itself.
+    // No callback runs under a lock of the token. After the cancellation Register itself calls the callback, at once.
     void Register(Method callback);
     // Afterwards the callback neither runs nor will run, so its object may go; a callback may also remove itself.
     // Not to be called while holding a lock that the callback needs.

@@ -36,7 +36,7 @@ struct TSQLTimeStamp {
     std::uint32_t Fractions = 0;
     auto operator<=>(const TSQLTimeStamp&) const = default;
 };
-// East of UTC; minutes take the sign of the hour, hour 0 is positive.
+// East of UTC. The minutes take the sign of the hour; when the hour is 0 they have their own.
 struct TSQLTimeStampOffset : TSQLTimeStamp {
     std::int16_t TimeZoneHour = 0, TimeZoneMinute = 0;
     auto operator<=>(const TSQLTimeStampOffset&) const = default;
@@ -85,7 +85,7 @@ struct ParsedDateTime {
 // A date, a time, or a date, blanks and a time; nothing may follow. Ranges are checked. Without a date the fields say 1899-12-30.
 std::optional<ParsedDateTime> TryParseDateTime(std::string_view text, const FormatSettings& settings = DefaultFormatSettings);
 
-// The two halves of that parser, for the server's date styles and zones.
+// The two halves of TryParseDateTime, for the server's date styles and zones.
 enum class DateOrder : std::uint8_t { MonthDayYear, DayMonthYear, YearMonthDay };
 struct DateTimeSyntax {
     explicit DateTimeSyntax(const FormatSettings& settings = DefaultFormatSettings);  // order from the letters of ShortDateFormat
@@ -97,7 +97,7 @@ struct DateTimeSyntax {
     std::string_view TimeAMString, TimePMString;
     std::optional<int> (*ZoneByName)(std::string_view name) = nullptr;  // seconds east
 };
-// They take from the front of `text` what they read. On false, `text` stands where reading stopped and `out` keeps what was read.
-// A middle part of a date that is no number raises EConvertError.
+// ScanDate and ScanTime take from the front of `text` what they read. On false, `text` stands where reading stopped and `out`
+// keeps what was read. A middle part of a date that is no number raises EConvertError.
 bool ScanDate(std::string_view& text, const DateTimeSyntax& syntax, DateTimeFields& out);
 bool ScanTime(std::string_view& text, const DateTimeSyntax& syntax, DateTimeFields& out, std::optional<int>& zoneSeconds);

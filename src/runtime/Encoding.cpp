@@ -151,7 +151,7 @@ std::string Encoding::Encode(std::string_view text, Unmappable rule) const {
     return encoded;
 }
 
-// The system's converters take some characters for others that look alike, and a few for nothing. These do not come back.
+// The system's converters take some characters for others that look alike, and a few for nothing. Decoding the result shows it.
 std::optional<std::string> Encoding::TryEncode(std::string_view text) const {
     Converter converter(name_.c_str(), "UTF-8");
     std::string encoded;

@@ -13,19 +13,19 @@ public:
     // By Windows code page number; NotSupportedException when it is unknown.
     static const Encoding& GetEncoding(int codePage);
 
-    // Of somebody who speaks an encoding that nobody here knows: only ASCII is safe, and everything else does not exist.
+    // Stands for an encoding that the driver does not know: only ASCII characters convert.
     static const Encoding& GetUnknown();
 
     Encoding(const Encoding&) = delete;
     Encoding& operator=(const Encoding&) = delete;
 
-    // Then take the text as it is, without a call.
+    // UTF-8 text can be taken as it is, without a call of Encode or Decode.
     bool IsUtf8() const { return isUtf8_; }
     int CodePage() const { return codePage_; }
 
     // From UTF-8. Raise: a character that this encoding cannot carry is an EConvertError.
     std::string Encode(std::string_view text, Unmappable rule = Unmappable::Raise) const;
-    // To UTF-8. The same for bytes that do not decode.
+    // To UTF-8. Raise: bytes that do not decode are an EConvertError.
     std::string Decode(std::span<const std::byte> bytes, Unmappable rule = Unmappable::QuestionMark) const;
 
 private:

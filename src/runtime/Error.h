@@ -63,7 +63,7 @@ public:
     using Exception::Exception;
 };
 
-// Every failure of the data-access classes that has a code; any value, kept as given.
+// A failure of the data-access classes with its code, which may be any number.
 class EVkError : public Exception {
 public:
     EVkError(std::int32_t errorCode, const std::string& message) : Exception(message), ErrorCode(errorCode) {}

@@ -6,8 +6,8 @@
 
 template <class> class FunctionRef;
 
-// A function that is called only before the call it is handed to returns, such as a lambda written as its argument. It owns and
-// copies nothing. What is kept for later is a std::function.
+// Refers to a function for the time of one call, such as a lambda written as its argument. Owns and copies nothing: functions
+// that are kept for later are std::functions.
 template <class R, class... Args> class FunctionRef<R(Args...)> {
 public:
     template <class F>

@@ -108,7 +108,7 @@ struct LexerConfig {
     std::string_view LineComment = "//";  // empty: none. Block comments are always /* and */
     bool NestedComments = false;
     bool DollarQuoting = false;  // $tag$...$tag$ is a string
-    bool DoubledQuotes = false;  // a doubled quote stands inside a string; else it ends one and begins the next
+    bool DoubledQuotes = false;  // a doubled quote stands for one inside a string; else a new string begins there
     bool SplitTexts = false;     // '...' goes on with the next '...' when only blanks and a line's end are between them
     BackslashRule Backslash = BackslashRule::Never;
 };
@@ -139,7 +139,7 @@ public:
         return GetNext(lexem);
     }
 
-    // Reads on until the code, or lkEnd. Inside brackets it does not count unless respectBrackets is false.
+    // Reads on until `code`, or lkEnd. Lexemes inside brackets do not count unless respectBrackets is false.
     int ToLexem(int code, bool respectBrackets);
     // The same for several codes, outside brackets.
     int ToAnyLexem(std::initializer_list<int> codes);

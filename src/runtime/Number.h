@@ -26,7 +26,7 @@ inline std::optional<double> TryParseDouble(std::string_view text) { return TryP
 // "True", "False" in any case, or a number: 0 is false. Not "yes", not "t".
 std::optional<bool> TryParseBool(std::string_view text);
 
-// The same, raising EConvertError: "abc" is an invalid integer / an invalid float / not a valid boolean.
+// These raise EConvertError for other texts: "abc" is an invalid integer / an invalid float / not a valid boolean.
 std::int32_t ParseInt32(std::string_view text);
 std::int64_t ParseInt64(std::string_view text);
 double ParseDouble(std::string_view text);
@@ -71,7 +71,7 @@ struct TBcd {
     std::array<std::uint8_t, 32> Fraction{};
 };
 static_assert(sizeof(TBcd) == 34);
-// Of the first 255 characters; an exponent is allowed. Keeps the places as written: 1.230 has 3.
+// Reads the first 255 characters; an exponent is allowed. Keeps the places as written: 1.230 has 3.
 bool TryTextToBcd(std::string_view text, TBcd& out);
 std::string BcdToText(const TBcd& value);      // no leading or trailing zeros; 0 is "0"
 int CompareBcd(const TBcd& a, const TBcd& b);  // by value: 1.20 equals 1.2

@@ -3,8 +3,8 @@
 #include <exception>
 #include <utility>
 
-// Runs a function when its scope is left by an exception. That takes a fraction of the time of catching it and raising it again.
-// What the function itself raises is lost.
+// Runs a function when its scope is left by an exception. That is several times faster than catching the exception and raising
+// it again. What the function itself raises is lost.
 template <class F> class OnFailure {
 public:
     explicit OnFailure(F run) : run_(std::move(run)) {}

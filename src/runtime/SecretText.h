@@ -5,8 +5,8 @@
 
 #include "runtime/Bytes.h"
 
-// A password or something like it. Its memory is wiped on growth, on assignment and at the end. There is no way to a std::string
-// but an explicit one: that would leave a copy behind.
+// A password or something like it. Its memory is wiped on growth, on assignment and at the end. The text becomes a std::string
+// only explicitly, because that leaves a copy behind.
 class SecretText {
 public:
     SecretText() = default;
@@ -25,5 +25,5 @@ public:
     }
 
 private:
-    std::vector<char, WipingAllocator<char>> text_;  // a std::string would keep short ones inside itself
+    std::vector<char, WipingAllocator<char>> text_;  // a std::string would keep short texts inside itself
 };

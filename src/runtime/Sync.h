@@ -23,8 +23,8 @@ private:
     bool limited_;
 };
 
-// What the calling thread does now and then while it waits, such as looking for Ctrl-C. It may raise, which ends the wait.
-// nullptr: nothing. The function lives until another one takes its place.
+// What the calling thread does now and then while it waits, such as looking for Ctrl-C. `check` may raise, which ends the wait,
+// and must live until another one takes its place. nullptr: nothing to do.
 void SetSignalCheck(const std::function<void()>* check);
 bool HasSignalCheck();
 void CheckSignals();
@@ -67,7 +67,7 @@ private:
     bool set_;
 };
 
-// Counts one more as long as it lives, such as a thread that waits.
+// Raises a count by one as long as this object lives: a thread that waits, for instance.
 class Counted {
 public:
     explicit Counted(std::atomic<int>& count) : count_(count) { ++count_; }
@@ -89,10 +89,10 @@ private:
     unsigned generation_;
 };
 
-// The lock of something that a whole process shares. A fork waits for it, so that no child inherits it from a thread that it
-// does not have. Nobody holds two of them at once.
+// The mutex of something that a whole process shares, one for each type `Owner`. A fork waits until it is free, so that no
+// child inherits it locked by a thread that the child does not have. No thread holds two of these mutexes at once.
 //
-// They are ready before there are threads: a child would wait for ever for a thread that was just making them.
+// The mutexes are ready before there are threads: a child would wait for ever for a thread that was just making one.
 template <class Owner> constinit inline std::mutex processMutex;
 template <class Owner> inline const int isLockedByFork = pthread_atfork([] { processMutex<Owner>.lock(); },
                                                                         [] { processMutex<Owner>.unlock(); },
@@ -107,8 +107,8 @@ template <class Owner> std::mutex& ProcessMutex() {
 //     static std::atomic<CrlCache*> cache;
 //     return MakeOnce(cache, [] { return std::make_unique<CrlCache>(); });
 //
-// Threads that come at the same time make one each, and the first one is everybody's. So no forked child waits for a thread of
-// its parent that was just making it. A static variable of a function would: none has an initialiser that runs.
+// Threads that come at the same time make one each, and all use the first. So no forked child waits for a thread of its parent
+// that was just making the object. A static variable of a function would make it wait: none has an initialiser that runs.
 template <class T, class Make> T& MakeOnce(std::atomic<T*>& place, Make make) {
     if (T* const found = place) return *found;
     std::unique_ptr<T> made = make();
@@ -116,8 +116,8 @@ template <class T, class Make> T& MakeOnce(std::atomic<T*>& place, Make make) {
     return place.compare_exchange_strong(first, made.get()) ? *made.release() : *first;
 }
 
-// Starts at once. The destructor asks it to stop and joins; it only lets go when called on the thread itself or in a forked
-// child.
+// A thread that starts at once. The destructor asks the thread to stop and joins it, or only lets go of it when called on the
+// thread itself or in a forked child.
 class WorkerThread {
 public:
     explicit WorkerThread(std::function<void(std::stop_token)> run);  // an exception that escapes `run` ends the thread silently
@@ -135,7 +135,7 @@ private:
     std::jthread thread_;
 };
 
-// A callback that can be found again. Everything that is only called is a std::function.
+// A callback that can be compared, and so removed again. Callbacks that are only called are std::functions.
 struct Method {
     void (*Code)(void*) = nullptr;
     void* Data = nullptr;

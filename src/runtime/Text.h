@@ -40,7 +40,7 @@ void AppendUtf8(std::string& to, char32_t character);
 std::size_t IncompleteUtf8Tail(std::string_view text);  // bytes at the end that belong to a character cut off by the end
 std::string_view CutText(std::string_view text, std::size_t maxBytes);  // at most that long, never inside a character
 std::u16string_view CutText(std::u16string_view text, std::size_t maxUnits);
-std::string_view CutToCharacters(std::string_view text, std::size_t count);  // the first ones
+std::string_view CutToCharacters(std::string_view text, std::size_t count);  // the first `count`
 std::size_t CountCharacters(std::string_view text);
 
 // Takes what stands before the delimiter, and drops the delimiter too; everything when there is none.

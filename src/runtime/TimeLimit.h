@@ -2,8 +2,8 @@
 
 #include "runtime/Sync.h"
 
-// As long as it lives, nothing that the calling thread waits for takes longer than until that deadline, whatever time-outs it
-// has of its own: it counts in every Deadline. One limit inside another can only shorten it.
+// As long as this object lives, every wait of the calling thread ends at `deadline` at the latest, whatever its own time-out
+// is: each Deadline takes the limit into account. A limit inside another one can only shorten the time.
 class TimeLimit {
 public:
     explicit TimeLimit(const Deadline& deadline);

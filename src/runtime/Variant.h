@@ -14,7 +14,7 @@
 #include "runtime/Number.h"
 #include "runtime/Ref.h"
 
-// The numbers are type codes: comparison orders unlike kinds by them, connection keys name them.
+// The kinds of a Variant. CompareVariants orders values of unlike kinds by these numbers.
 enum class VarType : std::uint16_t {
     Empty = 0,
     Null = 1,

@@ -307,8 +307,8 @@ public:
 private:
     TypeReader type_;  // of the statement that is read
     TParsedSQLType firstType_ = qtUnknown;
-    ValuesReader values_;  // of the first one
-    bool ended_ = false;   // that one
+    ValuesReader values_;  // of the first statement
+    bool ended_ = false;   // the first statement has
     bool several_ = false;
     bool asksForData_ = false;
 };

@@ -25,13 +25,13 @@ struct ParsedSql {
     bool HasDollarMarkers = false;      // some values must be written into the text
     bool HasEscapes = false;            // read as a server with standard_conforming_strings off does
     bool HasSeveralStatements = false;  // only the simple query protocol takes them
-    bool AsksForData = false;           // one of them is COPY ... FROM STDIN
+    bool AsksForData = false;           // one of the statements is COPY ... FROM STDIN
 
     // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
     // what the statement does row by row. Both are 0 otherwise.
     std::size_t ValuesStart = 0;
     std::size_t ValuesEnd = 0;
-    std::string InsertTable;  // the table's name as it stands there
+    std::string InsertTable;  // the name of its table as the INSERT writes it
 
     bool CanRepeatValues() const { return ValuesEnd > 0; }
 
@@ -41,8 +41,8 @@ struct ParsedSql {
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
 // With mergeByName markers of one name share a parameter, whatever their letter case.
-// Without values there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?.
-// What does not make sense is left to the server; only a control character outside quotes raises.
+// Without hasValues there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?. What does
+// not make sense is left to the server; only a control character outside quotes raises.
 // hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
 ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true, bool hasEscapes = false);
 

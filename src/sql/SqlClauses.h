@@ -24,7 +24,7 @@ struct WhereInsertion {
 };
 std::optional<WhereInsertion> FindWhereRange(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer);
 
-// Only rows that meet the condition too. One that holds an OR needs its own brackets.
+// Only rows that meet the condition too. A condition that holds an OR needs its own brackets.
 std::string AddWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer);
 // Puts the condition in the place of the present one. An empty one takes the clause away.
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer);

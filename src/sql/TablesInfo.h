@@ -12,7 +12,7 @@ struct TVkTableInfo {
     std::string TableName;   // empty for a subquery, a function and a query of the WITH clause
     std::string TableAlias;  // empty without one
 
-    // The rest of the query can name it so: a table of a schema goes by its own name, too.
+    // Whether the rest of the query can call the item so: schema.name goes by its bare name, too.
     bool IsCalled(std::string_view name) const {
         if (!TableAlias.empty()) return name == TableAlias;
         return name == TableName || TableName.ends_with("." + std::string(name));
@@ -27,7 +27,7 @@ struct TVkColumnInfo {
 };
 using TVkColumnsInfo = std::vector<TVkColumnInfo>;
 
-// They read the outermost SELECT of a query.
+// Both functions read the outermost SELECT of a query.
 TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info);
 TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info);
 

@@ -24,7 +24,7 @@ void TQsSSHCustomChannel::Disconnect() {
     {
         const std::lock_guard lock(announcerLock_);
         if (announcer_) announcer_->RequestStop();
-        // The handler itself may disconnect. Then whoever does so next, or destroys the channel, waits for it.
+        // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
         if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
     channel_->CloseChannel();

@@ -25,8 +25,8 @@ public:
     std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed
     void WriteString(std::string_view text);             // or else seCannotSendData
 
-    // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting. An
-    // exception goes to the second one.
+    // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.
+    // Its exceptions go to OnAsyncError.
     std::function<void()> OnAsyncReceive;
     std::function<void(const std::exception& error)> OnAsyncError;
 

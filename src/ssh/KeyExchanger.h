@@ -6,7 +6,7 @@
 #include "ssh/SshTypes.h"
 
 // One key exchange of SSH-2 (RFC 4253, 4419, 5656, 8731): agrees on algorithms, checks who the server is and renews the keys of
-// both directions. Whoever receives hands in the messages.
+// both directions. The thread that receives hands in the messages.
 class TKeyExchanger {
 public:
     // Without a session identifier it is the first exchange of the connection.

@@ -27,7 +27,7 @@ struct TQsSSHClientOptions {
 // "1G", "1.5M", "100K", or a number that counts in K as well; an empty text is 0. Others raise EConvertError.
 std::uint64_t ParseRekeyLimit(std::string_view text);
 
-// An SSH session that channels, shells and forwarded ports share. They connect it when they need it, and are gone before it is.
+// An SSH session that channels, shells and forwarded ports share. They connect it as needed, and must be gone before it.
 class TQsSSHClient {
 public:
     explicit TQsSSHClient(TQsSSHClientOptions options) : options_(std::move(options)) {}
@@ -44,7 +44,7 @@ public:
     bool GetConnected() const;
     std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
 
-    // Through the passwd program of the server's shell; whether that was content.
+    // Through the passwd program of the server's shell. False when passwd has refused.
     bool ChangePassword(const std::string& newPassword);
 
 private:

@@ -7,7 +7,7 @@
 class TSSHDataReader;
 
 // One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes.
-// Those that wait for the server take in what it sends to this channel and to others.
+// A thread that waits for the server takes in what the server sends to this channel and to others.
 class TSsh2Channel {
 public:
     // Opened by whoever creates it; a channel that the server opens is given what it has said.

@@ -28,7 +28,7 @@ public:
     std::stop_token Ended() const { return end_.get_token(); }  // asks whoever needs the open connection to stop
     TQsSSHConnectionInfo Info() const;
 
-    // Their opening goes on meanwhile: see WaitForOpen.
+    // The returned channels are still being opened: see WaitForOpen.
     std::shared_ptr<TSsh2Channel> OpenDirectTcpipChannel(const std::string& host, int port, const std::string& originatorHost,
                                                          int originatorPort);
     std::shared_ptr<TSsh2Channel> OpenSession();

@@ -7,7 +7,7 @@
 // The client's side of a handshake, from SSL 3.0 to TLS 1.3.
 class TClientHandshakeLayer final : public THandshakeLayer {
 public:
-    // With a session of an earlier connection to the same server it asks to go on with that one.
+    // `resumed` is the session of an earlier connection to the same server, which the client asks to go on with.
     TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
                           std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
 

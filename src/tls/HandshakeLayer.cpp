@@ -100,7 +100,7 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
 void THandshakeLayer::ProcessOneMessage(std::span<const std::byte> message) {
     const auto type = static_cast<TQsHandshakeType>(message[0]);
     ProcessMessage(type, TlsReader(message.subspan(messageHeaderSize)));
-    if (type != htHelloRequest) lastMessage_ = type;  // that one may come at any time, and means nothing in a handshake
+    if (type != htHelloRequest) lastMessage_ = type;  // a HelloRequest may come at any time, and means nothing here
     // What TLS 1.3 sends after the handshake stands alone.
     if (type != htHelloRequest && type != htKeyUpdate && !(IsTls13() && type == htNewSessionTicket)) transcript_.Add(message);
     AfterMessage(type);

@@ -70,13 +70,13 @@ protected:
 
     // TLS 1.3.
     void ChooseHandshakeKeys(std::span<const std::byte> sharedSecret);
-    void DeriveApplicationSecrets();  // they wait there until the handshake is done with its own
+    void DeriveApplicationSecrets();  // which wait until the handshake is done with its own
     void InstallWriteKeys();
     void InstallReadKeys();
     void SendKeyUpdate(bool request);
     void ReadKeyUpdate(TlsReader body);
 
-    // Those of the options, or the usual ones with the preferred first.
+    // The groups of the options, or the usual ones with the preferred first.
     std::span<const TQsKExNamedGroupType> NamedGroups() const;
     // What the peer takes in one record, and what both ends put into one.
     void ApplyRecordSizeLimit(TlsReader body);

@@ -17,7 +17,7 @@ public:
     SecretBytes Agree(std::span<const std::byte> peerValue) const;
 
 private:
-    const TQsCustomECCryptography* curve_ = nullptr;  // or else
+    const TQsCustomECCryptography* curve_ = nullptr;  // nullptr for a finite field
     std::optional<DiffieHellman> field_;
     SecretBytes privateValue_;
     Bytes publicValue_;

@@ -89,7 +89,7 @@ public:
 
 namespace TQsSSLVersionHelper {
 
-// TLS 1.3 is never seen there: it hides behind the number of 1.2.
+// The version in records and hellos, where TLS 1.3 goes by the number of 1.2.
 constexpr std::uint16_t VersionToWire(TQsSSLProtocol version) {
     return version >= TQsSSLProtocol::spTls12 ? 0x0303 : static_cast<std::uint16_t>(0x0300 + static_cast<int>(version));
 }

@@ -39,7 +39,7 @@ struct TQsSecurityOptions {
     TQsCertificateRules Certificates;
     // The one to show; a server must have it, a client is free to.
     std::optional<TQsOwnCertificate> OwnCertificate;
-    // Where that one is missing, a client shows the first of these that an authority named by the server has issued.
+    // Without OwnCertificate, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
     std::size_t MinDHEKeyLength = 1024;  // bits
     // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and

@@ -41,7 +41,7 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQ
     if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;
-    if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // such a one needs no chain, whatever came with it
+    if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
         errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
     }
     if (!rules.ExpectedHostName.empty() && !IsIssuedForHost(own, rules.ExpectedHostName)) errors.Insert(csInvalidSubjectName);

@@ -20,7 +20,7 @@ public:
     std::span<const std::byte> Messages() const { return messages_.Data(); }
     // What TLS 1.3 does with the first hello when the server wants another one.
     void ReplaceByItsHash();
-    // Goes on with what the other one has heard; the messages themselves stay there.
+    // Goes on from the hash of the other transcript, without its messages.
     void ContinueFrom(const Transcript& other);
     void Clear();
 

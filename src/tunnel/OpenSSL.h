@@ -13,7 +13,7 @@ public:
     static const OpenSSL& Load();
     static void SetLibraryName(std::string name);  // to look for another file; empty: the usual one
 
-    // One function. Versions differ: what this one does not have raises when it is called.
+    // One function. Versions differ: a function that the loaded library lacks raises when it is called.
     template <class Signature> class Function;
     template <class Result, class... Arguments> class Function<Result(Arguments...)> {
     public:
@@ -28,7 +28,7 @@ public:
         Result (*address_)(Arguments...) = nullptr;
     };
 
-    Function<int()> SSL_library_init;  // it and the next two: only in versions that have to be told
+    Function<int()> SSL_library_init;  // this and the next two: only in old versions, which have to be initialised
     Function<void()> SSL_load_error_strings;
     Function<void()> OPENSSL_add_all_algorithms_noconf;
 

@@ -4,7 +4,7 @@
 
 // Carries a connection through an SSH server: no ssh program, no forwarded port.
 //
-// The server is known by SSHOptions.ServerKey, or else by the key it showed on the first connection. That one is kept in the
+// The server is known by SSHOptions.ServerKey, or else by the key it showed on the first connection. That key is kept in the
 // folder SSHOptions.Path; only public keys are ever written.
 namespace TSSHIOHandler {
 

@@ -55,7 +55,7 @@ constexpr TQsSSLCipherAlgorithm defaultSuites[] = {
     caECDHE_ECDSA_CHACHA20_POLY1305_SHA256,
 };
 
-// Names divided by commas. Suites without a certificate are for those who do not look at it.
+// Names divided by commas. Suites without a certificate are only for options that trust any certificate.
 std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
     std::vector<TQsSSLCipherAlgorithm> suites;
     for (const auto name : SplitText(options.Cipher, ",")) {
@@ -68,7 +68,7 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
     }
     if (!suites.empty()) return suites;
     suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
-    // Without instructions for AES the other cipher is much faster.
+    // Without instructions for AES, ChaCha20 is much faster.
     if (!HasAesInstructions()) {
         std::ranges::stable_partition(suites, [](auto suite) {
             return TCipherSuites::Find(suite)->Cipher == TCipherSuiteInfo::CipherKind::ChaCha20Poly1305;

@@ -8,7 +8,7 @@
 #include "pki/Storage.h"
 
 // The keys and certificates of a wallet that opens without a password. It is read when somebody first asks for something, and
-// never written: adding to it raises seChangingReadOnlyStorage. After a failure the next one who asks tries again.
+// never written: adding to it raises seChangingReadOnlyStorage. After a failure the next look-up tries again.
 class TSsoStorage : public TQsStorage {
 public:
     std::optional<TQsKey> FindKey(std::string_view name) const override { return Wallet()->FindKey(name); }
@@ -37,7 +37,7 @@ private:
 };
 
 // The wallet of a file, "cwallet.sso" unless something else is said. A path that begins with a dot counts from the folder in
-// which the program was started. Its settings are for the time before others use it.
+// which the program was started. Change the settings only before other threads use the storage.
 class TSsoFileStorage : public TSsoStorage {
 public:
     static constexpr std::string_view DefaultFileName = "cwallet.sso";

@@ -121,7 +121,7 @@ private:
             Check(Lib().SSL_CTX_use_PrivateKey_file(context, keyFile.c_str(), PemFile) == 1, "SSL_CTX_use_PrivateKey_file");
             Check(Lib().SSL_CTX_check_private_key(context) == 1, "SSL_CTX_check_private_key");
         }
-        // Who names his authorities trusts no others, not even when theirs cannot be read.
+        // Settings that name authorities trust no others, not even when the named ones cannot be read.
         if (settings.CAFile.empty() && settings.CAPath.empty()) {
             Check(Lib().SSL_CTX_set_default_verify_paths(context) == 1, "SSL_CTX_set_default_verify_paths");
         } else {

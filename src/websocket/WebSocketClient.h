@@ -191,7 +191,7 @@ private:
 
     std::atomic<int> readWriteTimeout_ = options_.ReadWriteTimeout;  // set under mutex_, as the connection must have the same
 
-    std::mutex sendMutex_;  // held while a frame goes out; taken before the other one
+    std::mutex sendMutex_;  // held while a frame goes out; taken before mutex_
     ByteBuffer sendBuffer_;
     std::optional<TQsWebSocketFrameType> unfinished_;  // the message whose end has not been sent
 
@@ -200,8 +200,8 @@ private:
     TQsWebSocketState state_ = TQsWebSocketState::sClosed;
     std::stop_source connecting_{std::nostopstate};  // of the attempt that may become the connection
     Connection connection_;                          // the last one, also when it has ended; none only before the first
-    bool isConnected_ = false;                       // it has not ended
-    bool isWanted_ = false;                          // nor has either side closed it; when it ends all the same, it is lost
+    bool isConnected_ = false;                       // connection_ has not ended
+    bool isWanted_ = false;                          // neither side has closed it: if it ends now, it is lost
     bool isLeaving_ = false;                         // the client is being destroyed
     int inside_ = 0;
     std::thread::id receiver_;
@@ -210,9 +210,9 @@ private:
     std::string subProtocol_, extensions_;
     NameValues responseHeaders_;
     std::deque<Part> parts_;
-    std::size_t unread_ = 0;         // the size of them, and of those on their way to OnMessage
-    std::size_t wholeMessages_ = 0;  // that end in them
-    bool wantsMessage_ = false;      // somebody waits for the end of one
+    std::size_t unread_ = 0;         // the size of parts_, and of parts on their way to OnMessage
+    std::size_t wholeMessages_ = 0;  // that end in parts_
+    bool wantsMessage_ = false;      // somebody waits for the end of a message
     std::uint64_t pongs_ = 0;
 
     TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;  // only for the thread of the connection

@@ -18,7 +18,7 @@ T32Bytes Ed25519PublicKey(T32BytesView seed);
 std::array<std::byte, 64> Ed25519Sign(std::span<const std::byte> message, T32BytesView seed);
 bool Ed25519Verify(std::span<const std::byte> message, std::span<const std::byte> signature, T32BytesView publicKey);
 
-// Both as curves like all others. A key belongs to one of them: that of an exchange does not sign, and the other way round.
+// X25519 and Ed25519 as curves like all others. A key belongs to one of the two: a key for exchanges does not sign.
 class TQsECCryptography25519 : public TQsCustomECCryptography {
 public:
     std::size_t ByteSize() const final { return 32; }

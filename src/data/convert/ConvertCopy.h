@@ -30,9 +30,9 @@ std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);
 // A text in UTF-8; `memory` holds it when it has to be converted.
 std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory);
 
-// They store behind the first DestOffset units that are there already, and set DestLen to the length of the whole. What does not
-// fit gives csStringTruncated or csBinaryTruncated and is not stored, or, with errors ignored, cut between two characters.
-// Memos and blobs have no limit when DestLen is 0 or less.
+// These functions store behind the first DestOffset units that are there already, and set DestLen to the length of the whole.
+// What does not fit gives csStringTruncated or csBinaryTruncated and is not stored, or, with errors ignored, cut between two
+// characters. Memos and blobs have no limit when DestLen is 0 or less.
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes);
 TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_view text);
 // The text form of another value, which makes no sense when cut: csValueOverflow, or csFractionTruncated for a number whose

@@ -48,7 +48,7 @@ enum FilterLexem : int {
     fkSubstring,
 };
 
-// Cuts the text of a filter or a sort order, which must outlive it.
+// Cuts the text of a filter or a sort order. The text must outlive the parser.
 class TBoolParser : public TParser {
 public:
     explicit TBoolParser(std::string_view text);

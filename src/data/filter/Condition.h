@@ -95,7 +95,7 @@ public:
     explicit TFilter(std::string_view text = {}) : TCondition(text, "Illegal filter expression") {}
 };
 
-// What every record must hold.
+// A condition for every record.
 class TConstraint : public TCondition {
 public:
     TConstraint(std::string_view text, std::string_view errorMessage)
@@ -109,7 +109,7 @@ protected:
     void CheckResult(const Variant& result) const;
 };
 
-// What the values of one field must hold. The first name in the text that no field has stands for the field: VALUE > 0.
+// A condition for the values of one field. The first name in the text that no field has stands for the field: VALUE > 0.
 class TFieldConstraint final : public TConstraint {
 public:
     TFieldConstraint(std::string_view text, std::string_view errorMessage, const TFieldDesc& field)
