@@ -70,22 +70,14 @@ template <std::floating_point T> T ToFloat(const Variant::Held& held) {
 
 VarType Variant::Type() const { return TypeOfIndex[held_.index()]; }
 
+bool Variant::IsWhole() const {
+    return std::visit([](const auto& value) { return std::integral<std::decay_t<decltype(value)>>; }, held_);
+}
+
 bool Variant::IsNumber() const {
-    switch (Type()) {
-        case VarType::Int8:
-        case VarType::Int16:
-        case VarType::Int32:
-        case VarType::Int64:
-        case VarType::UInt8:
-        case VarType::UInt16:
-        case VarType::UInt32:
-        case VarType::Single:
-        case VarType::Double:
-        case VarType::Currency:
-            return true;
-        default:
-            return false;
-    }
+    const VarType type = Type();
+    return (IsWhole() && type != VarType::Bool && type != VarType::UInt64) || type == VarType::Single ||
+           type == VarType::Double || type == VarType::Currency;
 }
 
 double Variant::ToDouble() const { return ToFloat<double>(held_); }

@@ -68,6 +68,7 @@ public:
     VarType Type() const;
     bool IsNull() const { return held_.index() < 2; }
     bool IsText() const { return Get<std::string>() || Get<std::u16string>(); }
+    bool IsWhole() const;   // a bool or an integer of any size
     bool IsNumber() const;  // the kinds that compare by value: integers but UInt64, floats, Currency
     // The held value, or nullptr for another kind.
     template <class T> const T* Get() const { return std::get_if<T>(&held_); }

@@ -33,23 +33,6 @@ template <class T> const T* ObjectOf(const Variant& value) {
     return object ? dynamic_cast<const T*>(object->Get()) : nullptr;
 }
 
-bool IsWholeKind(const Variant& value) {
-    switch (value.Type()) {
-        case VarType::Bool:
-        case VarType::Int8:
-        case VarType::Int16:
-        case VarType::Int32:
-        case VarType::Int64:
-        case VarType::UInt8:
-        case VarType::UInt16:
-        case VarType::UInt32:
-        case VarType::UInt64:
-            return true;
-        default:
-            return false;
-    }
-}
-
 bool IsFractionKind(const Variant& value) {
     const VarType type = value.Type();
     return type == VarType::Single || type == VarType::Double || type == VarType::Currency || type == VarType::Bcd;
@@ -72,7 +55,7 @@ std::string NumberToText(const Variant& value) {
 }
 
 std::int64_t ToWholeNumber(const Variant& value) {
-    if (IsWholeKind(value) || value.IsText()) return value.ToInt64();
+    if (value.IsWhole() || value.IsText()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
     if (!IsFractionKind(value)) RaiseCannotConvert();
     const long double number = value.ToExtended();
@@ -92,7 +75,7 @@ double ToFloat(const Variant& value) {
         return number;
     }
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
     return value.ToDouble();
 }
 
@@ -106,7 +89,7 @@ float ToSingle(const Variant& value) {
 
 bool ToBoolean(const Variant& value) {
     if (!value.IsText()) {
-        if (!IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+        if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
         return value.ToBool();
     }
     const std::string text = value.ToText();
@@ -115,7 +98,7 @@ bool ToBoolean(const Variant& value) {
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
-    if (IsWholeKind(value)) {
+    if (value.IsWhole()) {
         std::int64_t cents = 0;
         if (__builtin_mul_overflow(value.ToInt64(), unit, &cents)) RaiseOutOfRange();
         return cents;
@@ -140,7 +123,7 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsText() && !IsWholeKind(value) && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsText() && !value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
     return New<TPgNumeric>(NumberToText(value));
 }
 
@@ -456,7 +439,7 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
 
 bool IsNumber(const Variant& value) {
     if (value.Get<bool>()) return false;
-    return IsWholeKind(value) || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
+    return value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
 }
 
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
@@ -526,7 +509,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars) {
     if (value.IsNull()) return "null";
-    const bool isNumber = IsFractionKind(value) || (IsWholeKind(value) && !value.Get<bool>());
+    const bool isNumber = IsFractionKind(value) || (value.IsWhole() && !value.Get<bool>());
     const std::uint32_t typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
     const std::string text = ValueToText(value, typeOid);
     if (isNumber && text.find_first_of("NI") == std::string::npos) {

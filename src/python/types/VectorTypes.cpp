@@ -220,63 +220,42 @@ PyMemberDef sparseMembers[] = {
 
 PyGetSetDef attributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
 
-constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
+constexpr PyTypeObject MakeType(const char* name, const char* doc, PyMemberDef* members, initproc init, reprfunc repr,
+                                reprfunc str) {
+    return {
+        .ob_base = TypeHead,
+        .tp_name = name,
+        .tp_basicsize = sizeof(VectorObject),
+        .tp_dealloc = Deallocate<VectorObject, &VectorObject::Value>,
+        .tp_repr = repr,
+        .tp_str = str,
+        .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+        .tp_doc = doc,
+        .tp_members = members,
+        .tp_getset = attributes,
+        .tp_base = &SpecificType,
+        .tp_init = init,
+        .tp_new = PyType_GenericNew,
+    };
+}
 
 }  // namespace
 
-PyTypeObject VectorType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.vector",
-    .tp_basicsize = sizeof(VectorObject),
-    .tp_dealloc = Deallocate<VectorObject, &VectorObject::Value>,
-    .tp_repr = ReprDense,
-    .tp_str = Str<DenseItemsText>,
-    .tp_flags = flags,
-    .tp_doc =
-        "A vector of single-precision numbers, made from a sequence of numbers or from a text\r\n"
-        "such as `[1,2.5]`.",
-    .tp_members = denseMembers,
-    .tp_getset = attributes,
-    .tp_base = &SpecificType,
-    .tp_init = InitVector,
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject VectorType = MakeType("postgresql.vector",
+                                   "A vector of single-precision numbers, made from a sequence of numbers or from a text\r\n"
+                                   "such as `[1,2.5]`.",
+                                   denseMembers, InitVector, ReprDense, Str<DenseItemsText>);
 
-PyTypeObject HalfVectorType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.halfvec",
-    .tp_basicsize = sizeof(VectorObject),
-    .tp_dealloc = Deallocate<VectorObject, &VectorObject::Value>,
-    .tp_repr = ReprDense,
-    .tp_str = Str<DenseItemsText>,
-    .tp_flags = flags,
-    .tp_doc =
-        "A vector of half-precision numbers, made from a sequence of numbers or from a text\r\n"
-        "such as `[1,2.5]`.",
-    .tp_members = denseMembers,
-    .tp_getset = attributes,
-    .tp_base = &SpecificType,
-    .tp_init = InitHalfVector,
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject HalfVectorType = MakeType("postgresql.halfvec",
+                                       "A vector of half-precision numbers, made from a sequence of numbers or from a text\r\n"
+                                       "such as `[1,2.5]`.",
+                                       denseMembers, InitHalfVector, ReprDense, Str<DenseItemsText>);
 
-PyTypeObject SparseVectorType = {
-    .ob_base = TypeHead,
-    .tp_name = "postgresql.sparsevec",
-    .tp_basicsize = sizeof(VectorObject),
-    .tp_dealloc = Deallocate<VectorObject, &VectorObject::Value>,
-    .tp_repr = ReprSparse,
-    .tp_str = Str<SparseItemsText>,
-    .tp_flags = flags,
-    .tp_doc =
-        "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
-        "number of dimensions, the number of elements, and a dict from index to element.",
-    .tp_members = sparseMembers,
-    .tp_getset = attributes,
-    .tp_base = &SpecificType,
-    .tp_init = InitSparseVector,
-    .tp_new = PyType_GenericNew,
-};
+PyTypeObject SparseVectorType =
+    MakeType("postgresql.sparsevec",
+             "A vector that is mostly zeros, made from a text such as `{1:2.5,7:1}/9`, or from the\r\n"
+             "number of dimensions, the number of elements, and a dict from index to element.",
+             sparseMembers, InitSparseVector, ReprSparse, Str<SparseItemsText>);
 
 namespace {
 
