@@ -16,8 +16,8 @@ struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;     // all 0 of a new one
     std::vector<std::uint32_t> WireTypes;      // the built-in types whose formats their values have
     std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
-    TPgSQLItemDescs Columns;                   // in the formats that follow
-    std::vector<std::int16_t> ResultFormats;   // one for each column, or one for all: 0 text, 1 binary; empty without columns
+    TPgSQLItemDescs Columns;                   // as they came
+    std::vector<std::int16_t> ResultFormats;   // the best for each column, or for all: 0 text, 1 binary; empty without columns
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
     bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings

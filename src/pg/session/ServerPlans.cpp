@@ -23,19 +23,17 @@ std::string NewName() {
 
 ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, std::uint64_t request, bool isInTransaction,
                                      Clock::time_point now) {
-    if (request != lastCalm_ || now >= end_ || names_.size() >= MaxPlans) {
+    if (request != lastRequest_ || now >= end_ || names_.size() >= MaxPlans) {
         EndCalm();
-        lastCalm_ = request;
+        lastRequest_ = request;
         end_ = now + MaxCalm;
     }
-    const bool runsAtOnce = plan.lastRun_ == request;
-    const bool ranInCalm = plan.calm_ == calm_;
-    if (!ranInCalm) plan.name_.clear();
-    const bool isWorthwhile = plan.runs_ * textSize >= WorthwhileSize && plan.pause_ == 0;
-    if (plan.runs_ < HabitRuns || !isWorthwhile || !(runsAtOnce || (ranInCalm && !isInTransaction))) {
-        plan.name_.clear();
-        return {};
-    }
+    const bool ranInCalm = plan.lastCalm_ == calm_;
+    const bool runsAtOnce = plan.lastRequest_ == request;
+    const bool isSafe = runsAtOnce || (ranInCalm && !isInTransaction);
+    const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
+    if (!ranInCalm || !isSafe || !isWorthwhile) plan.name_.clear();
+    if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) return {};
     if (!plan.name_.empty()) return {plan.name_, true};
     if (!canKeep_()) return {};
     plan.name_ = names_.emplace_back(NewName());
@@ -43,9 +41,9 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
 }
 
 void ServerPlans::HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time) {
-    plan.lastRun_ = request;
-    plan.calm_ = calm_;
-    if (plan.runs_++ >= HabitRuns) LeaveCalm(request);
+    if (plan.runs_++ >= HabitRuns) StayCalm(request);
+    plan.lastRequest_ = request;
+    plan.lastCalm_ = calm_;
     plan.longRuns_ = time < LongRun ? 0 : plan.longRuns_ + 1;
     if (plan.pause_ > 0) --plan.pause_;
     if (plan.pause_ == 0 && plan.runs_ >= HabitRuns && plan.longRuns_ >= MaxLongRuns) plan.pause_ = Pause;

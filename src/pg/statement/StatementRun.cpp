@@ -52,6 +52,14 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
 // A statement that is refused for good leaves it in the failed transaction.
 constexpr std::string_view TrialPortal = "a trial of the driver";
 
+constexpr std::int16_t TextFormat[] = {0};
+
+// Of the columns, as they came the last time.
+std::span<const std::int16_t> GetPresentFormats(const KnownStatement& known) {
+    const bool areTexts = std::ranges::all_of(known.Columns, [](const auto& column) { return column.FormatCode == 0; });
+    return areTexts ? std::span(TextFormat) : std::span(known.ResultFormats);
+}
+
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
     std::vector<std::uint32_t> result;
     for (; times > 0; --times) result.insert(result.end(), types.begin(), types.end());
@@ -153,22 +161,25 @@ bool StatementRun::RunAtOnce() {
 
 // What the run has brought serves the next one.
 void StatementRun::LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const {
-    auto& plan = attempt.Known->Plan;
     if (attempt.Known->CanBeHabit) {
         // The time of a batch is not that of one run.
-        connection_.GetKnownStatements().Plans.HasRun(plan, connection_.GetProtocol().CountRequests(),
+        connection_.GetKnownStatements().Plans.HasRun(attempt.Known->Plan, connection_.GetProtocol().CountRequests(),
                                                       options_.Items == 1 ? time : time.zero());
     }
+    const auto learn = [&](const StatementDescription& description, const KnownStatement& known) {
+        if (!attempt.IsNew && description.ParamTypes == known.ParamTypes && description.Columns == known.Columns) return;
+        Remember(description, known.DeclaredTypes, known.Plan);
+    };
     const auto& descriptions = result_.Descriptions;
-    if (!descriptions.empty()) Remember(descriptions.back(), attempt.Known->DeclaredTypes, plan);
-    if (descriptions.size() > 1) Remember(descriptions.front(), {}, attempt.Plain->Plan);
+    if (!descriptions.empty()) learn(descriptions.back(), *attempt.Known);
+    if (descriptions.size() > 1) learn(descriptions.front(), *attempt.Plain);
 }
 
 // Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
 // statement runs.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
-    const auto formats = GetResultFormats(known, attempt.Plan.IsParsed);
+    const auto formats = attempt.Plan.IsParsed ? GetPresentFormats(known) : GetResultFormats(known, false);
     const std::string portal(attempt.IsTrial ? TrialPortal : "");
     if (attempt.IsTrial) request.Prelude(BeginTrial);
     if (attempt.Plan.IsParsed) {
@@ -283,8 +294,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
 // Values
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    static constexpr std::int16_t text[] = {0};
-    return options_.AllAsText ? std::span(text) : types_.GetResultFormats(known, isSure);
+    return options_.AllAsText ? std::span(TextFormat) : types_.GetResultFormats(known, isSure);
 }
 
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,

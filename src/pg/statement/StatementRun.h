@@ -65,7 +65,7 @@ private:
                                        std::span<const std::uint32_t> declaredTypes);
     void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
-    // isSure: the types hold, since they were described in this very request, or the server would refuse others.
+    // isSure: the types hold, since they were described in this very request.
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
     void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
               std::span<const std::int16_t> resultFormats, bool isSure) const;

@@ -54,7 +54,6 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
     }
     known.Columns = columns;
-    for (std::size_t i = 0; i < formats.size(); ++i) known.Columns[i].FormatCode = formats[i];
     known.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
     if (known.FitsAnyColumns && !formats.empty()) formats.resize(1);
     return known;
