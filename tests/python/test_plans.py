@@ -30,9 +30,9 @@ class PlanTest(DatabaseTest):
 
     def repeat(self, statement, *parameters):
         """The rows of the last of several runs: by then the server has a plan, where it may."""
-        for _ in range(RUNS):
-            rows = self.cursor.execute(statement, *parameters).fetchall()
-        return rows
+        results = [self.cursor.execute(statement, *parameters).fetchall() for _ in range(RUNS)]
+        self.assertEqual(results, results[-1:] * RUNS)
+        return results[-1]
 
     def test_what_is_kept(self):
         psql("CREATE TABLE kept (n int, x numeric, changed timestamptz); INSERT INTO kept VALUES (1, 2);"
@@ -258,6 +258,13 @@ class PlanTest(DatabaseTest):
                         self.connection.commit()
                 self.assertGreater(self.fetch(PLANS), 0)
                 self.connection.autocommit = True
+
+    def test_a_column_gets_a_better_format(self):
+        create_table("timed", "a int, took interval")
+        psql("INSERT INTO timed VALUES (5, '1 day')")
+        self.assertEqual(self.repeat("SELECT * FROM timed"), [(5, "1 day")])
+        psql("ALTER TABLE timed ALTER took TYPE boolean USING true")
+        self.assertEqual(self.repeat("SELECT * FROM timed"), [(5, True)])
 
     def test_a_long_request_hears_early_that_a_type_has_changed(self):
         """The server refuses the first values while the last ones are still on their way."""

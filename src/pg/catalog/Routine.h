@@ -50,7 +50,7 @@ std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_vi
 const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines,
                             int number);
 
-// What the catalog said about the routines that a session calls, by their names. That holds as long as a plan may, since other
+// What the catalog said about the routines that a session calls, by their names. That holds for a second, since other
 // sessions may change routines unseen, and is confirmed when this session has changed anything.
 class KnownRoutines {
 public:

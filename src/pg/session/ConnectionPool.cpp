@@ -32,7 +32,10 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
 
     if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
     // Servers of other kinds do not know the command.
-    if (protocol.IsRedshift || connection.Settings.TypeOptions.WireCompatibleMode) return protocol.SendClosesNow();
+    if (protocol.IsRedshift || connection.Settings.TypeOptions.WireCompatibleMode) {
+        connection.GetKnownStatements().Plans.EndCalm();
+        return protocol.SendClosesNow();
+    }
     connection.ResetSession();
 }
 

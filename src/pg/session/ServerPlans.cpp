@@ -29,7 +29,7 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
         end_ = now + MaxCalm;
     }
     const bool ranInCalm = plan.lastCalm_ == calm_;
-    const bool runsAtOnce = plan.lastRequest_ == request;
+    const bool runsAtOnce = plan.lastRun_ == request;
     const bool isSafe = runsAtOnce || (ranInCalm && !isInTransaction);
     const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
     if (!ranInCalm || !isSafe || !isWorthwhile) plan.name_.clear();
@@ -42,7 +42,7 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
 
 void ServerPlans::HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time) {
     if (plan.runs_++ >= HabitRuns) StayCalm(request);
-    plan.lastRequest_ = request;
+    plan.lastRun_ = request;
     plan.lastCalm_ = calm_;
     plan.longRuns_ = time < LongRun ? 0 : plan.longRuns_ + 1;
     if (plan.pause_ > 0) --plan.pause_;

@@ -11,26 +11,25 @@ class StatementPlan {
     friend class ServerPlans;
 
     std::uint64_t runs_ = 0;
-    std::uint64_t lastRequest_ = 0;  // of the session, that ran the statement
-    std::uint64_t lastCalm_ = 0;     // in which the statement ran
-    int longRuns_ = 0;               // in a row
-    int pause_ = 0;                  // so many runs go without a plan
-    std::string name_;               // of the plan, which lasts as long as that calm; empty without one
+    std::uint64_t lastRun_ = 0;   // the session's request
+    std::uint64_t lastCalm_ = 0;  // in which the statement ran
+    int longRuns_ = 0;            // in a row
+    int pause_ = 0;               // so many runs go without a plan
+    std::string name_;            // of the plan, which lasts as long as that calm; empty without one
 };
 
 // The plans that the server keeps for a session, so that it need not parse and plan again what runs again and again.
 //
 // The server notices when the tables of a plan change, but not when a name comes to mean another table. So plans last as long as
 // the calm: a second at the most, in which the session runs nothing but habits, and commits. A habit is a statement that the
-// session has run some times before. Any other request ends the calm, and with it all plans.
+// session has run five times before. Any other request ends the calm, and with it all plans.
 //
 // - A habit gets a plan when it runs for the second time in a calm, and the server has read 500 characters of it in all. Short
 //   programs have no use for a plan, and reading a short text costs next to nothing.
-// - In an open transaction only a statement that runs again at once has a plan, for nothing can have changed in between.
-// Otherwise
-//   the server might refuse the plan, and that would cost the transaction.
-// - Two long runs in a row end the plan of a statement for its next 1000 runs. A plan saves no more than a fraction of a
-//   millisecond, and it may be the cause: the server may have planned for all values at once, and badly for most.
+// - In an open transaction only a statement that runs again at once has a plan, for nothing can have changed in between. With
+//   any other the server might refuse the plan, and that would cost the transaction.
+// - After two runs in a row that took over 2 ms, the next 1000 runs of a statement have no plan. A plan saves no more than a
+//   fraction of that. It may also be the cause: the server may have planned for all values at once, and badly for most.
 class ServerPlans {
 public:
     using Clock = std::chrono::steady_clock;

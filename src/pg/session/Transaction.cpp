@@ -96,20 +96,20 @@ void TPgSQLTransaction::SessionClosed() {
 
 void TPgSQLTransaction::Run(std::string_view sql) { QueryText(connection_.GetProtocol(), sql); }
 
-void TPgSQLTransaction::End(std::string_view sql) {
+bool TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
-    if (session_->BegunBy && session_->BegunBy != this) return;
+    if (session_->BegunBy && session_->BegunBy != this) return false;
     const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
     waitingBegin_.clear();
-    if (!begun) return;
+    if (!begun) return false;
     session_->BegunBy = nullptr;
     Run(sql);
+    return true;
 }
 
 void TPgSQLTransaction::Commit() {
     const bool failed = ServerStatus() == 'E';
-    End("COMMIT");
-    connection_.GetKnownStatements().Plans.HasCommitted(session_->Protocol.CountRequests());
+    if (End("COMMIT")) connection_.GetKnownStatements().Plans.HasCommitted(session_->Protocol.CountRequests());
     // The server takes it for a ROLLBACK, without an error.
     if (failed) RaiseRolledBack();
 }

@@ -168,9 +168,8 @@ bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
     if (!isCallKnown_ || failure.Position == 0 || !connection_.GetConnected()) return false;
     auto& protocol = connection_.GetProtocol();
     const auto lock = protocol.Lock();
-    if (protocol.IsBroken() || protocol.TransactionStatus() == 'E') return false;
     connection_.GetKnownRoutines() = {};
-    return true;
+    return !protocol.IsBroken() && protocol.TransactionStatus() != 'E';
 }
 
 // Values that come back

@@ -54,10 +54,10 @@ constexpr std::string_view TrialPortal = "a trial of the driver";
 
 constexpr std::int16_t TextFormat[] = {0};
 
-// Of the columns, as they came the last time.
-std::span<const std::int16_t> GetPresentFormats(const KnownStatement& known) {
-    const bool areTexts = std::ranges::all_of(known.Columns, [](const auto& column) { return column.FormatCode == 0; });
-    return areTexts ? std::span(TextFormat) : std::span(known.ResultFormats);
+std::vector<std::int16_t> FormatsOf(const TPgSQLItemDescs& columns) {
+    std::vector<std::int16_t> formats;
+    for (const auto& column : columns) formats.push_back(static_cast<std::int16_t>(column.FormatCode));
+    return formats;
 }
 
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
@@ -179,12 +179,14 @@ void StatementRun::LearnFrom(const Attempt& attempt, ServerPlans::Clock::duratio
 // statement runs.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
-    const auto formats = attempt.Plan.IsParsed ? GetPresentFormats(known) : GetResultFormats(known, false);
     const std::string portal(attempt.IsTrial ? TrialPortal : "");
     if (attempt.IsTrial) request.Prelude(BeginTrial);
     if (attempt.Plan.IsParsed) {
+        // The plan returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns);
+        Bind(request, portal, attempt.Plan.Name, known, FormatsOf(known.Columns), false);
     } else {
+        const auto formats = GetResultFormats(known, false);
         // A type is declared because of what the server would choose by itself, which may be something else by now.
         if (attempt.Known != attempt.Plain) {
             request.Parse("", sql_.Text);
@@ -192,8 +194,8 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
         }
         request.Parse(attempt.Plan.Name, sql_.Text, known.DeclaredTypes);
         request.DescribeStatement(attempt.Plan.Name, formats);
+        Bind(request, portal, attempt.Plan.Name, known, formats, false);
     }
-    Bind(request, portal, attempt.Plan.Name, known, formats, false);
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
     if (attempt.IsTrial) {
         request.Prelude(EndTrial);
