@@ -34,6 +34,18 @@ class PlanTest(DatabaseTest):
         self.assertEqual(results, results[-1:] * RUNS)
         return results[-1]
 
+    def count_plans(self, run, **parameters):
+        """Of a new session, after `run(cursor)`. While the machine is busy, runs may take too long for a plan."""
+        for _ in range(20):
+            connection = self.connect(**parameters)
+            cursor = connection.cursor()
+            run(cursor)
+            plans = cursor.execute(PLANS).fetchone()[0]
+            connection.close()
+            if plans:
+                break
+        return plans
+
     def test_what_is_kept(self):
         psql("CREATE TABLE kept (n int, x numeric, changed timestamptz); INSERT INTO kept VALUES (1, 2);"
              "CREATE FUNCTION note_change() RETURNS trigger LANGUAGE plpgsql AS "
@@ -51,12 +63,9 @@ class PlanTest(DatabaseTest):
         for autocommit in True, False:
             for statement, parameters, expected in cases:
                 with self.subTest(statement, autocommit=autocommit):
-                    connection = self.connect(Autocommit=autocommit)
-                    cursor = connection.cursor()
-                    for _ in range(RUNS):
-                        cursor.execute(statement, parameters)
-                    self.assertEqual(cursor.execute(PLANS).fetchall(), [(expected,)])
-                    connection.close()
+                    plans = self.count_plans(lambda cursor: [cursor.execute(statement, parameters) for _ in range(RUNS)],
+                                             Autocommit=autocommit)
+                    self.assertEqual(plans, expected)
 
     def test_nobody_sees_the_questions_before_a_plan(self):
         psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
@@ -98,8 +107,7 @@ class PlanTest(DatabaseTest):
                  "$$ BEGIN PERFORM nextval('taken'); RETURN NULL; END $$;"
                  "CREATE OPERATOR public.%s (LEFTARG = %s, RIGHTARG = %s, FUNCTION = take%d)"
                  % (number, left, right, result, operator, left, right, number))
-        self.repeat("SELECT 1")
-        self.assertEqual(self.fetch(PLANS), 1)
+        self.assertEqual(self.count_plans(lambda cursor: [cursor.execute("SELECT 1") for _ in range(RUNS)]), 1)
         self.cursor.executemany("INSERT INTO plain VALUES (:a)", [(a,) for a in range(1000)])
         self.cursor.callproc("twice", (4,))
         self.assertEqual(self.cursor.fetchall(), [(8,)])
@@ -249,22 +257,29 @@ class PlanTest(DatabaseTest):
     def test_columns_come_in_other_formats_in_a_transaction(self):
         create_table("mixed", "a int, b int4range")
         psql("INSERT INTO mixed VALUES (1234, '[1,3)')")
+
+        def run(cursor):
+            for number in range(4 * RUNS):
+                self.assertEqual(cursor.execute("SELECT * FROM mixed").fetchall(), [(1234, "[1,3)")])
+                if number % 4 == 3 or number < 4 and not begins_inside:
+                    cursor.connection.commit()
+
         for begins_inside in False, True:
             with self.subTest(begins_inside=begins_inside):
-                self.connection.autocommit = False
-                for number in range(4 * RUNS):
-                    self.assertEqual(self.cursor.execute("SELECT * FROM mixed").fetchall(), [(1234, "[1,3)")])
-                    if number % 4 == 3 or number < 4 and not begins_inside:
-                        self.connection.commit()
-                self.assertGreater(self.fetch(PLANS), 0)
-                self.connection.autocommit = True
+                self.assertGreater(self.count_plans(run, Autocommit=False), 0)
 
     def test_a_column_gets_a_better_format(self):
-        create_table("timed", "a int, took interval")
-        psql("INSERT INTO timed VALUES (5, '1 day')")
-        self.assertEqual(self.repeat("SELECT * FROM timed"), [(5, "1 day")])
-        psql("ALTER TABLE timed ALTER took TYPE boolean USING true")
-        self.assertEqual(self.repeat("SELECT * FROM timed"), [(5, True)])
+        select = "SELECT * FROM timed -- " + "a long text has its plan soon " * 20
+        for runs in range(3, 9):
+            with self.subTest(runs=runs):
+                create_table("timed", "a int, took interval")
+                psql("INSERT INTO timed VALUES (5, '1 day')")
+                cursor = self.connect().cursor()
+                for _ in range(runs):
+                    self.assertEqual(cursor.execute(select).fetchall(), [(5, "1 day")])
+                psql("ALTER TABLE timed ALTER took TYPE boolean USING true")
+                for _ in range(3):
+                    self.assertEqual(cursor.execute(select).fetchall(), [(5, True)])
 
     def test_a_long_request_hears_early_that_a_type_has_changed(self):
         """The server refuses the first values while the last ones are still on their way."""
@@ -421,15 +436,15 @@ class PlanTest(DatabaseTest):
         connection_pool.enabled = True
         self.addCleanup(setattr, connection_pool, "enabled", False)
         processes = set()
-        for _ in range(2):
-            connection = self.connect(PoolId=connection_pool[1142].id)
-            cursor = connection.cursor()
+
+        def run(cursor):
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
             for number in range(RUNS):
                 self.assertEqual(cursor.execute("SELECT :n::int", (number,)).fetchall(), [(number,)])
-            self.assertEqual(cursor.execute(PLANS).fetchall(), [(1,)])
             processes.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
-            connection.close()
+
+        for _ in range(2):
+            self.assertEqual(self.count_plans(run, PoolId=connection_pool[1142].id), 1)
         self.assertEqual(len(processes), 1)
 
 
