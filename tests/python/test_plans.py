@@ -439,9 +439,9 @@ class PlanTest(DatabaseTest):
 
         def run(cursor):
             self.assertEqual(cursor.execute(PLANS).fetchall(), [(0,)])
+            processes.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
             for number in range(RUNS):
                 self.assertEqual(cursor.execute("SELECT :n::int", (number,)).fetchall(), [(number,)])
-            processes.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
 
         for _ in range(2):
             self.assertEqual(self.count_plans(run, PoolId=connection_pool[1142].id), 1)

@@ -5,7 +5,6 @@ namespace {
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
 constexpr std::size_t MaxCount = 1000;
 constexpr std::size_t MaxSize = 4 << 20;
-constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
 
 }  // namespace
 
@@ -15,7 +14,6 @@ std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view key) cons
 }
 
 void KnownStatements::Remember(std::string_view key, KnownStatement statement) {
-    if (key.size() > MaxTextSize) return;
     auto found = statements_.find(key);
     if (found == statements_.end()) {
         if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) {

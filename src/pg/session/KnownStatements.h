@@ -34,6 +34,8 @@ struct KnownStatement {
 // Each run without a plan brings a new description, so no hint is wrong twice.
 class KnownStatements {
 public:
+    static constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
+
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
     std::shared_ptr<KnownStatement> Find(std::string_view key) const;  // nullptr when nothing is known

@@ -176,7 +176,7 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     } else {
         run.Run();
     }
-    if (CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
     transaction.StatementDone();
     savepoint.Release();
     if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();

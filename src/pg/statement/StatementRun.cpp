@@ -5,6 +5,7 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
+#include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/values/TypeCodes.h"
@@ -81,8 +82,11 @@ void StatementRun::Run() {
 
 void StatementRun::Remember(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes,
                             const StatementPlan& plan) const {
+    if (sql_.Text.size() > KnownStatements::MaxTextSize) return;
     const auto key = KeyOf(sql_.Text, declaredTypes);
     auto known = types_.Interpret(description, std::move(declaredTypes));
+    known.CanBeHabit = sql_.IsQuery() && !CallsSetConfig(sql_.Text);
+    known.CanHavePlan &= known.CanBeHabit && !NamesTheMoment(sql_.Text);
     known.Plan = plan;
     connection_.GetKnownStatements().Remember(key, std::move(known));
 }

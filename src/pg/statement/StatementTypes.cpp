@@ -4,7 +4,6 @@
 
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
-#include "pg/session/PlanText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
@@ -35,8 +34,7 @@ StatementTypes::StatementTypes(const ParsedSql& sql, const TParamDescs& params, 
 KnownStatement StatementTypes::Interpret(const StatementDescription& description,
                                          std::vector<std::uint32_t> declaredTypes) const {
     KnownStatement known;
-    known.CanBeHabit = sql_.IsQuery() && !CallsSetConfig(sql_.Text);
-    known.CanHavePlan = known.CanBeHabit && !NamesTheMoment(sql_.Text);
+    known.CanHavePlan = true;
     for (const auto type : description.ParamTypes) {
         const auto wireType = connection_.GetTypes().GetWireType(type);
         known.WireTypes.push_back(wireType);
