@@ -85,9 +85,7 @@ void SessionState::SetTransactionStatus(char status) {
 }
 
 // Rolled back or seen by others: what it changed counts once more.
-void SessionState::TransactionEnded() {
-    changes_ += std::exchange(hasOpenChanges_, false);
-}
+void SessionState::TransactionEnded() { changes_ += std::exchange(hasOpenChanges_, false); }
 
 void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",

@@ -54,15 +54,18 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    // How many requests there were, but for questions that change nothing.
+    // How many requests there were. The driver's own questions change nothing, and are left out.
     std::uint64_t CountRequests() const { return requests_; }
-    void LeaveOut(std::uint64_t questions) { requests_ -= questions; }
+    void LeaveOutQuestion() { --requests_; }
 
-    // How often this session has changed what a text may mean: it has created or dropped something, set the search path or another
-    // setting, or undone that.
+    // How often this session has changed the meaning of texts: by something created or dropped, by a search path or another
+    // setting, or by undoing that.
     std::uint64_t CountChanges() const { return changes_; }
-    void MeaningChanged() { ++changes_, hasOpenChanges_ = true; }
-    bool IsNextSetHarmless = false;  // whoever sends a SET that changes no meaning may say so
+    void MeaningChanged() {
+        ++changes_;
+        hasOpenChanges_ = true;
+    }
+    bool IsNextSetHarmless = false;  // the next SET changes no meaning, as its sender knows
 
     // The rest is for requests. One of them at a time has the session.
 
