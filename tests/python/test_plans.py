@@ -14,7 +14,7 @@ from postgresql import connection_pool
 from database import DatabaseTest, connect, create_table, psql, run_program
 
 PLANS = "SELECT count(*) FROM pg_prepared_statements"
-RUNS = 70  # After which any statement has a plan.
+RUNS = 130  # After which any statement has a plan.
 
 
 class PlanTest(DatabaseTest):
@@ -126,7 +126,7 @@ class PlanTest(DatabaseTest):
         self.assertEqual(self.fetch("SELECT n FROM pg_temp.stage"), 99)
 
     def test_the_server_keeps_a_hundred(self):
-        for _ in range(8):
+        for _ in range(12):
             for number in range(150):
                 self.cursor.execute("SELECT %d -- a text of which it pays to keep the plan" % number)
                 self.cursor.execute("SELECT %d -- a text of which it pays to keep the plan" % number)
@@ -269,7 +269,7 @@ class PlanTest(DatabaseTest):
                 self.assertGreater(self.count_plans(run, Autocommit=False), 0)
 
     def test_a_column_gets_a_better_format(self):
-        select = "SELECT * FROM timed -- " + "a long text has its plan soon " * 20
+        select = "SELECT * FROM timed -- " + "a long text has its plan soon " * 40
         for runs in range(3, 9):
             with self.subTest(runs=runs):
                 create_table("timed", "a int, took interval")

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr std::uint64_t HabitRuns = 4;
-constexpr std::uint64_t WorthwhileSize = 500;  // of the text, as often as it has run
+constexpr std::uint64_t WorthwhileSize = 1000;  // of the text, as often as it has run
 constexpr std::size_t MaxPlans = 100;          // they take the server's memory
 
 constexpr std::chrono::milliseconds LongRun(2);

@@ -24,7 +24,7 @@ class StatementPlan {
 // the calm: a second at the most, in which the session runs nothing but habits, and commits. A habit is a statement that the
 // session has run five times before. Any other request ends the calm, and with it all plans.
 //
-// - A habit gets a plan when it runs for the second time in a calm, and the server has read 500 characters of it in all. Short
+// - A habit gets a plan when it runs for the second time in a calm, and the server has read 1000 characters of it in all. Short
 //   programs have no use for a plan, and reading a short text costs next to nothing.
 // - In an open transaction only a statement that runs again at once has a plan, for nothing can have changed in between. With
 //   any other the server might refuse the plan, and that would cost the transaction.

@@ -33,7 +33,7 @@ protected:
         isInTransaction_ = false;
     }
 
-    std::size_t textSize_ = 500;
+    std::size_t textSize_ = 1000;
     bool canKeep_ = true;
     bool isInTransaction_ = false;
     std::vector<std::string> server_;
@@ -79,7 +79,7 @@ TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
 }
 
 TEST_F(ServerPlansTest, ShortTextsNeedNoneAtFirst) {
-    textSize_ = 50;
+    textSize_ = 100;
     EXPECT_EQ(Run("aaaaaaaaaaaa"), "----------+=");
     textSize_ = 1;
     EXPECT_EQ(Run("bbbbb"), "-----");
