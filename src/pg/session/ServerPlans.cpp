@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t HabitRuns = 4;
 constexpr std::uint64_t WorthwhileSize = 1000;  // of the text, as often as it has run
-constexpr std::size_t MaxPlans = 100;          // they take the server's memory
+constexpr std::size_t MaxPlans = 100;           // they take the server's memory
 
 constexpr std::chrono::milliseconds LongRun(2);
 constexpr int MaxLongRuns = 2;
@@ -28,11 +28,11 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
         lastRequest_ = request;
         end_ = now + MaxCalm;
     }
-    const bool ranInCalm = plan.lastCalm_ == calm_;
+    const bool ranInCalm = EnterCalm(plan);
     const bool runsAtOnce = plan.lastRun_ == request;
     const bool isSafe = runsAtOnce || (ranInCalm && !isInTransaction);
     const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
-    if (!ranInCalm || !isSafe || !isWorthwhile) plan.name_.clear();
+    if (!isSafe || !isWorthwhile) plan.name_.clear();
     if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) return {};
     if (!plan.name_.empty()) return {plan.name_, true};
     if (!canKeep_()) return {};
@@ -43,10 +43,17 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
 void ServerPlans::HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time) {
     if (plan.runs_++ >= HabitRuns) StayCalm(request);
     plan.lastRun_ = request;
-    plan.lastCalm_ = calm_;
+    EnterCalm(plan);
     plan.longRuns_ = time < LongRun ? 0 : plan.longRuns_ + 1;
     if (plan.pause_ > 0) --plan.pause_;
     if (plan.pause_ == 0 && plan.runs_ >= HabitRuns && plan.longRuns_ >= MaxLongRuns) plan.pause_ = Pause;
+}
+
+// False when the statement has not run in this calm yet. A plan of an earlier one is gone.
+bool ServerPlans::EnterCalm(StatementPlan& plan) const {
+    if (std::exchange(plan.lastCalm_, calm_) == calm_) return true;
+    plan.name_.clear();
+    return false;
 }
 
 void ServerPlans::EndCalm() {

@@ -53,6 +53,7 @@ public:
     void EndCalm();
 
 private:
+    bool EnterCalm(StatementPlan& plan) const;
     void StayCalm(std::uint64_t request) {
         if (lastRequest_ + 1 == request) lastRequest_ = request;
     }

@@ -27,6 +27,7 @@ protected:
         for (const char statement : statements) result += Run(statement);
         return result;
     }
+    void RunBatch(char statement) { plans_.HasRun(statements_[statement], ++requests_, 0us); }
     void RunOther() { ++requests_; }
     void Commit() {
         plans_.HasCommitted(++requests_);
@@ -55,6 +56,14 @@ TEST_F(ServerPlansTest, HabitsHavePlansAsLongAsTheCalm) {
     EXPECT_EQ(server_.size(), 2u) << "the server has forgotten the others";
     now_ += ServerPlans::MaxCalm;
     EXPECT_EQ(Run("ababb"), "--++=");
+}
+
+TEST_F(ServerPlansTest, ABatchDoesNotRevivePlans) {
+    Run("aaaaaabbbbb");
+    RunOther();
+    Run("b");
+    RunBatch('a');
+    EXPECT_EQ(Run("aaa"), "+==");
 }
 
 TEST_F(ServerPlansTest, InATransactionOnlyWhatRunsAgainAtOnceHasAPlan) {
