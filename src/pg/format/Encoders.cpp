@@ -437,17 +437,13 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
     }
 }
 
-bool IsNumber(const Variant& value) {
-    if (value.Get<bool>()) return false;
-    return value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
-}
-
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     if (typeOid == 0) return FitsUnknownType(value);
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
     if (value.Get<bool>()) return typeOid == oidBool;
     // A column that holds numbers by now would narrow a text that it is compared with.
-    if (IsNumber(value)) return IsNumberType(typeOid) || (isStored && IsTextType(typeOid));
+    const bool isNumber = value.IsWhole() || IsFractionKind(value) || ObjectOf<TPgNumeric>(value);
+    if (isNumber) return IsNumberType(typeOid) || (isStored && IsTextType(typeOid));
     if (const Bytes* bytes = value.Get<Bytes>()) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }

@@ -25,7 +25,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 // date. Returns the type that such a value is declared with instead, else 0. A value to be stored must fit its column.
 std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
 
-bool IsNumber(const Variant& value);
 bool IsNumberType(std::uint32_t typeOid);
 
 // The next two functions are about a parameter that had the given type a while ago, and may have another one by now.

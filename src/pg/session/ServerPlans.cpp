@@ -32,8 +32,10 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
     const bool runsAtOnce = plan.lastRun_ == request;
     const bool isSafe = runsAtOnce || (ranInCalm && !isInTransaction);
     const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
-    if (!isSafe || !isWorthwhile) plan.name_.clear();
-    if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) return {};
+    if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) {
+        plan.name_.clear();
+        return {};
+    }
     if (!plan.name_.empty()) return {plan.name_, true};
     if (!canKeep_()) return {};
     plan.name_ = names_.emplace_back(NewName());

@@ -80,15 +80,15 @@ void StatementRun::Run() {
 
 // What is remembered
 
-void StatementRun::Remember(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes,
-                            const StatementPlan& plan) const {
-    if (sql_.Text.size() > KnownStatements::MaxTextSize) return;
-    const auto key = KeyOf(sql_.Text, declaredTypes);
-    auto known = types_.Interpret(description, std::move(declaredTypes));
+KnownStatement StatementRun::Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
+                                      const StatementPlan& plan) const {
+    auto known = types_.Interpret(description, declaredTypes);
+    if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
     known.CanBeHabit = sql_.IsQuery() && !CallsSetConfig(sql_.Text);
     known.CanHavePlan &= known.CanBeHabit && !NamesTheMoment(sql_.Text);
     known.Plan = plan;
-    connection_.GetKnownStatements().Remember(key, std::move(known));
+    connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
+    return known;
 }
 
 void StatementRun::Forget(const KnownStatement& known) const {
@@ -226,16 +226,12 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
 void StatementRun::RunDescribed() {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto description = DescribeFirst(request, sql_.Text, {});
-    Remember(description, {}, {});
-    auto known = types_.Interpret(description);
+    auto known = Remember(DescribeFirst(request, sql_.Text, {}), {}, {});
     if (options_.Items > 1) {
         AddBatch(*request, known, true);
     } else {
         if (auto ownTypes = types_.GetOwnTypes(known, options_.Item); !ownTypes.empty()) {
-            description = DescribeFirst(request, sql_.Text, ownTypes);
-            Remember(description, ownTypes, {});
-            known = types_.Interpret(description, ownTypes);
+            known = Remember(DescribeFirst(request, sql_.Text, ownTypes), ownTypes, {});
         }
         AddDescribed(*request, known);
     }

@@ -56,8 +56,8 @@ private:
     void LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const;
     bool UndoAttempt(char status, bool wasTrial) const;
 
-    void Remember(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes,
-                  const StatementPlan& plan) const;
+    KnownStatement Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
+                            const StatementPlan& plan) const;
     void Forget(const KnownStatement& known) const;
 
     void RunDescribed();
