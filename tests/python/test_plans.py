@@ -50,13 +50,15 @@ class PlanTest(DatabaseTest):
         psql("CREATE TABLE kept (n int, x numeric, changed timestamptz); INSERT INTO kept VALUES (1, 2);"
              "CREATE FUNCTION note_change() RETURNS trigger LANGUAGE plpgsql AS "
              "$$ BEGIN NEW.changed := now(); RETURN NEW; END $$;"
-             "CREATE TRIGGER note_change BEFORE UPDATE ON kept FOR EACH ROW EXECUTE FUNCTION note_change()")
+             "CREATE TRIGGER note_change BEFORE UPDATE ON kept FOR EACH ROW EXECUTE FUNCTION note_change();"
+             "CREATE FUNCTION own() RETURNS int LANGUAGE sql AS 'SELECT 1'")
         cases = [
             ("SELECT 1", (), 1),
             ("SELECT x FROM kept WHERE n = :n AND x < :x", (1, 2.5), 1),
             ("UPDATE kept SET n = n + 1 WHERE n = :n", (1,), 1),
             ("SELECT x FROM kept FOR UPDATE", (), 1),
             ("UPDATE kept SET x = :x", (2.5,), 0),  # The column may become an integer one, which would cut the value.
+            ("SELECT own()", (), 0),
             ("SELECT timestamp 'now'", (), 0),
             ("SELECT now(), 'known'", (), 1),
         ]
@@ -66,6 +68,14 @@ class PlanTest(DatabaseTest):
                     plans = self.count_plans(lambda cursor: [cursor.execute(statement, parameters) for _ in range(RUNS)],
                                              Autocommit=autocommit)
                     self.assertEqual(plans, expected)
+
+        def run_in_turn(cursor):
+            for _ in range(RUNS):
+                cursor.execute("SELECT x FROM kept WHERE n = :n", (1,))
+                cursor.execute("UPDATE kept SET n = n + 1 WHERE n = :n", (1,))
+
+        for autocommit in True, False:
+            self.assertEqual(self.count_plans(run_in_turn, Autocommit=autocommit), 2)
 
     def test_nobody_sees_the_questions_before_a_plan(self):
         psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
@@ -418,6 +428,38 @@ class PlanTest(DatabaseTest):
         self.assertEqual(self.repeat(text), [(False,)])
         self.cursor.execute("SELECT set_config('TimeZone', 'UTC', false)")
         self.assertEqual(self.repeat(text), [(True,)])
+        self.connection.autocommit = False
+        self.cursor.execute("SET LOCAL TimeZone = 'Asia/Tokyo'")
+        self.assertEqual(self.repeat(text), [(False,)])
+        self.connection.commit()
+        self.assertEqual(self.repeat(text), [(True,)])
+
+    def test_functions_that_sign_somebody_in(self):
+        """The second one claims never to change, which people often write."""
+        psql("CREATE TABLE letters AS SELECT n FROM generate_series(1, %d) n;"
+             "CREATE FUNCTION sign_in(n int) RETURNS text LANGUAGE sql AS $$ SELECT set_config('my.reader', n::text, false) $$;"
+             "CREATE FUNCTION reader() RETURNS int IMMUTABLE LANGUAGE sql AS $$ SELECT current_setting('my.reader')::int $$" % RUNS)
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            for number in range(1, RUNS + 1):
+                self.cursor.execute("SELECT sign_in(:n)", (number,))
+                self.assertEqual(self.fetch("SELECT n FROM letters WHERE n = reader()"), number)
+
+    def test_a_known_text_returns_what_has_no_binary_form(self):
+        create_table("returned", "a int")
+        psql("INSERT INTO returned VALUES (1)")
+        for autocommit in True, False:
+            self.connection.autocommit = autocommit
+            psql("ALTER TABLE returned ALTER a TYPE int USING 1")
+            for _ in range(3):
+                self.cursor.execute("SELECT a FROM returned")
+            self.connection.commit()
+            psql("ALTER TABLE returned ALTER a TYPE aclitem USING ('=r/' || current_user)::aclitem")
+            with self.assertRaises(postgresql.Error):
+                self.cursor.execute("SELECT a FROM returned")
+            self.connection.rollback()
+            self.repeat("SELECT a FROM returned")
+            self.connection.commit()
 
     def test_a_table_that_hides_another(self):
         """The server itself does not tell: the plans must not get old."""

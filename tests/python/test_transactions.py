@@ -118,6 +118,16 @@ class TransactionTest(DatabaseTest):
         self.connection.commit()
         self.assertEqual(stored(), "3")
 
+    def test_a_refused_text_frees_the_locks_of_its_transaction(self):
+        """Whoever notes the failure elsewhere must not have to wait for the rollback."""
+        self.connection.autocommit = False
+        for text in "SELECT missing(:x)", "SELECT * FROM entries WHERE id = :x AND", "INSERT INTO entries VALUES (:x, :x)":
+            self.insert(1)
+            with self.assertRaises(postgresql.OperationalError):
+                self.cursor.execute(text, (7,))
+            psql("BEGIN; LOCK TABLE entries; COMMIT")
+            self.connection.rollback()
+
     def test_a_batch_is_stored_whole_or_not_at_all(self):
         psql("ALTER TABLE entries ADD CHECK (id < 250)")
         with self.assertRaises(postgresql.OperationalError):

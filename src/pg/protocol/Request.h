@@ -79,20 +79,20 @@ public:
     // A command without rows that prepares the way for what follows, such as BEGIN. The handler does not hear of it; when it
     // fails, nothing behind it runs.
     //
-    // It takes the place of the unnamed statement and portal. A portal with a name outlives it, so that the values of a statement
-    // can be tried in an open transaction without risk, still in one round trip:
+    // It takes the place of the unnamed statement and portal. Those with names outlive it, so that the values of a statement can
+    // be tried in an open transaction without risk, still in one round trip:
     //
+    //     request.Parse("q", sql);
+    //     request.DescribeStatement("q");        // OnParameters, then OnFields when it returns rows
     //     request.Prelude("SAVEPOINT s");
-    //     request.Parse("", sql);
-    //     request.DescribeStatement("");         // OnParameters, then OnFields when it returns rows
-    //     request.Bind("p", "");
+    //     request.Bind("p", "q");
     //     request.Prelude("RELEASE SAVEPOINT s");
     //     request.Execute("p");
     //     request.Run();
     //
-    // When this fails, OnParameters was called if the text was right, and Bound() is 1 if the values were, too. While it is 0
-    // nothing has run, and ROLLBACK TO SAVEPOINT s saves the transaction. Close the portal afterwards, which goes along with the
-    // next request (ClosePortalLater). A server of protocol 2.0 sees the values only when the statement runs.
+    // When this fails and RefusedValues() is true, the text was right and nothing has run: ROLLBACK TO SAVEPOINT s saves the
+    // transaction. Close both afterwards, which goes along with the next request (CloseStatementLater, ClosePortalLater). A server
+    // of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});

@@ -81,7 +81,9 @@ char SessionState::TransactionStatus() {
 
 void SessionState::SetTransactionStatus(char status) {
     transactionStatus_ = status;
-    if (status == 'I') TransactionEnded();
+    if (status != 'I') return;
+    ++transactions_;
+    TransactionEnded();
 }
 
 // Rolled back or seen by others: what it changed counts once more.

@@ -53,9 +53,12 @@ public:
     bool IsRedshift = false;      // such a server knows no Close messages
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
-    // How many requests there were. The driver's own questions change nothing, and are left out.
-    std::uint64_t CountRequests() const { return requests_; }
-    void LeaveOutQuestion() { --requests_; }
+    // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and
+    // so does each change below.
+    std::uint64_t CountDisturbances() const { return requests_ + changes_; }
+    void LastRequestWasHarmless() { --requests_; }
+
+    std::uint64_t CountTransactions() const { return transactions_; }  // that have ended; most of them had one statement
 
     // How often this session has changed the meaning of texts: by something created or dropped, by a search path or another
     // setting, or by undoing that.
@@ -112,8 +115,9 @@ private:
     bool broken_ = true;
     const PgRequest* user_ = nullptr;
     PgRequest* started_ = nullptr;
-    std::uint64_t requests_ = 0;
+    std::uint64_t requests_ = 0;  // without the harmless ones
     char transactionStatus_ = 'I';
+    std::uint64_t transactions_ = 0;
     std::uint64_t changes_ = 0;
     bool hasOpenChanges_ = false;  // some were made in the present transaction
     ServerParameters parameters_;

@@ -20,7 +20,7 @@ bool TryAsking(SessionState& session, std::string_view question, ResultHandler& 
     if (isInside) request.Prelude(EndTrial);
     try {
         request.Run();
-        session.LeaveOutQuestion();
+        session.LastRequestWasHarmless();
         return true;
     } catch (const EPgError& error) {
         if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit

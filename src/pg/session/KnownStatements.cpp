@@ -20,10 +20,10 @@ void KnownStatements::Remember(std::string_view key, KnownStatement statement) {
             statements_.clear();
             size_ = 0;
         }
-        found = statements_.try_emplace(std::string(key)).first;
+        found = statements_.try_emplace(std::string(key), std::make_shared<KnownStatement>()).first;
         size_ += key.size();
     }
-    found->second = std::make_shared<KnownStatement>(std::move(statement));
+    *found->second = std::move(statement);
 }
 
 void KnownStatements::Forget(std::string_view key) {

@@ -11,5 +11,9 @@ bool NamesTheMoment(std::string_view sql);
 // the program's own functions read. In doubt the answer is false.
 bool SetsNoMeaning(std::string_view sql);
 
+// Whether the statement calls no functions but some of the server's own that everyone knows. Those that people write may do
+// anything, such as change settings and tables, or read what they claim not to. In doubt the answer is false.
+bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes);
+
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true.
 bool CallsSetConfig(const std::string& sql);

@@ -21,16 +21,15 @@ std::string NewName() {
 
 }  // namespace
 
-ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, std::uint64_t request, bool isInTransaction,
-                                     Clock::time_point now) {
-    if (request != lastRequest_ || now >= end_ || names_.size() >= MaxPlans) {
+ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, const Moment& moment) {
+    if (moment.Disturbances != disturbances_ || moment.Time >= end_ || names_.size() >= MaxPlans) {
         EndCalm();
-        lastRequest_ = request;
-        end_ = now + MaxCalm;
+        disturbances_ = moment.Disturbances;
+        end_ = moment.Time + MaxCalm;
     }
-    const bool ranInCalm = EnterCalm(plan);
-    const bool runsAtOnce = plan.lastRun_ == request;
-    const bool isSafe = runsAtOnce || (ranInCalm && !isInTransaction);
+    const bool ranInCalm = std::exchange(plan.calm_, calm_) == calm_;
+    const bool ranInTransaction = std::exchange(plan.transaction_, moment.Transactions) == moment.Transactions;
+    const bool isSafe = ranInCalm && (ranInTransaction || !moment.IsInTransaction);
     const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
     if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) {
         plan.name_.clear();
@@ -42,20 +41,12 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
     return {plan.name_, false};
 }
 
-void ServerPlans::HasRun(StatementPlan& plan, std::uint64_t request, Clock::duration time) {
-    if (plan.runs_++ >= HabitRuns) StayCalm(request);
-    plan.lastRun_ = request;
-    EnterCalm(plan);
+bool ServerPlans::HasRun(StatementPlan& plan, Clock::duration time) {
+    const bool isHabit = plan.runs_++ >= HabitRuns;
     plan.longRuns_ = time < LongRun ? 0 : plan.longRuns_ + 1;
     if (plan.pause_ > 0) --plan.pause_;
     if (plan.pause_ == 0 && plan.runs_ >= HabitRuns && plan.longRuns_ >= MaxLongRuns) plan.pause_ = Pause;
-}
-
-// False when the statement has not run in this calm yet. A plan of an earlier one is gone.
-bool ServerPlans::EnterCalm(StatementPlan& plan) const {
-    if (std::exchange(plan.lastCalm_, calm_) == calm_) return true;
-    plan.name_.clear();
-    return false;
+    return isHabit;
 }
 
 void ServerPlans::EndCalm() {

@@ -109,7 +109,7 @@ bool TPgSQLTransaction::End(std::string_view sql) {
 
 void TPgSQLTransaction::Commit() {
     const bool failed = ServerStatus() == 'E';
-    if (End("COMMIT")) connection_.GetKnownStatements().Plans.HasCommitted(session_->Protocol.CountRequests());
+    if (End("COMMIT")) session_->Protocol.LastRequestWasHarmless();
     // The server takes it for a ROLLBACK, without an error.
     if (failed) RaiseRolledBack();
 }

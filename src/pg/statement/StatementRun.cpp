@@ -50,8 +50,8 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
-// A statement that is refused for good leaves it in the failed transaction.
-constexpr std::string_view TrialPortal = "a trial of the driver";
+// Of a statement and its portal, which are closed behind it.
+constexpr const char* TrialName = "a trial of the driver";
 
 constexpr std::int16_t TextFormat[] = {0};
 
@@ -84,7 +84,7 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
                                       const StatementPlan& plan) const {
     auto known = types_.Interpret(description, declaredTypes);
     if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
-    known.CanBeHabit = sql_.IsQuery() && !CallsSetConfig(sql_.Text);
+    known.CanBeHabit = sql_.IsQuery() && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
     known.CanHavePlan &= known.CanBeHabit && !NamesTheMoment(sql_.Text);
     known.Plan = plan;
     connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
@@ -119,8 +119,11 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     attempt.MayBeRefused = attempt.IsNew && types_.MayBeRefused(options_.Item);
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
     if (attempt.Known->CanHavePlan && options_.Items == 1 && !options_.AllAsText) {
-        attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(), protocol.CountRequests(),
-                                               protocol.TransactionStatus() != 'I', ServerPlans::Clock::now());
+        attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(),
+                                               {.Disturbances = protocol.CountDisturbances(),
+                                                .Transactions = protocol.CountTransactions(),
+                                                .IsInTransaction = protocol.TransactionStatus() != 'I',
+                                                .Time = ServerPlans::Clock::now()});
     }
     return attempt;
 }
@@ -149,6 +152,8 @@ bool StatementRun::RunAtOnce() {
 
     const auto start = ServerPlans::Clock::now();
     if (!failure) failure = request->TryRun();
+    const auto time = ServerPlans::Clock::now() - start;
+    if (request->Bound() > 0) LearnFrom(*attempt);
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
         const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
@@ -158,37 +163,36 @@ bool StatementRun::RunAtOnce() {
         result_.Restart();
         return false;
     }
+    // The time of a batch is not that of one run.
+    auto& plans = connection_.GetKnownStatements().Plans;
+    const bool isHabit =
+        attempt->Known->CanBeHabit && plans.HasRun(attempt->Known->Plan, options_.Items == 1 ? time : time.zero());
+    if (isHabit) protocol.LastRequestWasHarmless();
     result_.Finish();
-    LearnFrom(*attempt, ServerPlans::Clock::now() - start);
     return true;
 }
 
-// What the run has brought serves the next one.
-void StatementRun::LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const {
-    if (attempt.Known->CanBeHabit) {
-        // The time of a batch is not that of one run.
-        connection_.GetKnownStatements().Plans.HasRun(attempt.Known->Plan, connection_.GetProtocol().CountRequests(),
-                                                      options_.Items == 1 ? time : time.zero());
-    }
+// What the run has brought serves the next one, whatever becomes of its rows.
+void StatementRun::LearnFrom(const Attempt& attempt) const {
     const auto learn = [&](const StatementDescription& description, const KnownStatement& known) {
         if (!attempt.IsNew && description.ParamTypes == known.ParamTypes && description.Columns == known.Columns) return;
         Remember(description, known.DeclaredTypes, known.Plan);
     };
     const auto& descriptions = result_.Descriptions;
-    if (!descriptions.empty()) learn(descriptions.back(), *attempt.Known);
-    if (descriptions.size() > 1) learn(descriptions.front(), *attempt.Plain);
+    if (!descriptions.empty()) learn(descriptions.front(), *attempt.Plain);
+    if (descriptions.size() > 1) learn(descriptions.back(), *attempt.Known);
 }
 
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
-// statement runs.
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which begins behind the text and
+// ends before the statement runs. Any other error ends the transaction at once, and frees its locks.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
-    const std::string portal(attempt.IsTrial ? TrialPortal : "");
-    if (attempt.IsTrial) request.Prelude(BeginTrial);
+    const std::string portal(attempt.IsTrial ? TrialName : "");
+    const std::string name(attempt.IsTrial ? TrialName : attempt.Plan.Name);
     if (attempt.Plan.IsParsed) {
         // The plan returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns);
-        Bind(request, portal, attempt.Plan.Name, known, FormatsOf(known.Columns), false);
+        Bind(request, portal, name, known, FormatsOf(known.Columns), false);
     } else {
         const auto formats = GetResultFormats(known, false);
         // A type is declared because of what the server would choose by itself, which may be something else by now.
@@ -196,13 +200,15 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
             request.Parse("", sql_.Text);
             request.DescribeStatement("", formats);
         }
-        request.Parse(attempt.Plan.Name, sql_.Text, known.DeclaredTypes);
-        request.DescribeStatement(attempt.Plan.Name, formats);
-        Bind(request, portal, attempt.Plan.Name, known, formats, false);
+        request.Parse(name, sql_.Text, known.DeclaredTypes);
+        request.DescribeStatement(name, formats);
+        if (attempt.IsTrial) request.Prelude(BeginTrial);
+        Bind(request, portal, name, known, formats, false);
     }
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
     if (attempt.IsTrial) {
         request.Prelude(EndTrial);
+        connection_.GetProtocol().CloseStatementLater(name);
         connection_.GetProtocol().ClosePortalLater(portal);
     }
     request.Execute(portal);

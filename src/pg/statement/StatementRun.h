@@ -53,7 +53,7 @@ private:
     std::optional<Attempt> PlanAttempt() const;
     bool RunAtOnce();
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
-    void LearnFrom(const Attempt& attempt, ServerPlans::Clock::duration time) const;
+    void LearnFrom(const Attempt& attempt) const;
     bool UndoAttempt(char status, bool wasTrial) const;
 
     KnownStatement Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,

@@ -149,9 +149,9 @@ TEST_F(ProtocolTest, ValuesOfAnySize) {
 }
 
 // Values that the server refuses cost nothing but the round trip, though it runs the statement in the same one when they are
-// right.
+// right. A text that it refuses ends the transaction.
 TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
-    QueryText(*protocol_, "BEGIN; CREATE TEMP TABLE tried (id int UNIQUE)");
+    QueryText(*protocol_, "BEGIN; CREATE TEMP TABLE tried (id int UNIQUE); SAVEPOINT start");
     struct Case {
         std::string_view Sql, Value, Events;
         std::size_t Bound;
@@ -160,18 +160,18 @@ TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
     const std::string_view insert = "INSERT INTO tried VALUES ($1) RETURNING id";
     const std::string longValue = std::string(200000, ' ') + "3";
     for (const auto& [sql, value, events, bound, fails] :
-         {Case{insert, "1", "t1 T1 INSERT ", 1, false}, Case{insert, "x", "t1 T1 ", 0, true},
-          Case{"INSERT INTO tried VALUES ($1)", "x", "t1 ", 0, true}, Case{"INSERT INTO missing VALUES ($1)", "1", "", 0, true},
+         {Case{"INSERT INTO missing VALUES ($1)", "1", "", 0, true}, Case{insert, "1", "t1 T1 INSERT ", 1, false},
+          Case{insert, "x", "t1 T1 ", 0, true}, Case{"INSERT INTO tried VALUES ($1)", "x", "t1 ", 0, true},
           Case{insert, "2", "t1 T1 INSERT ", 1, false}, Case{insert, longValue, "t1 T1 INSERT ", 1, false},
           Case{"SELECT id FROM tried WHERE id = $1", "2", "t1 T1 SELECT ", 1, false}, Case{insert, "2", "t1 T1 ", 1, true}}) {
         SCOPED_TRACE(std::string(sql) + " " + std::string(value.substr(0, 9)));
         const auto changes = protocol_->CountChanges();
         Recorder recorder;
         PgRequest request(*protocol_, recorder);
+        request.Parse("q", sql);
+        request.DescribeStatement("q");
         request.Prelude("SAVEPOINT s");
-        request.Parse("", sql);
-        request.DescribeStatement("");
-        BindText(request, "p", "", value);
+        BindText(request, "p", "q", value);
         request.Prelude("RELEASE SAVEPOINT s");
         request.Execute("p");
         bool hasFailed = false;
@@ -183,10 +183,12 @@ TEST_F(ProtocolTest, ValuesAreTriedInsideATransaction) {
         EXPECT_EQ(hasFailed, fails);
         EXPECT_EQ(recorder.Events, events);
         EXPECT_EQ(request.Bound(), bound);
-        protocol_->ClosePortalLater("p");
+        EXPECT_EQ(request.RefusedValues(), fails && bound == 0 && !events.empty());
+        EXPECT_EQ(protocol_->TransactionStatus(), hasFailed ? 'E' : 'T');
         EXPECT_EQ(protocol_->CountChanges(), changes);
-        if (hasFailed && bound == 0) QueryText(*protocol_, "ROLLBACK TO SAVEPOINT s");
-        EXPECT_EQ(protocol_->TransactionStatus(), hasFailed && bound > 0 ? 'E' : 'T');
+        protocol_->CloseStatementLater("q");
+        protocol_->ClosePortalLater("p");
+        if (hasFailed) QueryText(*protocol_, request.RefusedValues() ? "ROLLBACK TO SAVEPOINT s" : "ROLLBACK TO SAVEPOINT start");
     }
 }
 

@@ -14,12 +14,13 @@ class ServerPlansTest : public testing::Test {
 protected:
     char Run(char statement, std::chrono::microseconds time = 100us) {
         auto& plan = statements_[statement];
-        const auto use = plans_.Choose(plan, textSize_, requests_, isInTransaction_, now_);
+        const auto use = plans_.Choose(plan, textSize_, {disturbances_, transactions_, isInTransaction_, now_});
         const bool isKept = std::ranges::find(server_, use.Name) != server_.end();
         EXPECT_EQ(use.IsParsed, !use.Name.empty() && isKept);
         if (!use.Name.empty() && !isKept) server_.push_back(use.Name);
+        isInTransaction_ |= !autocommit_;
         now_ += time;
-        plans_.HasRun(plan, ++requests_, time);
+        EndRun(plan, time);
         return use.Name.empty() ? '-' : use.IsParsed ? '=' : '+';
     }
     std::string Run(std::string_view statements) {
@@ -27,25 +28,29 @@ protected:
         for (const char statement : statements) result += Run(statement);
         return result;
     }
-    void RunBatch(char statement) { plans_.HasRun(statements_[statement], ++requests_, 0us); }
-    void RunOther() { ++requests_; }
+    void EndRun(StatementPlan& plan, std::chrono::microseconds time) {
+        disturbances_ += !plans_.HasRun(plan, time);
+        transactions_ += !isInTransaction_;
+    }
+    void RunBatch(char statement) { EndRun(statements_[statement], 0us); }
+    void RunOther() { ++disturbances_; }
     void Commit() {
-        plans_.HasCommitted(++requests_);
         isInTransaction_ = false;
+        ++transactions_;
     }
 
     std::size_t textSize_ = 1000;
     bool canKeep_ = true;
-    bool isInTransaction_ = false;
+    bool autocommit_ = true, isInTransaction_ = false;
     std::vector<std::string> server_;
     ServerPlans::Clock::time_point now_{1h};
-    std::uint64_t requests_ = 7;
+    std::uint64_t disturbances_ = 7, transactions_ = 7;
     std::map<char, StatementPlan> statements_;
     ServerPlans plans_{[this] { return canKeep_; }, [this](const std::string& name) { std::erase(server_, name); }};
 };
 
 TEST_F(ServerPlansTest, HabitsHavePlansAsLongAsTheCalm) {
-    EXPECT_EQ(Run("aaaaaaa"), "----+==");
+    EXPECT_EQ(Run("aaaaaaaa"), "-----+==");
     EXPECT_EQ(Run("bbabab"), "------") << "until b is a habit, too, it ends the calm each time";
     EXPECT_EQ(Run("ababab"), "--++==");
     EXPECT_EQ(server_.size(), 2u);
@@ -63,22 +68,25 @@ TEST_F(ServerPlansTest, ABatchDoesNotRevivePlans) {
     RunOther();
     Run("b");
     RunBatch('a');
-    EXPECT_EQ(Run("aaa"), "+==");
+    EXPECT_EQ(Run("aaa"), "-+=");
 }
 
-TEST_F(ServerPlansTest, InATransactionOnlyWhatRunsAgainAtOnceHasAPlan) {
+TEST_F(ServerPlansTest, InATransactionOnlyWhatHasRunThereHasAPlan) {
     Run("aaaabbbbabab");
+    autocommit_ = false;
     EXPECT_EQ(Run("a"), "=") << "as the first statement, with the BEGIN";
-    isInTransaction_ = true;
-    EXPECT_EQ(Run("abbbab"), "=-+=--");
+    RunBatch('b');
+    EXPECT_EQ(Run("babab"), "-=+==") << "the batch may have had another table than the plan";
     RunOther();
-    EXPECT_EQ(Run("bb"), "-+");
+    EXPECT_EQ(Run("babab"), "--++=");
+    Commit();
+    EXPECT_EQ(Run("aabb"), "==-+");
 }
 
 TEST_F(ServerPlansTest, WhatTakesLongNeedsNone) {
-    Run("aaaaa");
+    Run("aaaaaa");
     EXPECT_EQ(Run('a', 1s), '=') << "this may be a hiccup of the machine";
-    EXPECT_EQ(Run("aaa"), "+==");
+    EXPECT_EQ(Run("aaa"), "-+=");
     EXPECT_EQ(Run('a', 3ms), '=');
     EXPECT_EQ(Run('a', 3ms), '=');
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(Run('a'), '-');
