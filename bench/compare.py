@@ -45,6 +45,7 @@ SUM = "SELECT {}::int4 + 1"
 CUSTOMER = "SELECT * FROM customers WHERE id = {}"
 JOIN = "SELECT o.id, c.name FROM orders o JOIN customers c ON c.id = o.customer WHERE o.id = {}"
 UPDATE = "UPDATE orders SET version = version + 1 WHERE id = {}"
+FORTY = [(JOIN, CUSTOMER)[number % 2].replace("SELECT", "SELECT %d," % number) for number in range(40)]
 PARAMETERS = "SELECT " + ", ".join(["{}::int4"] * 20)
 
 # Ordinary programs do a little of everything, on a connection that has not warmed up.
@@ -82,6 +83,8 @@ WORK = {
     "join_3000": lambda driver: driver.repeat(JOIN, keys(3000)),
     "update_3000": lambda driver: driver.repeat(UPDATE, keys(3000)),
     "in_turn_3000": lambda driver: driver.follow([step for number in range(1, 1001) for step in visit(number)]),
+    "open_in_turn_3000": lambda driver: driver.transact([step for number in range(1, 1001) for step in visit(number)], True),
+    "open_forty_2000": lambda driver: driver.transact([(text, key) for key in keys(50) for text in FORTY], True),
     "commits_300": lambda driver: [driver.transact(visit(number), True) for number in range(1, 301)],
     "open_join_3000": lambda driver: driver.transact([(JOIN, key) for key in keys(3000)], True),
     "parameters_3000": lambda driver: driver.repeat(PARAMETERS, [tuple(range(20))] * 3000),
@@ -164,11 +167,11 @@ def compare(names, programs, works, pattern):
         return
     for program in programs:
         program.process.start()
-    print("%-16s" % "ms" + "".join("%20s" % name for name in names))
+    print("%-18s" % "ms" + "".join("%20s" % name for name in names))
     for name in works:
         rounds = [[program.measure(name) for program in programs] for _ in range(ROUNDS)]
         best = [min(times) for times in zip(*rounds)]
-        print("%-16s" % name + "".join(
+        print("%-18s" % name + "".join(
             "%20s" % ("%.1f (%.2f)" % (1000 * value, value / best[0])) for value in best), flush=True)
 
 

@@ -560,9 +560,16 @@ class PoolerTest(unittest.TestCase):
 
     def test_nothing_is_left_in_the_sessions(self):
         clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]
-        for client in clients * RUNS:
-            client.cursor().execute("SELECT 42")
-            client.commit()
+        for number, client in enumerate(clients * RUNS):
+            cursor = client.cursor()
+            cursor.execute("SELECT 42")
+            cursor.execute("SELECT %d + :x" % number, (7,))  # A value for a new text is tried first.
+            if number % 3:
+                client.commit()
+            else:
+                with self.assertRaises(postgresql.Error):
+                    cursor.execute("SELECT %d + :x::smallint" % number, (70000,))
+                client.rollback()
         sessions = set()
         for client in clients:  # Their transactions are open side by side, each in a session of its own.
             cursor = client.cursor()
