@@ -91,8 +91,8 @@ public:
     //     request.Run();
     //
     // When this fails and RefusedValues() is true, the text was right and nothing has run: ROLLBACK TO SAVEPOINT s saves the
-    // transaction. Close both afterwards, which goes along with the next request (CloseStatementLater, ClosePortalLater). A server
-    // of protocol 2.0 sees the values only when the statement runs.
+    // transaction. Close both afterwards, which goes along with the next request (CloseStatementLater, ClosePortalLater). A
+    // server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});

@@ -43,18 +43,16 @@ bool SetsNoMeaning(std::string_view sql) {
 
 // In front of a bracket stands a function, a word of SQL, or the table behind INTO.
 bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
-    constexpr std::string_view known[] = {
-        "all", "and", "any", "array", "as", "by", "char", "conflict", "decimal", "distinct", "else", "except", "exists", "filter",
-        "from", "having", "in", "intersect", "join", "lateral", "like", "limit", "materialized", "not", "numeric", "offset", "on",
-        "or", "over", "row", "select", "some", "then", "timestamp", "union", "using", "values", "varchar", "when", "where",
-
-        "abs", "age", "array_agg", "array_length", "avg", "bool_and", "bool_or", "cardinality", "cast", "ceil", "char_length",
-        "coalesce", "concat", "concat_ws", "count", "current_setting", "currval", "date", "date_part", "date_trunc", "dense_rank",
-        "extract", "floor", "gen_random_uuid", "generate_series", "greatest", "json_agg", "json_build_object", "jsonb_agg",
-        "jsonb_build_object", "jsonb_set", "lag", "lead", "least", "left", "length", "lower", "lpad", "ltrim", "make_date", "max",
-        "md5", "min", "mod", "nextval", "now", "nullif", "position", "power", "random", "rank", "replace", "right", "round",
-        "row_number", "row_to_json", "rpad", "rtrim", "split_part", "sqrt", "string_agg", "strpos", "substr", "substring", "sum",
-        "to_char", "to_date", "to_json", "to_jsonb", "to_number", "to_timestamp", "trim", "trunc", "unnest", "upper"};
+    constexpr std::string_view known =
+        " all and any array as by char conflict decimal distinct else except exists filter from having in intersect join"
+        " lateral like limit materialized not numeric offset on or over row select some then timestamp union using"
+        " values varchar when where"
+        " abs age array_agg array_length avg bool_and bool_or cardinality cast ceil char_length coalesce concat"
+        " concat_ws count current_setting currval date date_part date_trunc dense_rank extract floor gen_random_uuid"
+        " generate_series greatest json_agg json_build_object jsonb_agg jsonb_build_object jsonb_set lag lead least left"
+        " length lower lpad ltrim make_date max md5 min mod nextval now nullif position power random rank replace right"
+        " round row_number row_to_json rpad rtrim split_part sqrt string_agg strpos substr substring sum to_char to_date"
+        " to_json to_jsonb to_number to_timestamp trim trunc unnest upper ";
     TPgParser lexer(sql, hasEscapes);
     lexer.SkipComments = lexer.NoKeywordLookup = true;
     std::string_view word, name;
@@ -63,8 +61,7 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
         if (code == lkIdent) {
             if (last != syDot) isTable = EqualsNoCase(name, "into");
             name = last == syDot ? "." : word;  // a schema may have functions of the same names
-        } else if (code == syOpen && last == lkIdent && !isTable &&
-                   std::ranges::none_of(known, [&](auto other) { return EqualsNoCase(name, other); })) {
+        } else if (code == syOpen && last == lkIdent && !isTable && known.find(' ' + LowerAscii(name) + ' ') == known.npos) {
             return false;
         }
     }

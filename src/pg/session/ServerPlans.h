@@ -11,11 +11,11 @@ class StatementPlan {
     friend class ServerPlans;
 
     std::uint64_t runs_ = 0;
-    std::uint64_t calm_ = 0;         // in which it ran last, by itself
-    std::uint64_t transaction_ = 0;  // the same
+    std::uint64_t calm_ = 0;         // that of the last Choose
+    std::uint64_t transaction_ = 0;  // that of the last Choose
     int longRuns_ = 0;               // in a row
     int pause_ = 0;                  // so many runs go without a plan
-    std::string name_;               // of the plan by which it ran last; empty without one
+    std::string name_;               // of the plan that the last Choose gave; empty without one
 };
 
 // The plans that the server keeps for a session, so that it need not parse and plan again what runs again and again.

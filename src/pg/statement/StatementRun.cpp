@@ -183,8 +183,8 @@ void StatementRun::LearnFrom(const Attempt& attempt) const {
     if (descriptions.size() > 1) learn(descriptions.back(), *attempt.Known);
 }
 
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which begins behind the text and
-// ends before the statement runs. Any other error ends the transaction at once, and frees its locks.
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which begins behind the text
+// and ends before the statement runs. Any other error ends the transaction at once, and frees its locks.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
     const std::string portal(attempt.IsTrial ? TrialName : "");
