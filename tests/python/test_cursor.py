@@ -506,10 +506,17 @@ class ParameterTypeTest(DatabaseTest):
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")
         insert = "INSERT INTO typed VALUES (:amount)"
-        for run, where in [(lambda: self.cursor.execute(insert, (2.5,)), 'Parameter "amount": "2.5"'),
-                           (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]), 'Parameter "amount" in row 3: "2.5"')]:
-            with self.assertRaisesRegex(postgresql.Error, "%s is an invalid integer.*::float" % where):
+        advice = "To pass a number with a fraction, write ::float behind the marker"
+        for run, message in [
+                (lambda: self.cursor.execute(insert, (2.5,)), 'Parameter "amount": "2.5" is an invalid integer. ' + advice),
+                (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
+                 'Parameter "amount" in row 3: "2.5" is an invalid integer. ' + advice),
+                (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
+                (lambda: self.cursor.execute(insert, (2 ** 63,)),
+                 "cannot create value from the int object: it does not fit into 64 bits. Pass its text")]:
+            with self.assertRaises(postgresql.Error) as raised:
                 run()
+            self.assertEqual(str(raised.exception), message)
         self.assertEqual(self.fetch("SELECT count(*) FROM typed"), 0)
         self.cursor.execute("INSERT INTO typed VALUES (:amount::float)", (2.5,))
         self.assertEqual(self.fetch("SELECT n FROM typed"), 2)

@@ -1,5 +1,7 @@
 #include "pg/statement/Bind.h"
 
+#include <cmath>
+
 #include "pg/format/Encoders.h"
 #include "pg/values/TypeCodes.h"
 
@@ -31,7 +33,8 @@ void ParamBinder::Write(ByteBuffer& out, std::size_t param, int item, bool isBin
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
         message.append(": ").append(error.what());
         const auto type = types_[param];
-        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && Value(param, item).Get<double>()) {
+        const auto* number = Value(param, item).Get<double>();
+        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && number && std::isfinite(*number)) {
             message += ". To pass a number with a fraction, write ::float behind the marker";
         }
         throw EConvertError(message);
