@@ -187,11 +187,7 @@ void RowReader::Finish() {
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
-    const auto isMoney = [this](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, isMoney)) {
-        connection_.ReadMoneyUnit();
-        settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
-    }
+    settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
     if (settingsFollow_) ReadLaterSettings();
 
     const DecodeContext context{settings_, storage_->Memory};

@@ -292,13 +292,13 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
     auto& types = connection_.GetTypes();
     auto oids = description.ParamTypes;
     for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    const auto needsLookUp = [&](auto type) { return types.NeedsLookUp(type) || types.GetRowType(type); };
-    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(oids, isMoney)) {
+    const auto needsLookUp = [&](auto type) {
+        return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
+    };
+    if (std::ranges::any_of(oids, needsLookUp)) {
         request->Run();
         request.reset();
         LookUpTypes(connection_, oids);
-        if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
         request.emplace(connection_.GetProtocol(), result_);
         request->Parse("", text, description.ParamTypes);
     }
