@@ -13,13 +13,13 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_
         for (std::size_t param = 0; param < bound_.size(); ++param) {
             const auto type = types_[param];
             const bool takesBinary = areSure_ && (type == oidBytea || type == 0 || !request.TakesOnlyTexts());
-            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)));
+            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)) ? BinaryFormat : TextFormat);
         }
     }
     auto& out = request.BeginBind(portal, statement, formats_, formats_.size());
     const auto* format = formats_.data();
     for (int i = item; i < end; ++i) {
-        for (std::size_t param = 0; param < bound_.size(); ++param) Write(out, param, i, *format++ != 0);
+        for (std::size_t param = 0; param < bound_.size(); ++param) Write(out, param, i, *format++ == BinaryFormat);
     }
     request.EndBind(resultFormats);
 }

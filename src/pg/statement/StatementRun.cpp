@@ -65,8 +65,6 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
 // A statement that is refused for good leaves it in the failed transaction.
 constexpr std::string_view TrialPortal = "a trial of the driver";
 
-constexpr std::int16_t TextFormat[] = {0};
-
 std::vector<std::int16_t> FormatsOf(const TPgSQLItemDescs& columns) {
     std::vector<std::int16_t> formats;
     for (const auto& column : columns) formats.push_back(static_cast<std::int16_t>(column.FormatCode));
@@ -308,7 +306,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
 // Values
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    return options_.AllAsText ? std::span(TextFormat) : types_.GetResultFormats(known, isSure);
+    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isSure);
 }
 
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
