@@ -125,7 +125,7 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
     const auto lock = connection_.GetProtocol().Lock();
     const auto [routineName, number] = SplitNumber(name);
     const auto routines = FindRoutines(connection_, routineName);
-    SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+    SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
     return userSQL_;
 }
 

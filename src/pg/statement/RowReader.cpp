@@ -261,7 +261,7 @@ void RowReader::OnWait() {
 // COPY ... TO STDOUT
 
 void RowReader::OnCopyOut() {
-    HasRows = true;
+    HasFields = true;
     Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
     copied_->AppendBE<std::int16_t>(1);
