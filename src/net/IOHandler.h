@@ -12,7 +12,7 @@ public:
     virtual ~TVkIOHandle() = default;
     virtual void Shutdown() = 0;  // from any thread; wakes a blocked reader
 
-    virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;  // at least one byte; 0 only at the end of the stream
+    virtual std::size_t ReadNoWait(std::span<std::byte> to) = 0;  // waits for the first byte; 0 only at the end of the stream
     // Everything, or less when the connection is gone. What the peer sends meanwhile is taken in and kept for the next read:
     // a peer that nobody listens to stops reading, too.
     virtual std::size_t Write(std::span<const std::byte> from) = 0;

@@ -14,6 +14,7 @@
 #include <climits>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "runtime/Bytes.h"
 #include "runtime/Error.h"
@@ -141,6 +142,7 @@ int SocketAddress::Port() const {
 }
 
 void SocketAddress::SetPort(int port) {
+    if (!std::in_range<std::uint16_t>(port)) throw SocketException("There is no port " + std::to_string(port), EINVAL);
     reinterpret_cast<sockaddr_in*>(&storage_)->sin_port = htons(static_cast<std::uint16_t>(port));
 }
 

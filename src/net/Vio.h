@@ -40,7 +40,7 @@ public:
     virtual void Shutdown() {}   // ends the stream in both directions; a blocked reader returns
     virtual void Close();        // any number of times; never raises
 
-    // What has arrived, straight from the transport: waits for at least one byte up to the receive time-out.
+    // What has arrived, straight from the transport: waits for the first byte, up to the receive time-out, and for no other.
     // 0 is the end of the stream when LastErrorCode() is 0, else a failure; IsTimeout() tells a time-out.
     // Raises SocketException when the stream is not open.
     // Do not mix with Read, which may hold bytes back in its buffer.

@@ -145,13 +145,13 @@ void TPgSQLLargeObject::Truncate(std::size_t size) {
     });
 }
 
-Variant ToLargeObjectOID(TBlob& blob, TPgSQLConnection& connection) {
+Variant StoreLargeObject(TBlob& blob, TPgSQLConnection& connection) {
     if (blob.IsNull()) return Variant::NullValue();
     auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
     if (!object) {
         TPgSQLLargeObject copy(connection);
         copy.SetAsBytes(blob.GetAsBytes());
-        return ToLargeObjectOID(copy, connection);
+        return StoreLargeObject(copy, connection);
     }
     if (object->HasChanges() || object->GetOID() == 0) object->WriteBlob();
     return object->GetOID();

@@ -47,6 +47,6 @@ private:
     bool hasChanges_ = false;
 };
 
-// The OID that stands for a blob in an oid column, or null. A TPgSQLLargeObject stores its changes first; any other blob becomes
-// a new large object.
-Variant ToLargeObjectOID(TBlob& blob, TPgSQLConnection& connection);
+// Stores the changes of a TPgSQLLargeObject, and any other blob as a new large object. Returns the OID that stands for it in an
+// oid column, or null.
+Variant StoreLargeObject(TBlob& blob, TPgSQLConnection& connection);

@@ -78,7 +78,11 @@ bool IsMoment(PyObject* value) {
 }
 
 Variant DateTimeToVariant(PyObject* value) {
-    if (!IsMoment(value)) throw Exception("cannot create value from the datetime.datetime object");
+    if (!IsMoment(value)) {
+        throw Exception(fmt::sprintf(
+            "cannot create value from the datetime.datetime object: `%s` stands for a missing time. Pass None instead",
+            Py_TYPE(value)->tp_name));
+    }
     const TSQLTimeStamp stamp = ReadDateTime(value);
     if (!HasZone(value) && PyDateTime_DATE_GET_FOLD(value)) {
         // The clock has been set back and shows this local time again: only Python knows that the second one is meant.
@@ -247,7 +251,9 @@ Variant PythonToVariant(PyObject* value) {
         case ptLong: {
             int isTooLarge = 0;
             const long long number = PyLong_AsLongLongAndOverflow(value, &isTooLarge);
-            if (isTooLarge) throw Exception("cannot create value from the int object");
+            if (isTooLarge) {
+                throw Exception("cannot create value from the int object: it does not fit into 64 bits. Pass its text");
+            }
             if (number == -1 && PyErr_Occurred()) throw PythonError{};
             return std::int64_t{number};
         }

@@ -9,6 +9,7 @@
 #include "tls/SSLTypes.h"
 
 // The cipher suites, signature schemes and groups of key exchanges. Members have their codes on the wire as values.
+// The driver offers the suites that tunnel/SSLIOHandler.cpp lists: a new one belongs there as well.
 
 enum class TQsSSLCipherAlgorithm : std::uint16_t {
     caNone = 0x0000,

@@ -471,18 +471,52 @@ class ParameterTypeTest(DatabaseTest):
                 with self.assertRaisesRegex(postgresql.Error, "at most 65535 parameters"):
                     self.cursor.execute(statement, (1,) * count)
 
-    def test_a_parameter_without_a_type_is_named(self):
-        for statement, marker in ("SELECT 1 WHERE :least IS NULL", ":least"), ("SELECT 1 WHERE 1 = ? AND ? IS NULL", "?"):
-            with self.assertRaisesRegex(postgresql.Error, r"Write its type behind the marker, such as %s::int$" % re.escape(marker)):
-                self.cursor.execute(statement, (None,) * statement.count(marker))
+    def test_a_marker_whose_type_the_server_misses_is_named(self):
+        create_table("typed", "name text, at timestamptz")
+        unclear = "Write its type behind the marker"
+        misfit = "If a marker is meant as another type, write the type behind it"
+        for statement, advice in (
+                ("SELECT 1 WHERE {:least} IS NULL", unclear), ("SELECT 1 WHERE 1 = ? AND {?} IS NULL", unclear),
+                ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit),
+                ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit),
+                ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit),
+                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit),
+                ("SELECT generate_series({:first}, :last)", misfit)):
+            marker = statement[statement.index("{") + 1:statement.index("}")]
+            statement = statement.replace("{", "").replace("}", "")
+            for value in 7, 7.5:  # The second one has the statement described first.
+                values = (value,) * len(re.findall(r"\?|:\w", statement))
+                for autocommit in True, False:
+                    self.connection.autocommit = autocommit
+                    for run in (lambda: self.cursor.execute(statement, values),
+                                lambda: self.cursor.executemany(statement, [values] * 3)):
+                        with self.subTest(statement, value=value, autocommit=autocommit):
+                            self.cursor.execute("SELECT 1")
+                            with self.assertRaises(postgresql.Error) as raised:
+                                run()
+                            self.assertTrue(str(raised.exception).endswith(". %s, such as %s::int" % (advice, marker)), raised.exception)
+                            self.connection.rollback()
+
+    def test_advice_on_markers_is_for_those_without_a_type(self):
+        for run in (lambda: self.cursor.callproc("lower", (1,)), lambda: self.cursor.execute("SELECT lower(:x::int)", (1,)),
+                    lambda: self.cursor.execute("SELECT lower(1)")):
+            with self.assertRaisesRegex(postgresql.Error, r"^function lower\(integer\) does not exist$"):
+                run()
 
     def test_what_does_not_fit_is_named(self):
         create_table("typed", "n int")
         insert = "INSERT INTO typed VALUES (:amount)"
-        for run, where in [(lambda: self.cursor.execute(insert, (2.5,)), 'Parameter "amount": "2.5"'),
-                           (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]), 'Parameter "amount" in row 3: "2.5"')]:
-            with self.assertRaisesRegex(postgresql.Error, "%s is an invalid integer.*::float" % where):
+        advice = "To pass a number with a fraction, write ::float behind the marker"
+        for run, message in [
+                (lambda: self.cursor.execute(insert, (2.5,)), 'Parameter "amount": "2.5" is an invalid integer. ' + advice),
+                (lambda: self.cursor.executemany(insert, [(1,), (2.0,), (2.5,)]),
+                 'Parameter "amount" in row 3: "2.5" is an invalid integer. ' + advice),
+                (lambda: self.cursor.execute(insert, (float("nan"),)), 'Parameter "amount": "NaN" is an invalid integer'),
+                (lambda: self.cursor.execute(insert, (2 ** 63,)),
+                 "cannot create value from the int object: it does not fit into 64 bits. Pass its text")]:
+            with self.assertRaises(postgresql.Error) as raised:
                 run()
+            self.assertEqual(str(raised.exception), message)
         self.assertEqual(self.fetch("SELECT count(*) FROM typed"), 0)
         self.cursor.execute("INSERT INTO typed VALUES (:amount::float)", (2.5,))
         self.assertEqual(self.fetch("SELECT n FROM typed"), 2)

@@ -189,7 +189,8 @@ class ChangedTableTest(DatabaseTest):
                    ("ALTER TABLE changing ALTER a TYPE float8", (5.0, 6, "new")),
                    ("ALTER TABLE changing ALTER b TYPE text", (5.0, "6", "new")),
                    ("ALTER TABLE changing ALTER b TYPE int[] USING ARRAY[6]", (5.0, "{6}", "new")),
-                   ("ALTER TABLE changing DROP c", (5.0, "{6}"))]
+                   ("ALTER TABLE changing DROP c", (5.0, "{6}")), ("ALTER TABLE changing DROP a, DROP b", ()),
+                   ("ALTER TABLE changing ADD a int8 DEFAULT 7", (7,))]
         for own_session in True, False:
             for autocommit in True, False:
                 with self.subTest(own_session=own_session, autocommit=autocommit):

@@ -238,7 +238,7 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
     throw Exception("incorrect number of parameter values");
 }
 
-PgRoutineCall CallRoutine(const PgRoutine& routine) {
+PgRoutineCall DescribeCall(const PgRoutine& routine) {
     PgRoutineCall call{&routine, {}};
     for (const auto& param : routine.Params) {
         if (!param.IsInput() && routine.ReturnsSet) continue;

@@ -34,4 +34,4 @@ struct PgRoutineCall {
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments);
 
 // The call with all inputs, whose values are not known yet.
-PgRoutineCall CallRoutine(const PgRoutine& routine);
+PgRoutineCall DescribeCall(const PgRoutine& routine);

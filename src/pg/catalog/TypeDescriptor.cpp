@@ -28,7 +28,7 @@ Ref<TPgType> TPgType::Describe(TPgSQLConnection& connection, const std::string& 
     if (type->TableOID != 0) {
         connection.GetTypes().DescribeRowType(*type, type->OID, CatalogQueryOf(connection));
     } else {
-        LookUpTypes(connection, {&type->OID, 1});
+        connection.GetTypes().LookUp({&type->OID, 1}, CatalogQueryOf(connection));
         type->DataType = connection.GetTypes().GetInternalType(type->OID);
     }
     return type;

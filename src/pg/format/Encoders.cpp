@@ -59,7 +59,7 @@ std::int64_t ToWholeNumber(const Variant& value) {
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
     if (!IsFractionKind(value)) RaiseCannotConvert();
     const long double number = value.ToExtended();
-    if (std::isfinite(number) && std::trunc(number) != number) RaiseInvalid(NumberToText(value), "is an invalid integer");
+    if (std::trunc(number) != number) RaiseInvalid(NumberToText(value), "is an invalid integer");
     return RoundToInt64(number);
 }
 

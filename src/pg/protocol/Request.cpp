@@ -15,13 +15,11 @@ constexpr std::size_t PartSize = 65536;                 // what collects before 
 constexpr std::size_t MaxMessageSize = (1 << 30) - 16;  // the server ends the session over a longer one
 
 void WriteFormats(ByteBuffer& out, std::span<const std::int16_t> formats) {
-    // One code holds for any number of values, and none means text.
-    constexpr std::int16_t binary = 1;
-    const auto isText = [](auto code) { return code == 0; };
-    if (std::ranges::none_of(formats, isText)) {
-        formats = {&binary, 1};
-    } else if (std::ranges::all_of(formats, isText)) {
+    const auto isText = [](auto code) { return code == TextFormat; };
+    if (std::ranges::all_of(formats, isText)) {
         formats = {};
+    } else if (std::ranges::none_of(formats, isText)) {
+        formats = formats.first(1);
     }
     out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(formats.size()));
     for (const auto code : formats) out.AppendBE<std::int16_t>(code);
@@ -107,10 +105,9 @@ void PgRequest::AddNamed(Kind what, char code, char type, std::string_view name)
 }
 
 void PgRequest::AddCommand(std::string_view sql) {
-    constexpr std::int16_t text[] = {0};
     Parse("", sql);
     BeginBind("", "", {}, 0);
-    EndBind(text);
+    EndBind({});
     Execute("");
 }
 
@@ -209,13 +206,13 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
     Add(Kind::Function, 'F', [&] {
         auto& out = net_.Out();
         out.AppendBE<std::uint32_t>(function);
-        WriteFormats(out, {});
+        WriteFormats(out, {&BinaryFormat, 1});
         out.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(arguments.size()));
         for (const auto& argument : arguments) {
             out.AppendBE<std::int32_t>(argument ? static_cast<std::int32_t>(argument->size()) : -1);
             if (argument) out.Append(*argument);
         }
-        out.AppendBE<std::int16_t>(1);
+        out.AppendBE<std::int16_t>(BinaryFormat);
     });
     messages_.push_back({Kind::End, taker_});
 }

@@ -10,6 +10,10 @@
 
 #include "pg/protocol/SessionState.h"
 
+// The forms in which values travel. Where several formats are passed there is one for each value; a single one holds for all, and
+// none at all means text.
+inline constexpr std::int16_t TextFormat = 0, BinaryFormat = 1;
+
 // A result column as the server describes it.
 struct TPgSQLItemDesc {
     std::string Name;
@@ -18,7 +22,7 @@ struct TPgSQLItemDesc {
     std::uint32_t TypeOID = 0;
     std::int32_t TypeSize = 0;
     std::int32_t TypeModifier = 0;
-    std::int32_t FormatCode = 0;  // 0 text, 1 binary
+    std::int32_t FormatCode = TextFormat;
 
     bool operator==(const TPgSQLItemDesc&) const = default;
 };
@@ -104,11 +108,10 @@ public:
     // Of a statement that returns the same columns as the last time: the handler hears of them without a description.
     void TellFields(const TPgSQLItemDescs& fields);
     // The values of the parameters are written behind BeginBind, each with its length in front. Nothing else may come between;
-    // when one of them cannot be written, give the request up. Format codes: one that holds for all, or one each. None means
-    // binary.
+    // when one of them cannot be written, give the request up.
     ByteBuffer& BeginBind(std::string_view portal, std::string_view statement, std::span<const std::int16_t> parameterFormats,
                           std::size_t parameterCount);
-    void EndBind(std::span<const std::int16_t> resultFormats = {});
+    void EndBind(std::span<const std::int16_t> resultFormats = {&BinaryFormat, 1});
     void Bind(std::string_view portal = {}, std::string_view statement = {}) {  // without parameters
         BeginBind(portal, statement, {}, 0);
         EndBind();

@@ -103,5 +103,6 @@ private:
 // Runs the queries of TPgSQLTypes on the connection.
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection);
 
-// Learns from the catalog what types of the user's own are. Asks only about types that are new to the connection.
+// Learns what reading and writing values of these types takes: what types of the user's own are, if they are new to the
+// connection, and the unit of money, which may have changed.
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids);

@@ -2,6 +2,7 @@
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
+#include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
@@ -168,5 +169,8 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
 }
 
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
-    connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
+    auto& types = connection.GetTypes();
+    types.LookUp(oids, CatalogQueryOf(connection));
+    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
+    if (std::ranges::any_of(oids, isMoney)) connection.ReadMoneyUnit();
 }

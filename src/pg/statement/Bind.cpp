@@ -1,5 +1,7 @@
 #include "pg/statement/Bind.h"
 
+#include <cmath>
+
 #include "pg/format/Encoders.h"
 #include "pg/values/TypeCodes.h"
 
@@ -11,13 +13,13 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_
         for (std::size_t param = 0; param < bound_.size(); ++param) {
             const auto type = types_[param];
             const bool takesBinary = areSure_ && (type == oidBytea || type == 0 || !request.TakesOnlyTexts());
-            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)));
+            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)) ? BinaryFormat : TextFormat);
         }
     }
     auto& out = request.BeginBind(portal, statement, formats_, formats_.size());
     const auto* format = formats_.data();
     for (int i = item; i < end; ++i) {
-        for (std::size_t param = 0; param < bound_.size(); ++param) Write(out, param, i, *format++ != 0);
+        for (std::size_t param = 0; param < bound_.size(); ++param) Write(out, param, i, *format++ == BinaryFormat);
     }
     request.EndBind(resultFormats);
 }
@@ -31,7 +33,8 @@ void ParamBinder::Write(ByteBuffer& out, std::size_t param, int item, bool isBin
         if (desc.GetArraySize() > 1) message += " in row " + std::to_string(item + 1);
         message.append(": ").append(error.what());
         const auto type = types_[param];
-        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && Value(param, item).Get<double>()) {
+        const auto* number = Value(param, item).Get<double>();
+        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && number && std::isfinite(*number)) {
             message += ". To pass a number with a fraction, write ::float behind the marker";
         }
         throw EConvertError(message);

@@ -19,7 +19,7 @@ bool HasBlobs(const TParamDesc& param) {
 }
 
 Variant ContentOf(TBlob& blob, TPgSQLConnection& connection) {
-    if (dynamic_cast<TPgSQLLargeObject*>(&blob)) return ToLargeObjectOID(blob, connection);
+    if (dynamic_cast<TPgSQLLargeObject*>(&blob)) return StoreLargeObject(blob, connection);
     if (blob.IsNull()) return Variant::NullValue();
     if (blob.IsUnicode()) return blob.GetAsString();
     return blob.GetAsBytes();

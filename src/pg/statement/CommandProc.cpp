@@ -112,7 +112,7 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
         add(item.IsElement ? routine.Element : *item.Param, direction, item.Argument);
     }
 
-    LookUpTypes(connection_, types);
+    connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
     for (int i = 0; i < Params.Count(); ++i) {
         const auto field = connection_.GetTypes().GetFieldType(types[static_cast<std::size_t>(i)], -1, {});
         Params[i].DataType = field.DataType;
@@ -125,7 +125,7 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
     const auto lock = connection_.GetProtocol().Lock();
     const auto [routineName, number] = SplitNumber(name);
     const auto routines = FindRoutines(connection_, routineName);
-    SetCall(CallRoutine(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+    SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
     return userSQL_;
 }
 

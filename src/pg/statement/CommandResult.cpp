@@ -4,14 +4,14 @@
 
 void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
-    HasRows = IsSuspended = false;
+    HasFields = IsSuspended = false;
     Descriptions.clear();
 }
 
 void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) { Descriptions.push_back({std::move(typeOids), {}}); }
 
 void CommandResult::OnFields(const TPgSQLItemDescs& fields) {
-    HasRows = returnsRows_ = true;
+    HasFields = returnsRows_ = true;
     if (!Descriptions.empty()) Descriptions.back().Columns = fields;
 }
 

@@ -12,7 +12,7 @@ public:
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
     std::int64_t LastInsertOID = 0;
-    bool HasRows = false;                            // the server described columns
+    bool HasFields = false;                          // the server described columns
     std::vector<StatementDescription> Descriptions;  // one for each DescribeStatement
     bool IsSuspended = false;                        // the portal has more rows
     bool IsRolledBack = false;                       // a ROLLBACK was answered, perhaps to a COMMIT

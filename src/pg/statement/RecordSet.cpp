@@ -74,7 +74,7 @@ void TPgSQLRecordSet::RunAll(int iterations) {
     command_.CheckBatch(iterations);
     const auto reader = NewReader();
     command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
-    returnsRows_ = reader->HasRows;
+    returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
 }
 
@@ -96,7 +96,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
         }
         command_.Run(*reader, options);
     }
-    returnsRows_ = reader->HasRows;
+    returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
     stream_.emplace(connection.GetProtocol(), std::move(options.Portal));

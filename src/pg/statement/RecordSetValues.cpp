@@ -97,7 +97,7 @@ Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record)
 
 void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
-    PutFieldAsVariant(field, record, ToLargeObjectOID(blob, command_.GetConnection()));
+    PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
 }
 
 // Values for statements

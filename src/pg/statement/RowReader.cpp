@@ -76,7 +76,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         field->IsTableColumn = column.TableOID != 0 && column.TableColumn > 0;
         field->TypeOID = column.TypeOID;
         field->TypeModifier = column.TypeModifier;
-        field->TextFormat = column.FormatCode == 0;
+        field->TextFormat = column.FormatCode == TextFormat;
         decoders_.push_back(&KeepBytes);
         const auto& types = connection_.GetTypes();
         const bool isUnclear = types.GetWireType(column.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
@@ -166,15 +166,14 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
     }
     texts.Next = texts.Cells.begin();
 
-    constexpr std::int16_t binary[] = {1}, text[] = {0};
     const std::uint32_t type[] = {field.TypeOID};
     PgRequest request(connection_.GetProtocol(), texts);
     request.Parse("", "SELECT $1", type);
     for (const auto* cell : texts.Cells) {
-        auto& out = request.BeginBind("", "", binary, 1);
+        auto& out = request.BeginBind("", "", {&BinaryFormat, 1}, 1);
         out.AppendBE<std::int32_t>(static_cast<std::int32_t>(cell->Text().size()));
         out.Append(cell->Text());
-        request.EndBind(text);
+        request.EndBind({&TextFormat, 1});
         request.Execute("");
     }
     request.Run();
@@ -187,11 +186,7 @@ void RowReader::Finish() {
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
-    const auto isMoney = [this](auto type) { return connection_.GetTypes().GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, isMoney)) {
-        connection_.ReadMoneyUnit();
-        settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
-    }
+    settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
     if (settingsFollow_) ReadLaterSettings();
 
     const DecodeContext context{settings_, storage_->Memory};
@@ -266,8 +261,8 @@ void RowReader::OnWait() {
 // COPY ... TO STDOUT
 
 void RowReader::OnCopyOut() {
-    HasRows = true;
-    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = 1}});
+    HasFields = true;
+    Describe({{.Name = "STDOUT", .TypeOID = oidBytea, .TypeSize = -1, .TypeModifier = -1, .FormatCode = BinaryFormat}});
     copied_.emplace();
     copied_->AppendBE<std::int16_t>(1);
     copied_->AppendBE<std::int32_t>(0);

@@ -9,6 +9,7 @@
 #include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -27,19 +28,30 @@ bool MayBeOurFault(const std::exception_ptr& failure) {
     }
 }
 
-// Nothing has run. Where the server cannot tell the type of "$2", which the program has not written, the marker is named.
+// Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
+// the error says how to write one.
 [[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
-        if (error.ErrorCode != "42P18" && error.ErrorCode != "42P08") throw;
+        const std::string_view code = error.ErrorCode;
+        const bool isUnclear = code == "42P18" || code == "42P08";
+        const bool isMisfit = code == "42804" || code == "42883" || code == "42725";  // of a value, an operator or a function
+        if (!isUnclear && !isMisfit) throw;
+
+        // An unclear marker is named as "$2". A misfit has a place in the text; the cause is mostly the next marker behind it.
         std::string message = error.what();
-        const auto dollar = message.find('$');
-        const auto number = dollar == message.npos ? 0 : std::strtoul(message.c_str() + dollar + 1, nullptr, 10);
-        if (number == 0 || number > sql.Bound.size()) throw;
+        const auto& text = isUnclear ? message : sql.Text;
+        const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
+        const auto dollar = std::min(text.find('$', CutToCharacters(text, before).size()), text.rfind('$'));
+        char* end = nullptr;
+        const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
+        if (number == 0 || number > sql.Bound.size() || std::string_view(end).starts_with("::")) throw;
         const auto& name = sql.Params[static_cast<std::size_t>(sql.Bound[number - 1])];
         const auto marker = name == 'p' + std::to_string(number) ? std::string("?") : ':' + name;
-        message += ". Write its type behind the marker, such as " + marker + "::int";
+        message += isUnclear ? ". Write its type behind the marker, such as "
+                             : ". If a marker is meant as another type, write the type behind it, such as ";
+        message += marker + "::int";
         throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
                        error.ProcedureName, error.Position, error.LineNumber);
     }
@@ -52,8 +64,6 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
 
 // Of a statement and its portal, which are closed behind it.
 constexpr const char* TrialName = "a trial of the driver";
-
-constexpr std::int16_t TextFormat[] = {0};
 
 std::vector<std::int16_t> FormatsOf(const TPgSQLItemDescs& columns) {
     std::vector<std::int16_t> formats;
@@ -159,7 +169,7 @@ bool StatementRun::RunAtOnce() {
         const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
         if (!mayHelp) RaiseRefusal(failure, sql_);
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(status, attempt->IsTrial)) std::rethrow_exception(failure);
+        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure, sql_);
         result_.Restart();
         return false;
     }
@@ -286,13 +296,13 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
     auto& types = connection_.GetTypes();
     auto oids = description.ParamTypes;
     for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    const auto needsLookUp = [&](auto type) { return types.NeedsLookUp(type) || types.GetRowType(type); };
-    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(oids, isMoney)) {
+    const auto needsLookUp = [&](auto type) {
+        return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
+    };
+    if (std::ranges::any_of(oids, needsLookUp)) {
         request->Run();
         request.reset();
         LookUpTypes(connection_, oids);
-        if (std::ranges::any_of(oids, isMoney)) connection_.ReadMoneyUnit();
         request.emplace(connection_.GetProtocol(), result_);
         request->Parse("", text, description.ParamTypes);
     }
@@ -302,7 +312,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
 // Values
 
 std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    return options_.AllAsText ? std::span(TextFormat) : types_.GetResultFormats(known, isSure);
+    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isSure);
 }
 
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,

@@ -49,7 +49,7 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
     const bool isWide = columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
-        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)));
+        formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
     }
     known.Columns = columns;
     known.FitsAnyColumns = std::ranges::adjacent_find(formats, std::not_equal_to()) == formats.end();
@@ -78,7 +78,7 @@ bool StatementTypes::CanRunNewAtOnce() const {
 KnownStatement StatementTypes::GetUnknown() const {
     KnownStatement unknown;
     unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
-    unknown.ResultFormats = {0};
+    unknown.ResultFormats = {TextFormat};
     return unknown;
 }
 
@@ -114,8 +114,7 @@ bool StatementTypes::MayBeRefused(int item) const {
 }
 
 std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    static constexpr std::int16_t text[] = {0};
-    return !isSure && ReadsTexts(known) ? std::span(text) : std::span(known.ResultFormats);
+    return !isSure && ReadsTexts(known) ? std::span(&TextFormat, 1) : std::span(known.ResultFormats);
 }
 
 // Declared types

@@ -8,6 +8,10 @@
 #include "data/convert/DBTypeInfos.h"
 
 // The server's built-in types that the driver knows by their fixed OIDs.
+//
+// One more becomes a Python value by its OID here, a row in TypeCodes.cpp with its storage type, and a case in
+// pg/format/Decoders.cpp. For a Python class of its own it needs a storage type of its own, below and in FamilyOf, and a row in
+// python/types/ValueTypes.cpp.
 enum PgTypeOid : std::uint32_t {
     oidBool = 16,
     oidBytea = 17,

@@ -197,6 +197,9 @@ TEST(Tcp, ConnectFailuresSayWhy) {
     EXPECT_EQ(refused.LastErrorCode(), ECONNREFUSED);
     EXPECT_FALSE(refused.GetConnected());
 
+    TVkVioTcp beyond("127.0.0.1", 65536 + freePort, TIPVersion::ivIPv4);
+    EXPECT_EQ(FailureOf([&] { beyond.Connect(); }), "There is no port " + std::to_string(65536 + freePort));
+
     // A part above 255 makes a name of it, never another address.
     for (int timeout : {0, 5}) {
         TVkVioTcp unknown("300.1.1.1", freePort, TIPVersion::ivIPv4);

@@ -127,7 +127,7 @@ TEST_F(Protocol20Test, StatementsWithValues) {
     EXPECT_EQ(answers.Parameters, 3);
 
     const std::string values[]{"5", "it's a \\ é", "\1\2"};
-    const std::int16_t formats[]{0, 0, 1};
+    const std::int16_t formats[]{TextFormat, TextFormat, BinaryFormat};
     PgRequest request(session_, answers);
     request.Prelude("BEGIN");
     request.Parse("", sql);

@@ -63,11 +63,9 @@ public:
     std::int64_t Affected = 0;
 };
 
-constexpr std::int16_t TextFormat[]{0};
-
 void BindText(PgRequest& request, std::string_view portal, std::string_view statement, std::string_view value) {
-    AppendValue(request.BeginBind(portal, statement, TextFormat, 1), value);
-    request.EndBind(TextFormat);
+    AppendValue(request.BeginBind(portal, statement, {&TextFormat, 1}, 1), value);
+    request.EndBind({&TextFormat, 1});
 }
 
 // Parse, Bind and Execute in one go, with one text parameter.

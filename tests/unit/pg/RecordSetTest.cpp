@@ -355,7 +355,7 @@ TEST(RowReaderTest, SurvivesDamagedRows) {
     row.AppendBE<std::int32_t>(0);
     row.AppendBE<std::int16_t>(static_cast<std::int16_t>(std::size(values)));
     for (const auto& [oid, value] : values) {
-        columns.push_back({.Name = "c", .TypeOID = oid, .TypeModifier = -1, .FormatCode = 1});
+        columns.push_back({.Name = "c", .TypeOID = oid, .TypeModifier = -1, .FormatCode = BinaryFormat});
         row.AppendBE<std::int32_t>(static_cast<std::int32_t>(value.size()));
         row.Append(value);
     }
