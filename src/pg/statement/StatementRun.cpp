@@ -39,11 +39,12 @@ bool MayBeOurFault(const std::exception_ptr& failure) {
         const bool isMisfit = code == "42804" || code == "42883" || code == "42725";  // of a value, an operator or a function
         if (!isUnclear && !isMisfit) throw;
 
-        // An unclear marker is named as "$2". A misfit has a place in the text; the cause is mostly the next marker behind it.
+        // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
         std::string message = error.what();
         const auto& text = isUnclear ? message : sql.Text;
         const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
-        const auto dollar = std::min(text.find('$', CutToCharacters(text, before).size()), text.rfind('$'));
+        auto dollar = text.find('$', CutToCharacters(text, before).size());
+        if (dollar == text.npos) dollar = text.rfind('$');
         char* end = nullptr;
         const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
         if (number == 0 || number > sql.Bound.size() || std::string_view(end).starts_with("::")) throw;
