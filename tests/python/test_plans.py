@@ -429,10 +429,12 @@ class PlanTest(DatabaseTest):
         self.cursor.execute("SELECT set_config('TimeZone', 'UTC', false)")
         self.assertEqual(self.repeat(text), [(True,)])
         self.connection.autocommit = False
-        self.cursor.execute("SET LOCAL TimeZone = 'Asia/Tokyo'")
-        self.assertEqual(self.repeat(text), [(False,)])
-        self.connection.commit()
-        self.assertEqual(self.repeat(text), [(True,)])
+        for change, text in (("SET LOCAL TimeZone = 'Asia/Tokyo'", text),
+                             ("SELECT set_config('array_nulls', 'off', true)", "SELECT ('{NULL}'::text[])[1] IS NULL")):
+            self.cursor.execute(change)
+            self.assertEqual(self.repeat(text), [(False,)])
+            self.connection.commit()  # And with it the setting ends.
+            self.assertEqual(self.repeat(text), [(True,)])
 
     def test_functions_that_sign_somebody_in(self):
         """The second one claims never to change, which people often write."""

@@ -21,7 +21,7 @@ struct KnownStatement {
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
     bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings
-    bool CanHavePlan = false;                  // its values survive a plan when columns get other types
+    bool CanHavePlan = false;                  // besides, its values and constants keep their meaning in a plan
 
     StatementPlan Plan;
 };

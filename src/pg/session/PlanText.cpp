@@ -59,7 +59,7 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
     bool isTable = false;
     for (int last = lkEnd, code; (code = lexer.GetNext(word)) != lkEnd; last = code) {
         if (code == lkIdent) {
-            if (last != syDot) isTable = EqualsNoCase(name, "into");
+            if (last != syDot) isTable = last == lkIdent && EqualsNoCase(name, "into");
             name = last == syDot ? "." : word;  // a schema may have functions of the same names
         } else if (code == syOpen && last == lkIdent && !isTable && known.find(' ' + LowerAscii(name) + ' ') == known.npos) {
             return false;

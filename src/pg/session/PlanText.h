@@ -12,7 +12,8 @@ bool NamesTheMoment(std::string_view sql);
 bool SetsNoMeaning(std::string_view sql);
 
 // Whether the statement calls no functions but some of the server's own that everyone knows. Those that people write may do
-// anything, such as change settings and tables, or read what they claim not to. In doubt the answer is false.
+// anything, such as change settings and tables, or read what they claim not to. In doubt the answer is false. But what is called
+// without a bracket, or bears one of those names, is as hidden as what a trigger does.
 bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes);
 
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true.

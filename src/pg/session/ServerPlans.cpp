@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr std::uint64_t HabitRuns = 4;
+constexpr std::uint64_t HabitRuns = 4;          // and the first one, which only brings the description
 constexpr std::uint64_t WorthwhileSize = 1000;  // of the text, as often as it has run
 constexpr std::size_t MaxPlans = 100;           // they take the server's memory
 
@@ -22,16 +22,17 @@ std::string NewName() {
 }  // namespace
 
 ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, const Moment& moment) {
-    if (moment.Disturbances != disturbances_ || moment.Time >= end_ || names_.size() >= MaxPlans) {
+    const bool isOver = moment.Disturbances != began_.Disturbances || moment.Time >= began_.Time + MaxCalm ||
+                        (began_.IsInTransaction && moment.Transactions != began_.Transactions);
+    if (isOver || names_.size() >= MaxPlans) {
         EndCalm();
-        disturbances_ = moment.Disturbances;
-        end_ = moment.Time + MaxCalm;
+        began_ = moment;
     }
     const bool ranInCalm = std::exchange(plan.calm_, calm_) == calm_;
     const bool ranInTransaction = std::exchange(plan.transaction_, moment.Transactions) == moment.Transactions;
     const bool isSafe = ranInCalm && (ranInTransaction || !moment.IsInTransaction);
     const bool isWorthwhile = plan.pause_ == 0 && plan.runs_ * textSize >= WorthwhileSize;
-    if (plan.runs_ < HabitRuns || !isSafe || !isWorthwhile) {
+    if (!isSafe || !isWorthwhile) {
         plan.name_.clear();
         return {};
     }

@@ -20,10 +20,10 @@ class StatementPlan {
 
 // The plans that the server keeps for a session, so that it need not parse and plan again what runs again and again.
 //
-// A plan keeps what names, constants and functions meant when the server made it. So plans last as long as the calm: a second at
-// the most, in which the session runs nothing but habits, and commits. A habit is a statement that has run five times before and
-// calls no functions but well-known ones of the server. Anything else ends the calm, and with it all plans: another statement, a
-// failure, a changed setting.
+// A plan keeps what names, constants and functions meant when the server made it. So plans last only as long as a calm: a second
+// at the most, in which the session runs nothing but habits. A habit is a statement that has run five times before and calls no
+// functions but well-known ones of the server. A commit does not end the calm, unless that began inside the transaction: the
+// transaction may have had settings of its own.
 //
 // - A habit gets a plan when it runs for the second time in a calm, and the server has read 1000 characters of it in all. Short
 //   programs have no use for a plan, and reading a short text costs next to nothing.
@@ -64,6 +64,5 @@ private:
     std::function<void(const std::string& name)> close_;
     std::vector<std::string> names_;  // of the plans that the server has
     std::uint64_t calm_ = 0;          // its number
-    Clock::time_point end_;           // of the calm, at the latest
-    std::uint64_t disturbances_ = 0;  // when it began
+    Moment began_{};                  // the calm
 };

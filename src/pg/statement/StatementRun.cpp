@@ -35,12 +35,14 @@ bool MayBeOurFault(const std::exception_ptr& failure) {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
         const std::string_view code = error.ErrorCode;
+        std::string message = error.what();
+        const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
         const bool isUnclear = code == "42P18" || code == "42P08";
-        const bool isMisfit = code == "42804" || code == "42883" || code == "42725";  // of a value, an operator or a function
+        // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
+        const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
         if (!isUnclear && !isMisfit) throw;
 
         // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
-        std::string message = error.what();
         const auto& text = isUnclear ? message : sql.Text;
         const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
         auto dollar = text.find('$', CutToCharacters(text, before).size());
@@ -95,7 +97,8 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
                                       const StatementPlan& plan) const {
     auto known = types_.Interpret(description, declaredTypes);
     if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
-    known.CanBeHabit = sql_.IsQuery() && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
+    known.CanBeHabit =
+        sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
     known.CanHavePlan &= known.CanBeHabit && !NamesTheMoment(sql_.Text);
     known.Plan = plan;
     connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);

@@ -26,15 +26,15 @@ TEST(PlanTextTest, SettingsOnWhichNoMeaningDepends) {
 }
 
 TEST(PlanTextTest, FunctionsThatEveryoneKnows) {
-    for (const auto* sql :
-         {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
-          "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING", "WITH x AS (SELECT 1) TABLE x",
-          "SELECT a::numeric(9, 2) -- f(1)\n * (b + 1) /* f(1) */ FROM t"}) {
+    for (const auto* sql : {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
+                            "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING",
+                            "WITH x AS (SELECT 1) TABLE x", "SELECT a::numeric(9, 2) -- f(1)\n * (b + 1) /* f(1) */ FROM t"}) {
         EXPECT_TRUE(CallsOnlyKnownFunctions(sql, false)) << sql;
     }
-    for (const auto* sql : {"SELECT f(1)", "SELECT lower(f /* */ (1))", "SELECT * FROM app.lower('x')", "SELECT \"count\"(1)",
-                            "SELECT first(a) FROM t", "MERGE INTO t USING f(1) x ON true WHEN MATCHED THEN DELETE",
-                            "INSERT INTO t SELECT f(1)", "SELECT 'it''s' || E'\\'' || f('1')"}) {
+    for (const auto* sql :
+         {"SELECT f(1)", "SELECT lower(f /* */ (1))", "SELECT * FROM app.lower('x')", "SELECT \"count\"(1)",
+          "SELECT first(a) FROM t", "SELECT 1 AS into, f(1)", "MERGE INTO t USING f(1) x ON true WHEN MATCHED THEN DELETE",
+          "INSERT INTO t SELECT f(1)", "SELECT 'it''s' || E'\\'' || f('1')"}) {
         EXPECT_FALSE(CallsOnlyKnownFunctions(sql, false)) << sql;
     }
     EXPECT_FALSE(CallsOnlyKnownFunctions(R"(SELECT 'it\'s', f('1'))", true));

@@ -80,6 +80,8 @@ TEST_F(ServerPlansTest, InATransactionOnlyWhatHasRunThereHasAPlan) {
     RunOther();
     EXPECT_EQ(Run("babab"), "--++=");
     Commit();
+    EXPECT_EQ(Run("aabb"), "-+-+") << "that calm has begun inside the transaction";
+    Commit();
     EXPECT_EQ(Run("aabb"), "==-+");
 }
 
