@@ -458,3 +458,8 @@ bool IsDML(TParsedSQLType type) {
 bool ParsedSql::IsQuery() const { return IsDML(Type) || Type == qtSelect; }
 
 bool ParsedSql::ChangesData() const { return IsDML(Type) && Type != qtSelectProc; }
+
+bool ParsedSql::AddsRows() const {
+    constexpr TParsedSQLType types[] = {qtInsert, qtInsertReturning, qtInsertOnConflict, qtInsertOnConflictReturning, qtMerge};
+    return std::ranges::find(types, Type) != std::end(types);
+}

@@ -37,6 +37,7 @@ struct ParsedSql {
 
     bool IsQuery() const;      // the server plans it
     bool ChangesData() const;  // by itself, whatever its functions do
+    bool AddsRows() const;     // the same
 };
 
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.

@@ -199,6 +199,16 @@ class PlanTest(DatabaseTest):
                     self.assertEqual(psql("SELECT count(*) FROM planned_log"), "1" if first else "2")
         psql("DROP VIEW planned")
 
+    def test_a_partition_that_comes_during_a_transaction(self):
+        """Attaching one locks nobody out."""
+        psql("CREATE TABLE visits (day int) PARTITION BY LIST (day); CREATE TABLE monday PARTITION OF visits FOR VALUES IN (1);"
+             "CREATE TABLE tuesday (day int)")
+        self.connection.autocommit = False
+        for _ in range(RUNS):
+            self.cursor.execute("INSERT INTO visits VALUES (:day)", (1,))
+        psql("ALTER TABLE visits ATTACH PARTITION tuesday FOR VALUES IN (2)")
+        self.cursor.execute("INSERT INTO visits VALUES (:day)", (2,))
+
     def test_a_value_compared_with_a_column_of_another_type(self):
         select = "SELECT count(*) FROM typed WHERE a = :a"
         cases = [('"char"', "3.5", "text", "3.5", 1),

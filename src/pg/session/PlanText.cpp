@@ -11,19 +11,20 @@ namespace {
 
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-constexpr auto IsSameLetter = [](char a, char b) { return (a | 0x20) == b; };
-
 }  // namespace
 
-bool NamesTheMoment(std::string_view sql) {
-    if (sql.find_first_of("'$") == sql.npos) return false;
-    if (sql.find('\\') != sql.npos) return true;  // an escape may spell anything
-    const auto isLetter = [&](std::size_t at) { return at < sql.size() && IsLetter(sql[at]); };
-    for (const std::string_view word : {"now", "today", "tomorrow", "yesterday"}) {
-        for (auto at = sql.begin(); (at = std::search(at, sql.end(), word.begin(), word.end(), IsSameLetter)) != sql.end();
-             ++at) {
-            const auto start = static_cast<std::size_t>(at - sql.begin()), end = start + word.size();
-            if (!isLetter(start - 1) && !isLetter(end) && sql.substr(end, 1) != "(") return true;
+bool NamesTheMoment(std::string_view sql, bool hasEscapes) {
+    TPgParser lexer(sql, hasEscapes);
+    lexer.SkipComments = true;
+    std::string_view constant;
+    for (int code; (code = lexer.GetNext(constant)) != lkEnd;) {
+        if (code != lkString) continue;
+        if (constant.find_first_of("'\\") != constant.npos) return true;  // it may spell anything
+        const auto text = ' ' + LowerAscii(constant) + ' ';
+        for (const std::string_view word : {"now", "today", "tomorrow", "yesterday"}) {
+            for (auto at = text.find(word); at != text.npos; at = text.find(word, at + 1)) {
+                if (!IsLetter(text[at - 1]) && !IsLetter(text[at + word.size()])) return true;
+            }
         }
     }
     return false;

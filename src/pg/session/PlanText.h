@@ -5,7 +5,7 @@
 
 // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the plan
 // of such a text must not be kept. In doubt the answer is true.
-bool NamesTheMoment(std::string_view sql);
+bool NamesTheMoment(std::string_view sql, bool hasEscapes);
 
 // Whether the statement is a SET that changes the meaning of no text, such as one for a time limit, or for a variable that only
 // the program's own functions read. In doubt the answer is false.

@@ -99,7 +99,8 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
     if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
     known.CanBeHabit =
         sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
-    known.CanHavePlan &= known.CanBeHabit && !NamesTheMoment(sql_.Text);
+    // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
+    known.CanHavePlan &= known.CanBeHabit && !sql_.AddsRows() && !NamesTheMoment(sql_.Text, sql_.HasEscapes);
     known.Plan = plan;
     connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
     return known;
