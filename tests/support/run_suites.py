@@ -42,8 +42,10 @@ class Suite:
 
 class CppSuite(Suite):
     def __init__(self, program, pattern):
+        # Functions of the system's libraries are bound at the start as well, as Python does it for a module. Otherwise copies of
+        # passwords are found on the stack.
         super().__init__(os.path.basename(program), os.path.dirname(program),
-                         [program] + (["--gtest_filter=*%s*" % pattern] if pattern else []))
+                         ["env", "LD_BIND_NOW=1", program] + (["--gtest_filter=*%s*" % pattern] if pattern else []))
 
     def read_numbers(self, log):
         return [int((re.findall(r"^\[  %s *\] (\d+) tests?[.,]" % result, log, re.MULTILINE) or [0])[-1])
