@@ -1,4 +1,4 @@
-"""Runs test suites side by side, each beside a server of its own, and adds up their numbers.
+"""Runs test suites, as many at a time as there are cores, each beside a server of its own, and adds up their numbers.
 
     run_suites.py [--only PATTERN] [--cpp FOLDER]... [--python PROGRAM FOLDER]...
 
@@ -33,7 +33,6 @@ class Suite:
         self.passed, self.failed, self.skipped = self.read_numbers(self.read_log())
         if status and not self.failed:
             self.failed = 1  # The suite itself broke down.
-        return self
 
     def read_log(self):
         with open(self.log, errors="replace") as log:
@@ -42,8 +41,10 @@ class Suite:
 
 class CppSuite(Suite):
     def __init__(self, program, pattern):
+        # Functions of the system's libraries are bound at the start as well, as Python does it for a module. Otherwise copies of
+        # passwords are found on the stack.
         super().__init__(os.path.basename(program), os.path.dirname(program),
-                         [program] + (["--gtest_filter=*%s*" % pattern] if pattern else []))
+                         ["env", "LD_BIND_NOW=1", program] + (["--gtest_filter=*%s*" % pattern] if pattern else []))
 
     def read_numbers(self, log):
         return [int((re.findall(r"^\[  %s *\] (\d+) tests?[.,]" % result, log, re.MULTILINE) or [0])[-1])
@@ -74,15 +75,19 @@ def main():
     arguments.add_argument("--cpp", action="append", default=[])
     arguments.add_argument("--python", action="append", default=[], nargs=2)
     arguments = arguments.parse_args()
-    suites = [CppSuite(program, arguments.only)
-              for folder in arguments.cpp for program in sorted(glob.glob(os.path.join(folder, "*_tests")))]
-    suites += [PythonSuite(program, folder, arguments.only) for program, folder in arguments.python]
+    # The Python ones take the longest, so they start first.
+    suites = [PythonSuite(program, folder, arguments.only) for program, folder in arguments.python]
+    suites += [CppSuite(program, arguments.only)
+               for folder in arguments.cpp for program in sorted(glob.glob(os.path.join(folder, "*_tests")))]
 
-    with ThreadPoolExecutor(len(suites)) as pool:
-        for suite in pool.map(Suite.run, suites):
-            if not arguments.only or suite.passed + suite.failed + suite.skipped:
-                print("%-32s %5d passed %4d failed %4d skipped %6.0f s"
-                      % (suite.name, suite.passed, suite.failed, suite.skipped, suite.seconds), flush=True)
+    def run(suite):
+        suite.run()
+        if not arguments.only or suite.passed + suite.failed + suite.skipped:
+            print("%-32s %5d passed %4d failed %4d skipped %6.0f s"
+                  % (suite.name, suite.passed, suite.failed, suite.skipped, suite.seconds), flush=True)
+
+    with ThreadPoolExecutor(len(os.sched_getaffinity(0))) as pool:
+        list(pool.map(run, suites))
 
     for suite in suites:
         if suite.failed or arguments.only and suite.skipped:

@@ -72,26 +72,22 @@ TEST(GatewayPasswordMemory, NothingIsLeftAfterTheConnection) {
     const std::string masked = MaskedPassword();
     std::string folder = std::filesystem::temp_directory_path() / "gateway_XXXXXX";
     mkdtemp(folder.data());
-    // The first call of a function in a library leaves registers on the stack, with whatever is in them. So another password
-    // goes first.
-    for (const std::string_view password : {std::string_view("another"), Password}) {
-        for (const std::string login : {"password", "keyboard-interactive"}) {
-            SupportProgram gateway("ssh_peer.py", {"login=" + login, "password=" + BytesToHex(AsBytes(password))});
-            {
-                TransportPlan plan;
-                plan.Host = "127.0.0.1";
-                plan.Port = plan.SSHOptions.Port = std::stoi(gateway.ReadLine());
-                plan.SSHOptions.Hostname = plan.Host;
-                plan.SSHOptions.Username = "me";
-                plan.SSHOptions.Password = password;
-                plan.SSHOptions.Path = folder;
-                std::filesystem::create_directory(folder);
-                const auto tunnel = TSSHIOHandler::Connect(plan, {});
-                EXPECT_EQ(CountCopies(masked) > 0, password == Password) << "the search does not work";
-            }
-            EXPECT_EQ(CountCopies(masked), 0u) << login;
-            std::filesystem::remove_all(folder);  // the next gateway has another key, perhaps on the same port
+    for (const std::string login : {"password", "keyboard-interactive"}) {
+        SupportProgram gateway("ssh_peer.py", {"login=" + login, "password=" + BytesToHex(AsBytes(Password))});
+        {
+            TransportPlan plan;
+            plan.Host = "127.0.0.1";
+            plan.Port = plan.SSHOptions.Port = std::stoi(gateway.ReadLine());
+            plan.SSHOptions.Hostname = plan.Host;
+            plan.SSHOptions.Username = "me";
+            plan.SSHOptions.Password = Password;
+            plan.SSHOptions.Path = folder;
+            std::filesystem::create_directory(folder);
+            const auto tunnel = TSSHIOHandler::Connect(plan, {});
+            EXPECT_GE(CountCopies(masked), 1u) << "the search does not work";
         }
+        EXPECT_EQ(CountCopies(masked), 0u) << login;
+        std::filesystem::remove_all(folder);  // the next gateway has another key, perhaps on the same port
     }
 }
 
