@@ -10,7 +10,6 @@ prints its port and runs until its input ends.
 """
 import asyncio
 import math
-import signal
 import socket
 import struct
 import sys
@@ -78,5 +77,4 @@ async def main(arguments):
 
 
 if __name__ == "__main__":
-    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
     asyncio.run(main(sys.argv[1:]))

@@ -127,7 +127,7 @@ class SshServer:
 def main():
     with SshServer(*sys.argv[1:]) as server:
         print(server.port, server.folder, flush=True)
-        signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+        signal.signal(signal.SIGTERM, signal.SIG_IGN)  # It comes with the end of the input, and must not interrupt the cleaning.
         sys.stdin.read()
 
 
