@@ -17,6 +17,7 @@ other. It takes any key, and refuses all commands but "flood": then it stops rea
 import asyncio
 import os
 import signal
+import socket
 import sys
 import warnings
 
@@ -113,6 +114,7 @@ async def main(options):
     listener = await asyncssh.listen("127.0.0.1", 0, server_factory=lambda: Server(options),
                                      server_host_keys=[asyncssh.generate_private_key("ssh-rsa")],
                                      **{name: value.split(",") for name, value in algorithms.items() if value})
+    listener.sockets[0].setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4096)  # The system takes no flood, either.
     print(listener.sockets[0].getsockname()[1], flush=True)
     await asyncio.get_running_loop().run_in_executor(None, sys.stdin.read)
 
