@@ -27,8 +27,8 @@ class StatementPlan {
 //
 // - A habit gets a plan when it runs for the second time in a calm, and the server has read 1000 characters of it in all. Short
 //   programs have no use for a plan, and reading a short text costs next to nothing.
-// - In an open transaction it must have run there before. From then on its locks keep others from altering its tables. So the
-//   server hardly ever refuses the plan, which would cost the transaction: when schemas are renamed, or triggers make tables.
+// - In an open transaction it must have run there before. From then on its locks keep others from altering its tables. A
+//   refused plan would cost the transaction, and that is left for renamed schemas and for triggers that make tables.
 // - After two runs in a row that took over 2 ms, the next 1000 runs of a statement have no plan. A plan saves no more than a
 //   fraction of that. It may also be the cause: the server may have planned for all values at once, and badly for most.
 class ServerPlans {
