@@ -15,7 +15,7 @@ void* OpenLibrary() {
     }();
     // The plain name comes with the files for developers; a machine that only runs programs has the numbered ones.
     for (const char* name : {"libssl.so", "libssl.so.3", "libssl.so.1.1"}) {
-        if (void* library = dlopen(wanted.empty() ? name : wanted.c_str(), RTLD_LAZY | RTLD_LOCAL)) return library;
+        if (void* library = dlopen(wanted.empty() ? name : wanted.c_str(), RTLD_NOW | RTLD_LOCAL)) return library;
     }
     std::string text =
         "OpenSSL client library couldn't be loaded. Please place libssl.so file to system folder (included to LD_LIBRARY_PATH) "
