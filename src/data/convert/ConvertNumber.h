@@ -25,6 +25,15 @@ constexpr bool IsIntegerType(TDataType type) { return type >= dtInt8 && type <= 
 constexpr bool IsFloatType(TDataType type) { return type >= dtSingle && type <= dtCurrency; }
 constexpr bool IsMomentType(TDataType type) { return type >= dtDate && type <= dtSQLTimeStampOffset; }
 
+// For a value that is none of the type.
+constexpr TConvertStatus InvalidStatusOf(TDataType type) {
+    if (type == dtBoolean) return TConvertStatus::csInvalidBooleanValue;
+    if (type == dtGuid) return TConvertStatus::csInvalidGUIDValue;
+    if (IsMomentType(type)) return TConvertStatus::csInvalidDateTimeValue;
+    if (IsIntegerType(type)) return TConvertStatus::csInvalidIntegerValue;
+    return type >= dtSingle && type <= dtFMTBCD ? TConvertStatus::csInvalidNumericValue : TConvertStatus::csInvalidDataMapping;
+}
+
 template <TDataType Type> auto StoredValue() {
     if constexpr (Type == dtInt8) return std::int8_t{};
     if constexpr (Type == dtUInt8) return std::uint8_t{};

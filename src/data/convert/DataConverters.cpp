@@ -158,10 +158,7 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
         } catch (const ERangeError&) {
             return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
         } catch (const Exception&) {
-            const auto status = To == dtBoolean     ? csInvalidBooleanValue
-                                : IsIntegerType(To) ? csInvalidIntegerValue
-                                                    : csInvalidNumericValue;
-            return Refuse<To>(info, status, StoredValue<To>());
+            return Refuse<To>(info, InvalidStatusOf(To), StoredValue<To>());
         }
     }
 }
