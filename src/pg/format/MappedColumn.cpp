@@ -289,7 +289,7 @@ TDataType TypeForConverters(const TPgSQLFieldDesc& side) {
         case PgFamily::Integer:
             return type == dtPgLargeObject || side.SubDataType == dtPgOid ? dtUInt32 : type;
         case PgFamily::Float:
-            return type == dtCurrency ? type : dtFloat;
+            return type == dtCurrency || type == dtSingle ? type : dtFloat;
         case PgFamily::Boolean:
         case PgFamily::Decimal:
         case PgFamily::Guid:
@@ -333,7 +333,9 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
         value_ = cell;
         return csSuccess;
     }
+    if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
     const auto slice = cell.Kind == CellKind::Slice ? cell.Text() : std::string_view();
+    const auto single = from == dtSingle ? static_cast<float>(cell.Number) : 0.0F;
     // The slice of these types is the stored value itself; for other slices converters want a pointer to the string_view.
     const bool isImage = from == dtFMTBCD || from == dtGuid || from == dtExtended;
     alignas(16) std::byte result[64] = {};
@@ -343,6 +345,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
     TValueConvertInfo info;
     info.Memory = memory_.get();
     info.Source = from == dtPgNumeric            ? static_cast<const void*>(&cell)
+                  : from == dtSingle             ? static_cast<const void*>(&single)
                   : isImage                      ? slice.data()
                   : cell.Kind == CellKind::Slice ? static_cast<const void*>(&slice)
                                                  : &cell.Integer;
@@ -507,9 +510,11 @@ void MappedColumn::ReadObject(const Cell& cell) {
     text = text.substr(0, text.find_last_not_of('\0') + 1);  // bytes of a fixed size are filled up with zeros
     object->SetAsString(text);
     if (HasParts(FamilyOf(wanted))) return value_.SetSlice(memory_->Copy(object->GetServerText()));
-    ByteBuffer wire;
-    WriteValue(wire, Ref<TSharedObject>(object), shown_.TypeOID, true, {});
-    value_.SetSlice(memory_->Copy(AsText(wire.Data())));
+    const Variant value = Ref<TSharedObject>(object);
+    const bool isBinary = CanWriteBinary(shown_.TypeOID, value);
+    ByteBuffer bytes;
+    WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
+    FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
 }
 
 // Writing
