@@ -39,7 +39,7 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
         const bool isEncrypted = records.FieldEncryption && records.FieldEncryption->IsEncrypted(*field);
         if (isEncrypted || !records.HasExactValue(*field)) throw Exception("Key fields not found");
         AddToList(conditions, getColumnName(*field), " AND ");
-        if (TData::GetNull(*field, record)) {
+        if (records.GetNull(*field, record)) {
             conditions += " IS NULL";
         } else {
             conditions += " = " + sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));

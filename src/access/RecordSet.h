@@ -27,7 +27,12 @@ public:
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
 
     virtual TVkCommand& GetCommand() = 0;
+    // Another set on the same connection. Its fields are read and written as those of this one.
+    virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;
+
     using TMemData::GetSortOptions;
+    using TMemData::PutDataFromVariant;
+    using TMemData::SetChanged;
 
     // The statement has rows, as the server described them.
     virtual bool ReturnsRows() const = 0;

@@ -168,8 +168,12 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
 }
 
 int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
-    const bool aIsNull = GetNull(field, a), bIsNull = GetNull(field, b);
-    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
-    const auto index = field.FieldNo - 1;
-    return InternalCompareFieldValue(a.Cells()[index], field.DataType, b.Cells()[index], field.DataType, options);
+    if (storage_->Partial) {
+        for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
+    }
+    const Cell &left = a.Cells()[field.FieldNo - 1], &right = b.Cells()[field.FieldNo - 1];
+    if (left.IsNull || right.IsNull) {
+        return Order(right.IsNull, left.IsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
+    }
+    return InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
 }

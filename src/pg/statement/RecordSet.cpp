@@ -14,6 +14,16 @@ TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connec
 
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
+}
+
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;

@@ -45,6 +45,7 @@ public:
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }
+    std::unique_ptr<TVkRecordSet> Clone() const override;
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one

@@ -30,8 +30,9 @@ MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
 }
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
-    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
+    const auto& cell = GetCell(field, record);
+    auto* mapping = cell.IsNull ? nullptr : FindMapping(field);
+    return mapping ? mapping->ReadVariant(cell) : AsRead(field, GetOwnValue(field, record));
 }
 
 namespace {
@@ -59,7 +60,7 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull || FindMapping(field)) return GetFieldAsVariant(field, record);
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
@@ -72,7 +73,7 @@ Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& rec
 }
 
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
@@ -80,7 +81,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -91,7 +92,8 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
-    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+    const auto& cell = GetCell(field, record);
+    const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
@@ -103,7 +105,7 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 // Values for statements
 
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
