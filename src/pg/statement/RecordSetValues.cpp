@@ -1,7 +1,9 @@
 #include <cmath>
 
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -104,9 +106,25 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 
 // Values for statements
 
+namespace {
+
+// With AllFieldsAsText the field holds the server's text for the bytes.
+Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
+    Arena memory;
+    Cell bytes;
+    const auto settings = connection.GetCodecSettings();
+    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
+    return TData::GetDataAsVariant(bytes, dtBlob);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
+        return ReadByteaText(GetOwnValue(field, record).ToText(), command_.GetConnection());
+    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
