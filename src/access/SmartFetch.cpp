@@ -252,6 +252,7 @@ void TSmartFetch::BeforeMove() {
         const auto found = std::ranges::find(shown, items_[index]);
         if (found == shown.end()) continue;
         const auto place = static_cast<int>(found - shown.begin());
+        states_[index] = State::Kept;  // there is nothing to be read
         const int position = std::exchange(position_, place);
         auto onChange = std::exchange(OnChangeRecord, nullptr);
         const bool isLocal = std::exchange(LocalUpdate, true);
