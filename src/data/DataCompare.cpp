@@ -171,9 +171,11 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     if (storage_->Partial) {
         for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
     }
-    const Cell &left = a.Cells()[field.FieldNo - 1], &right = b.Cells()[field.FieldNo - 1];
-    if (left.IsNull || right.IsNull) {
-        return Order(right.IsNull, left.IsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
-    }
-    return InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
+    const auto index = field.FieldNo - 1;
+    const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;
+    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
+    Cell left = field.Show(a.Cells()[index]);
+    std::string text;  // its memory is used again for the other value
+    if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
+    return InternalCompareFieldValue(left, field.DataType, field.Show(b.Cells()[index]), field.DataType, options);
 }
