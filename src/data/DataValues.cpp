@@ -157,8 +157,10 @@ std::string_view CutToLength(std::string_view text, int length) { return length 
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
-    const std::u16string all = wide ? *wide : DecodeUtf8(value.ToText());
-    const auto text = length > 0 ? CutText(std::u16string_view(all), static_cast<std::size_t>(length)) : all;
+    std::u16string text = wide ? *wide : DecodeUtf8(value.ToText());
+    if (length > 0 && text.size() > static_cast<std::size_t>(length)) {  // characters may have two units
+        text = DecodeUtf8(CutToCharacters(value.ToText(), static_cast<std::size_t>(length)));
+    }
     return memory.Copy(AsText(std::as_bytes(std::span(text))));
 }
 
@@ -176,8 +178,11 @@ TBcd BcdOf(const Variant& value) {
 }
 
 TSQLTimeStamp TimeStampOf(const Variant& value) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return *stamp;
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return *stamp;
+    const auto* zoned = value.Get<TSQLTimeStampOffset>();
+    if (const TSQLTimeStamp* stamp = zoned ? zoned : value.Get<TSQLTimeStamp>()) {
+        CheckSQLTimeStamp(*stamp);
+        return *stamp;
+    }
     if (value.IsText()) {
         if (const auto parsed = TryParseDateTime(value.ToText())) return ToSQLTimeStamp(parsed->Fields);
     }

@@ -96,6 +96,8 @@ private:
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     MappedColumn* FindMapping(const TFieldDesc& field) const;
+    bool IsShownAs(const TFieldDesc& field, const Item& record, const Variant& given) const;
+    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
     std::unique_ptr<RowReader> NewReader();
     void ExecuteCursor(std::string_view name);

@@ -1,8 +1,10 @@
 #include <cmath>
 
+#include "data/SqlTimeStamp.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
@@ -12,6 +14,8 @@
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
+
+static bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
 
 // Found when somebody asks for the first value of a result.
 MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
@@ -75,8 +79,19 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
-    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
-    return PlainCellToVariant(cell, field);
+    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) {
+        const auto text = object->GetAsString();
+        return text.empty() ? object->GetServerText() : text;  // an interval of zero
+    }
+    auto value = PlainCellToVariant(cell, field);
+    const auto* stamp = value.Get<TSQLTimeStamp>();
+    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+}
+
+// Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
+std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& field) const {
+    if (field.SubDataType == dtPgTimeTZ) return static_cast<std::int32_t>(cell.Length);
+    return command_.GetConnection().GetCodecSettings().ShownZoneOffset;
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
@@ -107,10 +122,9 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& re
     if (cell.IsNull) return Variant::NullValue();
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
-        const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
-        if (isZoned && !moment->HasTimeZone) {
+        if (IsZoned(field) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
-            moment->TimeZoneOffset = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+            moment->TimeZoneOffset = ShownZone(cell, field);
         }
         return Ref<TSharedObject>(moment);
     }
@@ -153,37 +167,82 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
 // A row and its members say the same.
 void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
     auto& memory = record.Records().Memory;
+    auto& connection = command_.GetConnection();
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
+        const auto type = connection.GetTypes().GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
-        if (!value.IsNull()) text = ValueToText(value, static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
+        if (!value.IsNull()) {
+            text = type == oidMoney ? SpellMoney(value, connection.GetCodecSettings()) : ValueToText(value, type);
+        }
         RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
-    if (field.ObjectType) {
-        auto& connection = command_.GetConnection();
-        RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
+    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
+}
+
+namespace {
+
+// Such values are rounded or cut to what the field says.
+bool IsMeasured(PgFamily family, std::uint32_t type) {
+    if (family == PgFamily::Text) return type != oidRefCursor;
+    return family == PgFamily::WideText || family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney);
+}
+
+// The common kind of value that means the same.
+Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
+    if (family == PgFamily::Text || family == PgFamily::WideText) return value.IsText() ? value : ValueToText(value, type);
+    if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
+    return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+}  // namespace
+
+bool TPgSQLRecordSet::IsShownAs(const TFieldDesc& field, const Item& record, const Variant& given) const {
+    if (GetNull(field, record)) return false;
+    try {
+        return GetFieldAsVariant(field, record) == given;
+    } catch (const Exception&) {
+        return false;  // an infinite time stamp, or one that a rule cannot show
     }
 }
 
-// Whatever can be sent to a column can be put into its field.
+// Whatever can be sent to a column can be put into its field, and means the same there. What was read from the field leaves it as
+// it is, though it may show less than all digits.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
+    if (IsShownAs(field, record, given)) return;
     auto* mapping = FindMapping(field);
-    const auto value = mapping ? mapping->Write(given) : given;
+    auto value = mapping ? mapping->Write(given) : given;
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject && field.DataType != dtTime;
-    if (!column || isCommon) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
+    if (!column) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
 
     auto& connection = command_.GetConnection();
-    const auto settings = connection.GetCodecSettings();
+    auto& memory = record.Records().Memory;
+    auto settings = connection.GetCodecSettings();
+    settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto type = connection.GetTypes().GetWireType(column->TypeOID);
-    const bool isBinary = CanWriteBinary(type, value) && FindDecoder(field.DataType, type, true);
+    const auto family = FamilyOf(field.DataType);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) CheckSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) CheckSQLTimeStamp(*stamp);
+    const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
+                           family == PgFamily::Vector || family == PgFamily::Row;
+    if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
+    if (IsMeasured(family, type)) {
+        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family, type), noRounding);
+    }
+    if (field.ObjectType) {
+        TPgRow row(field.ObjectType, settings);
+        row.SetAsString(ValueToText(value, type));
+        return cell.SetSlice(memory.Copy(row.GetAsString()));
+    }
+    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
     const auto decode = FindDecoder(field.DataType, type, isBinary);
     if (!decode) throw EConvertError("Cannot convert type");
-
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
-    auto& memory = record.Records().Memory;
-    Cell cell;
-    decode(memory.Copy(AsText(bytes.Data())), cell, {settings, memory});
-    record.Cells()[field.FieldNo - 1] = cell;
+    Cell changed;
+    decode(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    cell = changed;
 }
