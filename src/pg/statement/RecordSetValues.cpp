@@ -182,19 +182,21 @@ void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const 
 
 namespace {
 
-// Such values are rounded or cut to what the field says.
-bool IsMeasured(PgFamily family, std::uint32_t type) {
-    if (family == PgFamily::Text) return type != oidRefCursor;
-    return family == PgFamily::WideText || family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney);
-}
-
 // The common kind of value that means the same.
 Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type) {
+    if (family == PgFamily::Text) return value.IsText() ? value : ValueToText(value, type);
     const auto* object = value.Get<Ref<TSharedObject>>();
     const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
-    if (family == PgFamily::Text || family == PgFamily::WideText) return value.IsText() ? value : ValueToText(value, type);
     if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
     return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+// As many characters as the column takes. Some have two units.
+std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint32_t type) {
+    const auto text = ValueToText(value, type);
+    const bool isBounded = field.DataType != dtWideMemo && field.Length > 0;
+    const auto wide = DecodeUtf8(isBounded ? CutToCharacters(text, static_cast<std::size_t>(field.Length)) : text);
+    return std::string(AsText(std::as_bytes(std::span(wide))));
 }
 
 }  // namespace
@@ -229,7 +231,12 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (IsMeasured(family, type)) {
+    if (family == PgFamily::WideText) {
+        return cell.SetSlice(memory.Copy(ToWideText(value, field, type)));
+    }
+    // What the field says of its length and scale counts.
+    const bool isMeasured = family == PgFamily::Text ? type != oidRefCursor : family == PgFamily::Float && type != oidMoney;
+    if (isMeasured || family == PgFamily::Decimal) {
         return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family, type), noRounding);
     }
     if (field.ObjectType) {
