@@ -1,9 +1,11 @@
 #include <cmath>
+#include <utility>
 
 #include "data/SqlTimeStamp.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/MappedColumn.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -17,25 +19,8 @@
 
 static bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
 
-// Found when somebody asks for the first value of a result.
-MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
-    const auto& rules = command_.GetConnection().MapRules;
-    if (!MapRules.Enabled || MapRules.Count() + rules.Count() == 0) return nullptr;
-    if (mappedRecords_.lock() != storage_) {
-        mappings_.clear();
-        for (const auto& one : Fields()) {
-            const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-            auto mapping = column ? std::make_unique<MappedColumn>(*column, MapRules, rules) : nullptr;
-            mappings_.push_back(mapping && *mapping ? std::move(mapping) : nullptr);
-        }
-        mappedRecords_ = storage_;
-    }
-    return mappings_[static_cast<std::size_t>(field.FieldNo - 1)].get();
-}
-
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
-    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
+    return AsRead(field, GetOwnValue(field, field.Show(record.Cells()[field.FieldNo - 1])));
 }
 
 namespace {
@@ -63,20 +48,19 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
     const auto family = FamilyOf(field.DataType);
-    if (cell.IsNull || FindMapping(field)) return GetFieldAsVariant(field, record);
+    if (cell.IsNull) return Variant::NullValue();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
-    if (family != PgFamily::Numeric && family != PgFamily::Interval) return GetFieldAsVariant(field, record);
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
     const auto object = CellToObject(cell, field.DataType, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
 }
 
-Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) const {
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) {
@@ -85,7 +69,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
     }
     auto value = PlainCellToVariant(cell, field);
     const auto* stamp = value.Get<TSQLTimeStamp>();
-    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+    return stamp && IsZoned(field) && &field.Stored() == &field ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
 }
 
 // Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
@@ -95,7 +79,7 @@ std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& fiel
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -117,7 +101,8 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 
 // Values for statements
 
-Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
+Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
+    const auto& field = shown.Stored();
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
@@ -133,10 +118,11 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& re
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
     if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
-    return GetOwnValue(field, record);
+    return GetOwnValue(field, cell);
 }
 
-bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
+    const auto& field = shown.Stored();
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     if (!column) return false;
     switch (command_.GetConnection().GetTypes().GetWireType(column->TypeOID)) {
@@ -201,29 +187,32 @@ std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint3
 
 }  // namespace
 
-bool TPgSQLRecordSet::IsShownAs(const TFieldDesc& field, const Item& record, const Variant& given) const {
-    if (GetNull(field, record)) return false;
+// First the value has to be what the field shows, and then what the column can hold.
+void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const {
+    auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
+    const Cell before = cell;
     try {
-        return GetFieldAsVariant(field, record) == given;
-    } catch (const Exception&) {
-        return false;  // an infinite time stamp, or one that a rule cannot show
+        PutDataFromVariant(mapping.Shown(), record, value, true);
+    } catch (const EConvertError&) {
+        mapping.Refuse(value);
     }
+    const Cell shown = std::exchange(cell, before);
+    PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
 }
 
-// Whatever can be sent to a column can be put into its field, and means the same there. What was read from the field leaves it as
-// it is, though it may show less than all digits.
+// Whatever can be sent to a column can be put into its field, and means the same there.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
-    if (IsShownAs(field, record, given)) return;
-    auto* mapping = FindMapping(field);
-    auto value = mapping ? mapping->Write(given) : given;
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!column) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
+    const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
+    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
+    const auto decode = FindDecoder(field.DataType, type, isBinary);
+    if (!decode) return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
 
-    auto& connection = command_.GetConnection();
+    auto value = given;
     auto& memory = record.Records().Memory;
-    auto settings = connection.GetCodecSettings();
+    auto settings = command_.GetConnection().GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
-    const auto type = connection.GetTypes().GetWireType(column->TypeOID);
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) CheckSQLTimeStamp(*stamp);
@@ -244,9 +233,6 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
         row.SetAsString(ValueToText(value, type));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
-    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
-    const auto decode = FindDecoder(field.DataType, type, isBinary);
-    if (!decode) throw EConvertError("Cannot convert type");
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;
