@@ -14,6 +14,16 @@ TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connec
 
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
+}
+
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
@@ -62,6 +72,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
     }
     active_ = returnsRows_;
     if (!returnsRows_) return;
+    if (!SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
     if (OnAfterFetch) OnAfterFetch();
     if (OnAfterOpen) OnAfterOpen(true);
 }
@@ -99,7 +110,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
+    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -151,9 +162,11 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+    const bool createsParams = command_.AutoCreateParams;
+    command_.AutoCreateParams = false;
+    const auto restore = [&] {
         command_.SetSQL(call, text);
-        command_.AutoCreateParams = createsParams;
+        command_.AutoCreateParams.Restore(createsParams);
     };
     try {
         command_.SetCursor(name);
@@ -206,7 +219,10 @@ bool TPgSQLRecordSet::Fetch() {
     const auto before = storage_->Items.size();
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        stream_->ReadRows(FetchRows, *reader_);
+        stream_->ReadRows(FetchRows, [this](const CodecSettings& settings, RowBatch& rows) {
+            reader_->SetSettings(settings);
+            reader_->OnRows(rows);
+        });
         if (stream_->HasData()) {
             StartReadAhead();
         } else {
