@@ -61,6 +61,7 @@ public:
 
     virtual std::string GetServerVersion() = 0;
     virtual std::string GetServerVersionFull() = 0;
+    virtual std::string GetClientVersion() const = 0;
 
     std::chrono::steady_clock::time_point GetConnectTime() const { return connectTime_; }
 
@@ -71,6 +72,7 @@ public:
 
     // Reconnects if OnError wants that. Returns for the caller to raise the failure, or raises EFailOver.
     void DoError(const std::exception& failure);
+    bool IsHandlingError() const { return inProcessError_; }  // one of the three above is running
 
 protected:
     explicit TVkConnection(const TDBTypeInfos& types) : MapRules(types) {}

@@ -8,7 +8,8 @@
 // The rows of an open portal, read in blocks. While the program works with one block the server already sends the next.
 class TPgSQLReadStream final : public ResultHandler {
 public:
-    TPgSQLReadStream(SessionState& session, std::string portal) : session_(session), portal_(std::move(portal)) {}
+    TPgSQLReadStream(SessionState& session, std::string portal)
+        : session_(session), use_(session.GetUse()), portal_(std::move(portal)) {}
     ~TPgSQLReadStream();  // closes the portal
 
     // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first; the next
@@ -26,6 +27,7 @@ private:
     void FinishReading();
 
     SessionState& session_;
+    const std::weak_ptr<const void> use_;
     const std::string portal_;
     std::optional<PgRequest> request_;  // for the next rows
     bool hasMore_ = true;               // the portal has rows that nobody has asked for

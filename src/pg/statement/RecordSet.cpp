@@ -73,7 +73,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
     }
     command_.CheckBatch(iterations);
     const auto reader = NewReader();
-    command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
+    const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
+    reader->WantsCounts = command_.HasOutputs();
+    command_.Run(*reader, options);
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, true);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
 }
@@ -96,6 +99,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
         }
         command_.Run(*reader, options);
     }
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, !isOnly);
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
@@ -151,9 +155,11 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false),
+                          setsOutputs = std::exchange(command_.SetsOutputs, false)] {
         command_.SetSQL(call, text);
         command_.AutoCreateParams = createsParams;
+        command_.SetsOutputs = setsOutputs;
     };
     try {
         command_.SetCursor(name);

@@ -29,7 +29,19 @@ MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
     return mappings_[static_cast<std::size_t>(field.FieldNo - 1)].get();
 }
 
+namespace {
+
+// Changed content waits in the record for the statement that stores it.
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Item& record) {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
+    return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    if (const auto* object = FindChangedObject(field, record)) return object->GetOID();
     auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
     return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
 }
@@ -91,18 +103,26 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
+    if (auto* object = FindChangedObject(field, record)) return object->Clone();
     const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
 void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
-    PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
+    auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
+    if (!object) changed->SetAsBytes(blob.GetAsBytes());
+    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    SetChanged(field, record);
 }
 
 // Values for statements
 
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
+    if (auto* object = FindChangedObject(field, record)) return Ref<TSharedObject>(object);
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
@@ -185,5 +205,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     auto& memory = record.Records().Memory;
     Cell cell;
     decode(memory.Copy(AsText(bytes.Data())), cell, {settings, memory});
-    record.Cells()[field.FieldNo - 1] = cell;
+    auto& present = record.Cells()[field.FieldNo - 1];
+    record.Records().SetObject(present, nullptr);
+    present = cell;
 }
