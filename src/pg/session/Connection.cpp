@@ -3,8 +3,11 @@
 #include <utility>
 
 #include "net/Socket.h"
+#include "pg/Loader.h"
+#include "pg/MetaData.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/statement/RecordSet.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
@@ -143,6 +146,11 @@ void TPgSQLConnection::ProcessPgError(const EPgError& error) {
     if (!tellsErrors_) DoError(raised);
     throw raised;
 }
+
+std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
+std::unique_ptr<TVkRecordSet> TPgSQLConnection::NewRecordSet() { return std::make_unique<TPgSQLRecordSet>(*this); }
+std::unique_ptr<TVkLoader> TPgSQLConnection::NewLoader() { return std::make_unique<TPgSQLLoader>(*this); }
+std::unique_ptr<TVkMetaData> TPgSQLConnection::NewMetaData() { return std::make_unique<TPgSQLMetaData>(*this); }
 
 std::string TPgSQLConnection::GetServerVersionFull() {
     auto& protocol = GetProtocol();

@@ -74,6 +74,11 @@ public:
     // of a failure once, when the outermost one has ended.
     template <class Action> void TellErrors(Action&& action);
 
+    std::unique_ptr<TVkCommand> NewCommand() override;
+    std::unique_ptr<TVkRecordSet> NewRecordSet() override;
+    std::unique_ptr<TVkLoader> NewLoader() override;
+    std::unique_ptr<TVkMetaData> NewMetaData() override;
+
     std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
     std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()
     std::string GetClientVersion() const override { return "8.0 Direct"; }

@@ -1,4 +1,7 @@
 #include "pg/session/ConnectionPool.h"
+
+#include <fmt/printf.h>
+
 #include "runtime/TimeLimit.h"
 
 namespace {
@@ -28,6 +31,13 @@ bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const
     const TVkConnectionParameters& pool = *this;
     return pool == other && AreSame(Handlers, other.Handlers) &&
            (Settings == other.Settings || fold(Settings) == fold(other.Settings));
+}
+
+std::string TPgConnectionParameters::AsString() const {
+    return fmt::sprintf("Username=%s\rServer=%s\rPort=%d\rDatabase=%s\r", Settings.Username, Settings.Host, Settings.Port,
+                        Settings.Database) +
+           fmt::sprintf("PoolId=%d\rMinPoolSize=%d\rMaxPoolSize=%d\rConnectionLifeTime=%d\rValidate=%s\r", PoolId, MinPoolSize,
+                        MaxPoolSize, ConnectionLifeTime, Validate ? "True" : "False");
 }
 
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.

@@ -14,6 +14,8 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     decltype(TVkConnection::OnError) OnError;  // of every user's connection, from before it connects
 
     bool Equals(const TPgConnectionParameters& other) const;
+    // For messages: who connects where, and what the pool is like. Each item ends with a carriage return.
+    std::string AsString() const;
 
     // For the pool
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }

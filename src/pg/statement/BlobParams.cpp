@@ -36,8 +36,8 @@ Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnecti
 BlobKind FindBlobs(const TParamDescs& params) {
     auto kind = BlobKind::None;
     for (const auto& param : params) {
-        for (int item = 0; item < param->GetArraySize(); ++item) {
-            const auto* blob = BlobOf(param->GetItemValue(item));
+        for (const auto& value : param->GetValues()) {
+            const auto* blob = BlobOf(value);
             if (!blob) continue;
             if (dynamic_cast<const TPgSQLLargeObject*>(blob)) return BlobKind::LargeObject;
             kind = BlobKind::Content;
@@ -51,12 +51,9 @@ BlobParams::BlobParams(const TParamDescs& params, const std::vector<std::uint32_
         auto& param = params[index];
         const auto place = static_cast<std::size_t>(index);
         const auto type = place < types.size() ? types[place] : 0;
-        std::vector<Variant> given, sent;
-        for (int item = 0; item < param.GetArraySize(); ++item) {
-            given.push_back(param.GetItemValue(item));
-            sent.push_back(GetSentValue(given.back(), type, connection));
-        }
-        given_.emplace_back(&param, std::move(given));
+        std::vector<Variant> sent;
+        for (const auto& value : param.GetValues()) sent.push_back(GetSentValue(value, type, connection));
+        given_.emplace_back(&param, param.GetValues());
         param.SetValueArray(std::move(sent));
     }
 }

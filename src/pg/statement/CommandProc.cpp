@@ -236,15 +236,16 @@ void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& r
         const auto* field = index < rows.Fields.Count() ? &rows.Fields[index++] : nullptr;
         if (field && !rows.Items.empty()) CheckOutput(*param, *field);
         std::vector<Variant> values;
-        if (isBatch) {  // the others stay as they are
-            for (int item = 0; item < param->GetArraySize(); ++item) values.push_back(param->GetItemValue(item));
-        }
-        auto place = static_cast<std::size_t>(isBatch ? options.Item : 0);
-        values.resize(std::max(values.size(), place + items.size()));
         for (const auto* row : items) {
-            auto& value = values[place++];
-            value = row && field ? CellToVariant(row->Cells()[field->FieldNo - 1], *field) : Variant::NullValue();
-            if (connection_.Settings.LineBreakConversion) value = ConvertEOL(value);
+            auto value = row && field ? CellToVariant(row->Cells()[field->FieldNo - 1], *field) : Variant::NullValue();
+            values.push_back(connection_.Settings.LineBreakConversion ? ConvertEOL(value) : std::move(value));
+        }
+        if (isBatch) {  // the values of other items stay
+            auto all = param->GetValues();
+            const auto first = static_cast<std::size_t>(options.Item);
+            all.resize(std::max(all.size(), first + values.size()));
+            std::ranges::move(values, all.begin() + options.Item);
+            values = std::move(all);
         }
         param->SetValueArray(std::move(values));
     }

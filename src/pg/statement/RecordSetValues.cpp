@@ -1,8 +1,10 @@
 #include <cmath>
 #include <utility>
 
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/format/ValueObject.h"
@@ -18,8 +20,7 @@
 namespace {
 
 // Changed content waits in the record for the statement that stores it.
-TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Item& record) {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
     if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
     return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
 }
@@ -27,8 +28,9 @@ TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Item& record
 }  // namespace
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    if (const auto* object = FindChangedObject(field, record)) return object->GetOID();
-    return AsRead(field, GetOwnValue(field, field.Show(record.Cells()[field.FieldNo - 1])));
+    const auto& cell = GetCell(field, record);
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    return AsRead(field, GetOwnValue(field, field.Show(cell)));
 }
 
 namespace {
@@ -56,10 +58,10 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
-    if (FindChangedObject(field, record)) return GetFieldAsVariant(field, record);
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -77,7 +79,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -88,8 +90,9 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
-    if (auto* object = FindChangedObject(field, record)) return object->Clone();
-    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
+    const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
@@ -106,11 +109,27 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 
 // Values for statements
 
+namespace {
+
+// With AllFieldsAsText the field holds the server's text for the bytes.
+Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
+    Arena memory;
+    Cell bytes;
+    const auto settings = connection.GetCodecSettings();
+    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
+    return TData::GetDataAsVariant(bytes, dtBlob);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
-    if (auto* object = FindChangedObject(field, record)) return Ref<TSharedObject>(object);
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
+        return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
+    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;

@@ -62,6 +62,16 @@ TEST(ConnectionPoolKeyTest, WhichSettingsShareAPool) {
     }
 }
 
+TEST(ConnectionPoolKeyTest, ShowsNoSecrets) {
+    Parameters parameters;
+    parameters.Settings.Password = "secret";
+    parameters.Settings.Host = "here";
+    parameters.Validate = true;
+    EXPECT_EQ(parameters.AsString(),
+              "Username=\rServer=here\rPort=0\rDatabase=\rPoolId=0\rMinPoolSize=0\rMaxPoolSize=100\rConnectionLifeTime=0\r"
+              "Validate=True\r");
+}
+
 class ConnectionPoolTest : public ServerTest {
 protected:
     static std::string Ask(TPgSQLConnection& connection, std::string_view sql) {

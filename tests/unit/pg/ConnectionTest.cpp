@@ -8,6 +8,8 @@
 
 #include "ServerSession.h"
 #include "pg/LargeObject.h"
+#include "pg/Loader.h"
+#include "pg/MetaData.h"
 #include "pg/session/ConnectionKeys.h"
 #include "pg/statement/RecordSet.h"
 #include "unit/runtime/ErrorOf.h"
@@ -396,6 +398,29 @@ TEST_F(ConnectionTest, ForkedChildLeavesTheSessionAlone) {
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
+}
+
+TEST_F(ConnectionTest, ServesProgramsForAnyProvider) {
+    TVkConnection& any = connection;
+    any.ExecSQL("CREATE TEMP TABLE numbers (n int)");
+    EXPECT_EQ(any.OpenSQL("SELECT * FROM numbers"), nullptr);
+    const auto loader = any.NewLoader();
+    loader->TableName = "numbers";
+    loader->CreateColumnsFromTable();
+    loader->Prepare();
+    for (int row = 1; row < 4; ++row) loader->PutColumnData(0, row, row);
+    loader->Finish();
+    const auto command = any.NewCommand();
+    command->SetSQL("UPDATE numbers SET n = 10 * n WHERE n = :n");
+    auto& number = command->Params[0];
+    number.SetArraySize(2);
+    number.SetItemValue(1, 3);
+    EXPECT_THROW(number.SetItemValue(2, 3), ERangeError);
+    command->ExecuteBatch(2);
+    const auto rows = any.OpenSQL("SELECT sum(n) FROM numbers");
+    EXPECT_EQ(rows->GetFieldAsVariant(rows->Fields()[0], *rows->GetNextRecord()).ToText(), "33");
+    EXPECT_GT(any.NewMetaData()->GetMetaDataKindsList().size(), 0U);
+    EXPECT_FALSE(any.GetClientVersion().empty());
 }
 
 TEST_F(ConnectionTest, CopyOfSettingsOpensASessionOfItsOwn) {
