@@ -23,7 +23,8 @@
 
 namespace {
 
-[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+// Says which types fit.
+[[noreturn]] void RaiseCannotConvert(const char* rule) { throw EConvertError(std::string("Cannot convert type: ") + rule); }
 [[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
     throw EConvertError('"' + text + "\" " + problem);
 }
@@ -57,7 +58,7 @@ std::string NumberToText(const Variant& value) {
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole() || value.IsText()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
-    if (!IsFractionKind(value)) RaiseCannotConvert();
+    if (!IsFractionKind(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
     if (std::trunc(number) != number) RaiseInvalid(NumberToText(value), "is an invalid integer");
     return RoundToInt64(number);
@@ -75,7 +76,7 @@ double ToFloat(const Variant& value) {
         return number;
     }
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
 
@@ -89,7 +90,7 @@ float ToSingle(const Variant& value) {
 
 bool ToBoolean(const Variant& value) {
     if (!value.IsText()) {
-        if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+        if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
         return value.ToBool();
     }
     const std::string text = value.ToText();
@@ -123,13 +124,18 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsText() && !value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsText() && !value.IsWhole() && !IsFractionKind(value)) {
+        RaiseCannotConvert("a numeric takes a number or a text");
+    }
     return New<TPgNumeric>(NumberToText(value));
 }
 
 // Dates and times
 
 constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an offset
+
+constexpr auto DateRule = "a date or time stamp takes a date, a date with a time of day, or a text";
+constexpr auto TimeRule = "a time takes a time of day, a time stamp or a text";
 
 // A point in time as far as the value names one.
 struct Moment {
@@ -186,10 +192,10 @@ std::optional<Moment> FindMoment(const Variant& value) {
 
 Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
     if (const auto moment = FindMoment(value)) return *moment;
-    if (!value.IsText()) RaiseCannotConvert();
+    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
+    if (!value.IsText()) RaiseCannotConvert(isTime ? TimeRule : DateRule);
     const std::string text = value.ToText();
     if (typeOid == oidDate) return {ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD)};
-    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
     const auto parsed = isTime ? ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD)
                                : ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
     return {parsed.Days, parsed.Ticks, !isTime, true, parsed.ZoneSeconds};
@@ -219,13 +225,13 @@ std::string MomentToText(Moment moment, std::uint32_t typeOid) {
 }
 
 void WriteDate(ByteBuffer& out, const Moment& moment) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
     out.AppendBE<std::int32_t>(moment.Days);
 }
 
 void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (moment.IsInfinite()) RaiseCannotConvert();
+    if (moment.IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
     const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
     if (settings.IntegerDateTimes) {
         out.AppendBE<std::int64_t>(moment.Ticks);
@@ -236,7 +242,7 @@ void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSet
 }
 
 void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) {
         if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
         return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
@@ -253,7 +259,7 @@ void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& s
     TPgInterval parsed;
     const auto* interval = ObjectOf<TPgInterval>(value);
     if (!interval) {
-        if (!value.IsText()) RaiseCannotConvert();
+        if (!value.IsText()) RaiseCannotConvert("an interval takes a text");
         parsed.SetAsString(value.ToText());
         interval = &parsed;
     }
@@ -272,7 +278,7 @@ void WriteText(ByteBuffer& out, std::string_view text, const CodecSettings& sett
 
 void WriteUuid(ByteBuffer& out, const Variant& value) {
     if (const Bytes* bytes = value.Get<Bytes>()) {
-        if (bytes->size() != 16) RaiseCannotConvert();
+        if (bytes->size() != 16) RaiseCannotConvert("a UUID takes a text or 16 bytes");
         return out.Append(*bytes);
     }
     const std::string text = value.ToText();
@@ -347,7 +353,7 @@ bool IsPlainText(std::string_view text) {
 
 std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid) {
     if (typeOid == oidBytea) return IsPlainText(AsText(bytes)) ? std::string(AsText(bytes)) : "\\x" + BytesToHex(bytes);
-    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert();
+    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert("bytes are for bytea and text");
     return std::string(AsText(bytes));
 }
 
@@ -499,7 +505,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value)) return MomentToText(*moment, typeOid);
     if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetServerText();
-    if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert();
+    if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert("the value has no text");
     return NumberToText(value);
 }
 

@@ -136,7 +136,11 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
 // False for the answer that StopListening has asked for.
 bool TPgSQLProtocol::ReadWhileListening() {
     const auto message = Stream().ReadMessage();
-    if (message.Code == 'E') throw ReadErrorResponse(message, TextEncoding());
+    if (message.Code == 'E') {
+        const auto error = ReadErrorResponse(message, TextEncoding());
+        Lost(error);
+        throw error;
+    }
     if (HandleUnasked(message)) return true;
     std::lock_guard guard(listenMutex_);
     if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();

@@ -49,6 +49,7 @@ void SessionState::Break() noexcept {
 
 void SessionState::CheckUsable() {
     SettleStarted();
+    if (broken_ && lastWords_) throw EPgError(*lastWords_);
     if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     if (user_) throw InvalidOperationException("The connection is busy with another request");
 }

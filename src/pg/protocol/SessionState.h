@@ -101,7 +101,8 @@ protected:
     ~SessionState() = default;
 
     void Open(TPgSQLLogin::Result login);
-    void Close() noexcept;  // without a word to the server
+    void Close() noexcept;                                            // without a word to the server
+    void Lost(const EPgError& lastWords) { lastWords_ = lastWords; }  // the next request will tell why
 
 private:
     void TransactionEnded();
