@@ -171,5 +171,8 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     const bool aIsNull = GetNull(field, a), bIsNull = GetNull(field, b);
     if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
     const auto index = field.FieldNo - 1;
-    return InternalCompareFieldValue(a.Cells()[index], field.DataType, b.Cells()[index], field.DataType, options);
+    Cell left = field.Show(a.Cells()[index]);
+    std::string text;  // its memory is used again for the other value
+    if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
+    return InternalCompareFieldValue(left, field.DataType, field.Show(b.Cells()[index]), field.DataType, options);
 }

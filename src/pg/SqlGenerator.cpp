@@ -23,7 +23,7 @@ std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
     const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isLong = IsBlobType(field->DataType) || field->DataType == dtPgLargeObject;
+        const bool isLong = IsBlobType(field->Stored().DataType) || field->Stored().DataType == dtPgLargeObject;
         if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
