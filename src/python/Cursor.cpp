@@ -277,11 +277,7 @@ PyObject* SetInputSizes(PyObject* self, PyObject* args) {
         const auto cursor = GetOpenCursor(self);
         const Py_ssize_t count = PyTuple_GET_SIZE(args);
         PyObject* sizes = count > 0 && PyTuple_Check(PyTuple_GET_ITEM(args, 0)) ? PyTuple_GET_ITEM(args, 0) : args;
-        if (count == 0) {
-            cursor->InputSizes.reset();
-        } else {
-            cursor->InputSizes = ReadInputSizes(sizes);
-        }
+        cursor->InputSizes = count > 0 ? std::optional(ReadInputSizes(sizes)) : std::nullopt;
         return PyRef::Borrow(Py_None);
     });
 }
@@ -323,7 +319,10 @@ PyObject* ClearTypeCast(PyObject* self, PyObject*) {
 PyObject* GetDescription(PyObject* self, void*) {
     return Guard([&] {
         const auto cursor = Of(self).Native;
-        if (!cursor) return Of(self).LastColumns ? NewDescription(*Of(self).LastColumns) : PyRef::Borrow(Py_None);
+        if (!cursor) {
+            const auto columns = Of(self).LastColumns;  // __init__ may open the cursor again meanwhile
+            return columns ? NewDescription(*columns) : PyRef::Borrow(Py_None);
+        }
         if (cursor->Description) return cursor->Description;
         const auto rows = cursor->Rows;
         if (!rows) return PyRef::Borrow(Py_None);

@@ -13,6 +13,7 @@ struct ExceptionClass {
     const char* Base;  // nullptr: Exception
     const char* Doc;
     const char* OtherBase = nullptr;
+    PyObject** PythonBase = nullptr;  // another base that Python has
 };
 
 constexpr const char* OperationalErrorDoc =
@@ -57,7 +58,7 @@ constexpr ExceptionClass classes[] = {
     {"PgTextError", "PgOperationalError",
      "This exception is raised for a text of the server that is not UTF-8, as a database with the\r\n"
      "encoding SQL_ASCII may have. It is a subclass of both `PgOperationalError` and `UnicodeDecodeError`.",
-     "UnicodeDecodeError"},
+     nullptr, &PyExc_UnicodeDecodeError},
 };
 
 // Filled at import and never freed: exceptions are raised until the very end.
@@ -124,10 +125,8 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
             PyRef bases = PyRef::Borrow(item.Base ? Find(item.Base) : PyExc_Exception);
-            if (item.OtherBase) {
-                PyObject* other = Find(item.OtherBase);
-                bases = Check(PyTuple_Pack(2, bases.Get(), other ? other : PyExc_UnicodeDecodeError));
-            }
+            PyObject* other = item.OtherBase ? Find(item.OtherBase) : item.PythonBase ? *item.PythonBase : nullptr;
+            if (other) bases = Check(PyTuple_Pack(2, bases.Get(), other));
             type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, bases.Get(), nullptr)).Release();
         }
         Check(PyObject_SetAttrString(module, item.Name, type));

@@ -9,7 +9,8 @@
 // server to cancel its work, when there is some; the second one gives up the wait and the session. Python's own handler then
 // raises KeyboardInterrupt. A program with a handler of its own decides for itself, after the wait: Python tells it once.
 //
-// No Python code runs and no Python object is made while this object lives: either could use the very session that is busy.
+// No Python code runs while this object lives, nor does anything that could start the collector: it might use the very session
+// that is busy.
 class Interruptible {
 public:
     Interruptible();

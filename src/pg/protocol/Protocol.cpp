@@ -137,9 +137,10 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
 bool TPgSQLProtocol::ReadWhileListening() {
     const auto message = Stream().ReadMessage();
     if (message.Code == 'E') {
-        const auto error = ReadErrorResponse(message, TextEncoding());
-        Lost(error);
-        throw error;
+        auto lastWords = message;
+        lastWords.Code = 'N';
+        HandleUnasked(lastWords);  // for whoever uses the session next
+        throw ReadErrorResponse(message, TextEncoding());
     }
     if (HandleUnasked(message)) return true;
     std::lock_guard guard(listenMutex_);

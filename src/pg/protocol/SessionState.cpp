@@ -134,7 +134,8 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
 }
 
 void SessionState::ReadNotice(EPgError notice) {
-    if (notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02") {  // an immediate shutdown, or a crash
+    const bool isShutdown = notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02";  // an immediate one, or a crash
+    if (isShutdown || notice.Severity == TPgSeverity::sFatal) {
         lastWords_ = notice;
         lastWords_->Severity = TPgSeverity::sFatal;
     }

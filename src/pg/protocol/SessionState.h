@@ -101,8 +101,7 @@ protected:
     ~SessionState() = default;
 
     void Open(TPgSQLLogin::Result login);
-    void Close() noexcept;                                            // without a word to the server
-    void Lost(const EPgError& lastWords) { lastWords_ = lastWords; }  // the next request will tell why
+    void Close() noexcept;  // without a word to the server
 
 private:
     void TransactionEnded();
