@@ -194,16 +194,6 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
         cell.SetInteger(Type == dtBoolean ? value != 0 : static_cast<std::int64_t>(value));
     }
 }
-template <TDataType Type> std::string_view MakeImage(const TCustomPgTimeStamp& moment, Arena& memory) {
-    if constexpr (IsMomentType(Type)) {
-        auto value = StoredValue<Type>();
-        TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
-        StoreMoment<Type>(info, {moment.GetFields()});
-        return memory.Copy(ImageOf<Type>(value));
-    }
-    return {};
-}
-
 // The common type whose image stands for a date or time.
 TDataType TypeOfImage(TDataType type) {
     if (FamilyOf(type) != PgFamily::ServerMoment) return type;
@@ -216,6 +206,20 @@ template <class Action> void ForType(TDataType type, Action action) {
         ((type == Types + dtInt8 ? action.template operator()<TDataType{Types + dtInt8}>() : void()), ...);
     }
     (std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
+}
+
+// The bytes that converters read as the moment.
+std::string_view MakeImage(const TCustomPgTimeStamp& moment, TDataType type, Arena& memory) {
+    std::string_view image;
+    ForType(TypeOfImage(type), [&]<TDataType Type> {
+        if constexpr (IsMomentType(Type)) {
+            auto value = StoredValue<Type>();
+            TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
+            StoreMoment<Type>(info, {moment.GetFields()});
+            image = memory.Copy(ImageOf<Type>(value));
+        }
+    });
+    return image;
 }
 
 }  // namespace
@@ -445,8 +449,7 @@ void MappedColumn::ReadSlice(const Cell& cell) {
     if (wantsText || isSliceAlready) {
         slice = TextOf(cell, *column_);
     } else if (IsMoment(column_->DataType) && !isCast_) {
-        const auto moment = NearMomentOf(cell, false);
-        ForType(TypeOfImage(column_->DataType), [&]<TDataType Type> { slice = MakeImage<Type>(*moment, *memory_); });
+        slice = MakeImage(*NearMomentOf(cell, false), column_->DataType, *memory_);
     } else {
         if (const auto status = Convert(SourceOf(cell, *column_), dtHeapVarBytes); status != csSuccess) {
             Fail(status, cell, *column_);
@@ -488,7 +491,8 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     const bool isDate = dynamic_cast<const TPgDate*>(moment.Get()) != nullptr;
     const bool isTime = dynamic_cast<const TPgTime*>(moment.Get()) != nullptr;
     // What the value does not say is not made up. Only some fields can show a time alone.
-    const bool takesTime = wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_);
+    const bool takesTime =
+        wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_) || wanted == dtSQLTimeStampOffset;
     if ((wantsTime ? isDate : isTime && !takesTime) && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     const bool isCut = wantsTime ? !isTime && (isCast_ || moment->Days != Day1899) : IsDate(wanted) && moment->Ticks != 0;
     if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, cell, *column_);
@@ -529,6 +533,9 @@ Variant MappedColumn::Write(const Cell& shown) {
     const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
     if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
+    if (family == PgFamily::Bytes && IsMoment(wanted)) {
+        return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
+    }
 
     const auto to = TypeForConverters(*column_);
     if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);

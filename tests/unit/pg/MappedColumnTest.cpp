@@ -368,6 +368,8 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"bytea", "ab", "x", texts},
         {"bytea", "\\x05000000", "x", {dtInt32, dtUInt32, dtSingle, dtBytes, dtVarBytes}},
         {"bytea", "\\x000000000000f03f", "x", {dtFloat, dtInt64, dtBCD, dtCurrency}},
+        {"bytea", "\\x86460b00", "x", {dtDate, dtTime}},
+        {"bytea", "\\xe8070700040000000000000000000000", "x", {dtSQLTimeStamp}},
         {"uuid",
          "00112233-4455-6677-8899-aabbccddeeff",
          "{10112233-4455-6677-8899-aabbccddeeff}",
