@@ -426,6 +426,33 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
     }
 }
 
+TEST_F(MappedFieldTest, SortsAndFiltersWhatItShows) {
+    TPgSQLRecordSet rows(connection), other(connection);
+    rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtInt32});
+    rows.GetCommand().SetSQL("SELECT c FROM (VALUES ('10'), ('9'), ('100')) AS v(c)");
+    rows.Execute();
+    rows.MapRules.Clear();
+    EXPECT_EQ(rows.Fields()[0].DataType, dtInt32);
+    EXPECT_EQ(rows.Fields()[0].Stored().DataType, dtMemo);
+    rows.SetIndexFieldNames("c");
+    EXPECT_EQ(Show(rows), "9;10;100;");
+    rows.SetFilterText("c > 9");
+    EXPECT_EQ(Show(rows), "10;100;");
+    other.ShareData(rows);
+    EXPECT_EQ(Show(other), "10;100;");
+}
+
+TEST_F(MappedFieldTest, BytesThatAreNoTextRaise) {
+    for (const bool ignores : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtWideMemo, .IgnoreErrors = ignores});
+        rows.GetCommand().SetSQL("SELECT '\\x61ff'::bytea AS c");
+        rows.Execute();
+        rows.GetNextRecord();
+        EXPECT_EQ(Read(rows), ignores ? "a?" : "Value can't be converted: \\x61ff");
+    }
+}
+
 TEST_F(MappedFieldTest, RulesOfTheConnectionCountToo) {
     connection.MapRules.AddRule({.DBType = 511, .FieldType = dtString});
     TPgSQLRecordSet rows(connection);
