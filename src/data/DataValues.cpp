@@ -167,8 +167,10 @@ std::string_view CutToLength(std::string_view text, int length) { return length 
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
-    const std::u16string all = wide ? *wide : DecodeUtf8(value.ToText());
-    const auto text = length > 0 ? CutText(std::u16string_view(all), static_cast<std::size_t>(length)) : all;
+    std::u16string text = wide ? *wide : DecodeUtf8(value.ToText());
+    if (length > 0 && text.size() > static_cast<std::size_t>(length)) {  // characters may have two units
+        text = DecodeUtf8(CutToCharacters(value.ToText(), static_cast<std::size_t>(length)));
+    }
     return memory.Copy(AsText(std::as_bytes(std::span(text))));
 }
 
@@ -280,10 +282,7 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 }
 
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
-    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
-    const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
-    const bool showsLess = isText || hasOwnClass || &field.Stored() != &field;
-    if (!showsLess || GetNull(field, record)) return false;
+    if (GetNull(field, record)) return false;
     try {
         return VarEqual(GetFieldAsVariant(field, record), value);
     } catch (const Exception&) {

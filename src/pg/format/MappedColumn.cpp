@@ -52,8 +52,7 @@ bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == P
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
-bool IsZoned(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTimeTZ || side.SubDataType == dtPgTimeStampTZ; }
-bool HoldsTime(const TPgSQLFieldDesc& side) { return IsTimeOfDay(side.DataType) || side.SubDataType == dtPgTimeTZ; }
+bool HoldsTime(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTime || side.SubDataType == dtPgTimeTZ; }
 
 // What Python values are built from.
 TDataType TypeForCast(TDataType wanted) {
@@ -90,10 +89,27 @@ TDataType TypeForRule(const TPgSQLFieldDesc& field, TDataType wanted) {
     return wanted == dtBytesRef ? dtHeapVarBytes : wanted;
 }
 
+// The server's type that the shown values are like. Those of a dtSQLTimeStamp can be times alone, and have the zone of the
+// column.
 std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
-    const bool keepsZone = wanted == dtPgTime || wanted == dtPgTimeStamp;
-    if (keepsZone && IsZoned(field)) return field.SubDataType;
-    return wanted == dtSQLTimeStamp && HoldsTime(field) ? dtPgTimeTZ : wanted;  // a time stamp can be a time alone
+    switch (std::uint16_t{wanted}) {
+        case dtDate:
+            return dtPgDate;
+        case dtTime:
+            return dtPgTime;
+        case dtDateTime:
+            return dtPgTimeStamp;
+        case dtSQLTimeStampOffset:
+            return dtPgTimeStampTZ;
+        case dtSQLTimeStamp:
+            if (HoldsTime(field)) return field.SubDataType;
+            return IsZoned(field) ? dtPgTimeStampTZ : dtPgTimeStamp;
+        case dtPgTime:
+        case dtPgTimeStamp:
+            return IsZoned(field) ? field.SubDataType : std::uint16_t{wanted};
+        default:
+            return wanted;
+    }
 }
 
 // What the description says when the rule gives no length or scale.
@@ -257,7 +273,7 @@ void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::in
     auto& shown = mapping->shown_;
     shown.Name = field.Name;
     shown.FieldNo = field.FieldNo;
-    shown.TypeOID = GetTypeOid(shown.DataType, shown.SubDataType);
+    shown.TypeOID = GetTypeOid(IsMoment(shown.DataType) ? TDataType{shown.SubDataType} : shown.DataType, shown.SubDataType);
     field.DataType = shown.DataType;
     field.SubDataType = shown.SubDataType;
     field.Length = mapping->length_;
@@ -384,7 +400,7 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
     if (auto moment = LoadMoment(cell, side.DataType, side.SubDataType)) {
         if (!isCast_ && IsZoned(side) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
-            moment->TimeZoneOffset = shownZoneOffset_;
+            moment->TimeZoneOffset = HoldsTime(side) ? static_cast<std::int32_t>(cell.Length) : shownZoneOffset_;
         }
         return moment;
     }
@@ -507,15 +523,14 @@ void MappedColumn::ReadMoment(const Cell& cell) {
 // Numbers and the like come as their text, also as one that somebody else has written.
 void MappedColumn::ReadObject(const Cell& cell) {
     const auto wanted = shown_.DataType;
-    auto object = NewValueObject(wanted);
+    const auto text = TextOf(cell, *column_);
+    const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
+    const auto object = TextToObject(text.substr(0, end), wanted);
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
-    auto text = TextOf(cell, *column_);
-    text = text.substr(0, text.find_last_not_of('\0') + 1);  // bytes of a fixed size are filled up with zeros
-    object->SetAsString(text);
     if (HasParts(FamilyOf(wanted))) return value_.SetSlice(memory_->Copy(object->GetServerText()));
     const Variant value = Ref<TSharedObject>(object);
-    const bool isBinary = CanWriteBinary(shown_.TypeOID, value);
+    const bool isBinary = HasBinaryForm(shown_.TypeOID);
     ByteBuffer bytes;
     WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
     FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
@@ -546,7 +561,7 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
     // Without a pattern the field reads a text as it does without a rule.
     if (IsText(wanted) && rule_.Format.empty()) return TextOf(shown, shown_);
-    const bool isTime = HoldsTime(*column_), isZoned = IsZoned(*column_), isServers = FamilyOf(own) == PgFamily::ServerMoment;
+    const bool isTime = HoldsTime(*column_);
     Ref<TCustomPgTimeStamp> moment;
     if (IsBytesType(wanted)) {
         const auto type = TypeOfImage(own);
@@ -557,12 +572,9 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     }
     if (IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite() && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
     if (!isTime && dynamic_cast<const TPgTime*>(moment.Get())) moment = NewMoment(Day1899, moment->Ticks);
-    if (isZoned && !moment->HasTimeZone) {
+    if (IsZoned(*column_) && !moment->HasTimeZone) {
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = shownZoneOffset_;
     }
-    if (isServers) return Ref<TSharedObject>(moment);
-    // The common types say no zone: they hold the fields as they are shown.
-    if (isZoned) ShiftTimeStampBySeconds(moment->Days, moment->Ticks, shownZoneOffset_ - moment->TimeZoneOffset);
-    return ToSQLTimeStamp(moment->GetFields());
+    return Ref<TSharedObject>(moment);
 }
