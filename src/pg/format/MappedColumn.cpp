@@ -152,54 +152,12 @@ Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
 }
 
 constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
-constexpr auto DayTicks = static_cast<double>(PgDayTicks);
-
-// Also for the types that no column has by itself.
-Ref<TCustomPgTimeStamp> LoadMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
-    if (type == dtDateTime) {
-        const double day = std::trunc(cell.Number);
-        const auto ticks = std::llround(std::fabs(cell.Number - day) * DayTicks);  // they count forward before 1899, too
-        const auto rest = SplitTicks(ticks);
-        return NewMoment(static_cast<std::int32_t>(day) + Day1899 + rest.Days, rest.Ticks);
-    }
-    if (type != dtSQLTimeStampOffset) return CellToMoment(cell, type, subType);
-    auto moment = NewMoment(FieldsOf(UnpackTimeStamp(cell.Integer)));
-    moment->HasTimeZone = true;
-    moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
-    return moment;
-}
-
-void SetMoment(Cell& cell, const TCustomPgTimeStamp& moment, TDataType type) {
-    const auto zone = moment.HasTimeZone ? moment.TimeZoneOffset : 0;
-    const double day = moment.IsInfinite() ? (moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL) : moment.Days - Day1899;
-    switch (std::uint16_t{type}) {
-        case dtPgDate:
-            return cell.SetInteger(std::isinf(day) ? (day > 0 ? PgInfinity : PgMinusInfinity)
-                                                   : std::int64_t{moment.Days} + DayOf2000);
-        case dtPgTime:
-            return cell.SetInteger(moment.Ticks, static_cast<std::uint32_t>(zone));
-        case dtPgTimeStamp:
-            if (std::isinf(day)) return cell.SetInteger(day > 0 ? PgInfinity : PgMinusInfinity);
-            return cell.SetInteger(moment.Days * PgDayTicks + moment.Ticks - zone * std::int64_t{1'000'000},
-                                   static_cast<std::uint32_t>(zone));
-        case dtDate:
-            return cell.SetNumber(day);
-        case dtTime:
-            return cell.SetNumber(static_cast<double>(moment.Ticks) / DayTicks);
-        case dtDateTime: {
-            const double time = static_cast<double>(moment.Ticks) / DayTicks;
-            return cell.SetNumber(day < 0 ? day - time : day + time);
-        }
-        default:
-            cell.SetInteger(PackTimeStamp(ToSQLTimeStamp(moment.GetFields())), static_cast<std::uint32_t>(zone / 60));
-    }
-}
 
 // What converters store and read, as a cell.
 template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& memory) {
     const auto value = LoadStored<Type>(stored);
     if constexpr (IsMomentType(Type)) {
-        SetMoment(cell, *NewMoment(MomentOfValue<Type>(value).Fields), Type);
+        MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
         cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
     } else if constexpr (Type == dtBCD) {
@@ -397,7 +355,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
 // The date or time that a value is, or that its text says. Values with a time zone are shown in one, also where the type has no
 // room for it.
 Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFieldDesc& side, bool timeOnly) {
-    if (auto moment = LoadMoment(cell, side.DataType, side.SubDataType)) {
+    if (auto moment = CellToMoment(cell, side.DataType, side.SubDataType)) {
         if (!isCast_ && IsZoned(side) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
             moment->TimeZoneOffset = HoldsTime(side) ? static_cast<std::int32_t>(cell.Length) : shownZoneOffset_;
@@ -517,7 +475,7 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     const bool wantsZone = IsZoned(shown_) || wanted == dtSQLTimeStampOffset;
     if (wantsZone && !moment->HasTimeZone) moment->TimeZoneOffset = shownZoneOffset_;
     moment->HasTimeZone = wantsZone;
-    SetMoment(value_, *moment, wanted);
+    MomentToCell(*moment, wanted, value_);
 }
 
 // Numbers and the like come as their text, also as one that somebody else has written.
@@ -528,7 +486,6 @@ void MappedColumn::ReadObject(const Cell& cell) {
     const auto object = TextToObject(text.substr(0, end), wanted);
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
-    if (HasParts(FamilyOf(wanted))) return value_.SetSlice(memory_->Copy(object->GetServerText()));
     const Variant value = Ref<TSharedObject>(object);
     const bool isBinary = HasBinaryForm(shown_.TypeOID);
     ByteBuffer bytes;
@@ -566,7 +523,7 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     if (IsBytesType(wanted)) {
         const auto type = TypeOfImage(own);
         if (const auto status = Convert(SourceOf(shown, shown_), type, true); status != csSuccess) Fail(status, shown, shown_);
-        moment = LoadMoment(value_, type, type);
+        moment = CellToMoment(value_, type, type);
     } else {
         moment = MomentOf(shown, shown_, isTime);
     }
