@@ -167,10 +167,8 @@ std::string_view CutToLength(std::string_view text, int length) { return length 
 
 std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
     const auto* wide = value.Get<std::u16string>();
-    std::u16string text = wide ? *wide : DecodeUtf8(value.ToText());
-    if (length > 0 && text.size() > static_cast<std::size_t>(length)) {  // characters may have two units
-        text = DecodeUtf8(CutToCharacters(value.ToText(), static_cast<std::size_t>(length)));
-    }
+    const std::u16string all = wide ? *wide : DecodeUtf8(value.ToText());
+    const auto text = length > 0 ? CutText(std::u16string_view(all), static_cast<std::size_t>(length)) : all;
     return memory.Copy(AsText(std::as_bytes(std::span(text))));
 }
 
@@ -270,7 +268,8 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     if (field.Constraint) field.Constraint->CheckValue(*this, record, value);
     auto& cell = record.Cells()[field.FieldNo - 1];
-    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+    const bool isNull =
+        value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     if (isNull) {
         record.Records().SetObject(cell, nullptr);
         cell.Kind = CellKind::Inline;  // given, not missing
@@ -282,7 +281,11 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 }
 
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
-    if (GetNull(field, record)) return false;
+    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
+    const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
+    const bool isRounded = field.DataType == dtCurrency || field.DataType == dtSQLTimeStamp;
+    const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
+    if (!showsLess || GetNull(field, record)) return false;
     try {
         return VarEqual(GetFieldAsVariant(field, record), value);
     } catch (const Exception&) {

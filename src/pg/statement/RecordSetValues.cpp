@@ -69,7 +69,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
     }
     auto value = PlainCellToVariant(cell, field);
     const auto* stamp = value.Get<TSQLTimeStamp>();
-    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+    return stamp && IsZoned(field) && &field.Stored() == &field ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
 }
 
 // Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
@@ -185,19 +185,21 @@ void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const 
 
 namespace {
 
-// Such values are rounded or cut to what the field says.
-bool IsMeasured(PgFamily family, std::uint32_t type) {
-    if (family == PgFamily::Text) return type != oidRefCursor;
-    return family == PgFamily::WideText || family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney);
-}
-
 // The common kind of value that means the same.
 Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type) {
+    if (family == PgFamily::Text) return value.IsText() ? value : ValueToText(value, type);
     const auto* object = value.Get<Ref<TSharedObject>>();
     const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
-    if (family == PgFamily::Text || family == PgFamily::WideText) return value.IsText() ? value : ValueToText(value, type);
     if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
     return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+// As many characters as the column takes. Some have two units.
+std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint32_t type) {
+    const auto text = ValueToText(value, type);
+    const bool isBounded = field.DataType != dtWideMemo && field.Length > 0;
+    const auto wide = DecodeUtf8(isBounded ? CutToCharacters(text, static_cast<std::size_t>(field.Length)) : text);
+    return std::string(AsText(std::as_bytes(std::span(wide))));
 }
 
 }  // namespace
@@ -224,15 +226,16 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
 // Whatever can be sent to a column can be put into its field, and means the same there.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!column) return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);
-    if (column->Mapping) return PutShownValue(*column->Mapping, record, given);
-    auto value = given;
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
+    const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
+    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
+    const auto decode = FindDecoder(field.DataType, type, isBinary);
+    if (!decode) return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
 
-    auto& connection = command_.GetConnection();
+    auto value = given;
     auto& memory = record.Records().Memory;
-    auto settings = connection.GetCodecSettings();
+    auto settings = command_.GetConnection().GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
-    const auto type = connection.GetTypes().GetWireType(column->TypeOID);
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
     if (const auto* stamp = value.Get<TSQLTimeStamp>()) RaiseIfInvalidSQLTimeStamp(*stamp);
@@ -240,7 +243,12 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (IsMeasured(family, type)) {
+    if (family == PgFamily::WideText) {
+        return cell.SetSlice(memory.Copy(ToWideText(value, field, type)));
+    }
+    // What the field says of its length and scale counts.
+    const bool isMeasured = family == PgFamily::Text ? type != oidRefCursor : family == PgFamily::Float && type != oidMoney;
+    if (isMeasured || family == PgFamily::Decimal) {
         return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family, type), noRounding);
     }
     if (field.ObjectType) {
@@ -248,9 +256,6 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
         row.SetAsString(ValueToText(value, type));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
-    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
-    const auto decode = FindDecoder(field.DataType, type, isBinary);
-    if (!decode) throw EConvertError("Cannot convert type");
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;

@@ -88,12 +88,12 @@ private:
         const char next = digits < rest_.size() ? rest_[digits] : ' ';
         const bool hasDate = date_.size() == 3;
         if (next == ':' || hasDate) return ReadTime();
-        if (digits == wholeDate || digits == shortDate) {
-            date_ = {Take(digits - 4), Take(2), Take(2)};
-            order_ = TDateOrder::doYMD;
-        } else if (DateMarks.find(next) != DateMarks.npos) {
+        if (DateMarks.find(next) != DateMarks.npos) {
             date_.push_back(Take(digits));
             ReadDateParts();
+        } else if (digits == wholeDate || digits == shortDate) {
+            date_ = {Take(digits - 4), Take(2), Take(2)};
+            order_ = TDateOrder::doYMD;
         } else if (IsTimeOfDay()) {
             return ReadTime();
         } else {
@@ -113,10 +113,17 @@ private:
         }
     }
 
-    // 10:00:00.5, 10 PM, 10:00+02. A zone without a sign stays behind.
+    // 10:00:00.5 or 10:00+02
     void ReadTime() {
-        if (hasTime_ || !ScanTime(rest_, DateTimeSyntax(), clock_, zone_)) RaiseInvalid();
+        DateTimeSyntax syntax;
+        syntax.ServerStyle = true;  // words come later
+        if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
         hasTime_ = true;
+    }
+
+    void SetHalfDay(int hours) {
+        if (clock_.Hour < 1 || clock_.Hour > 12) RaiseInvalid();
+        clock_.Hour = clock_.Hour % 12 + hours;
     }
 
     void ReadWord() {
@@ -129,6 +136,8 @@ private:
             return;
         } else if (EqualsNoCase(word, "BC")) {
             isBC_ = true;
+        } else if (hasTime_ && (EqualsNoCase(word, "AM") || EqualsNoCase(word, "PM"))) {
+            SetHalfDay(EqualsNoCase(word, "AM") ? 0 : 12);
         } else if (hasTime_ && !zone_ && zoneName_.empty()) {
             rest_ = before;
             zoneName_ = rest_.substr(0, rest_.find_first_of(" ,"));
