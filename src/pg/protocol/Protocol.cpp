@@ -129,7 +129,12 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
 // False for the answer that StopListening has asked for.
 bool TPgSQLProtocol::ReadWhileListening() {
     const auto message = Stream().ReadMessage();
-    if (message.Code == 'E') throw ReadErrorResponse(message, TextEncoding());
+    if (message.Code == 'E') {
+        auto lastWords = message;
+        lastWords.Code = 'N';
+        HandleUnasked(lastWords);  // for whoever uses the session next
+        throw ReadErrorResponse(message, TextEncoding());
+    }
     if (HandleUnasked(message)) return true;
     std::lock_guard guard(listenMutex_);
     if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();

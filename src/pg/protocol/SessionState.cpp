@@ -57,6 +57,7 @@ void SessionState::Break() noexcept {
 
 void SessionState::CheckUsable() {
     SettleStarted();
+    if (broken_ && lastWords_) throw EPgError(*lastWords_);
     if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     if (user_) throw InvalidOperationException("The connection is busy with another request");
 }
@@ -158,7 +159,8 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
 }
 
 void SessionState::ReadNotice(EPgError notice) {
-    if (notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02") {  // an immediate shutdown, or a crash
+    const bool isShutdown = notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02";  // an immediate one, or a crash
+    if (isShutdown || notice.Severity == TPgSeverity::sFatal) {
         lastWords_ = notice;
         lastWords_->Severity = TPgSeverity::sFatal;
     }

@@ -14,6 +14,7 @@ namespace {
 struct DateSettings {
     TDateStyle Style;
     TDateOrder Order;
+    TDateOrder InputOrder = TDateOrder::doMDY;
 };
 
 // Such as "ISO, MDY".
@@ -27,12 +28,12 @@ DateSettings ParseDateStyle(std::string_view value) {
                        : has("SHOW_TIME") ? doShowTime
                                           : doYMD;
     const auto monthFirst = order == doDMY ? doDMY : doMDY;
-    if (has("ISO")) return {TDateStyle::dsISO, doYMD};
-    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst};
-    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst};
-    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY};
+    if (has("ISO")) return {TDateStyle::dsISO, doYMD, order};
+    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst, order};
+    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst, order};
+    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY, order};
     if (has("REDWOOD")) return {TDateStyle::dsRedwood, order == doMDY || order == doYMD ? doDMY : order};
-    return {TDateStyle::dsUnknown, order};
+    return {TDateStyle::dsUnknown, order, order};
 }
 
 }  // namespace
@@ -42,6 +43,7 @@ void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::s
         const auto date = ParseDateStyle(value);
         session_->Codec.DateStyle = date.Style;
         session_->Codec.DateOrder = date.Order;
+        session_->Codec.InputOrder = date.InputOrder;
     } else if (EqualsNoCase(name, "integer_datetimes")) {
         session_->Codec.IntegerDateTimes = EqualsNoCase(value, "on");
     } else if (EqualsNoCase(name, "standard_conforming_strings")) {

@@ -114,7 +114,8 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
 
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
     for (int i = 0; i < Params.Count(); ++i) {
-        const auto field = connection_.GetTypes().GetFieldType(types[static_cast<std::size_t>(i)], -1, {});
+        const auto& known = connection_.GetTypes();  // a result has the type below a domain
+        const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, {});
         Params[i].DataType = field.DataType;
         Params[i].SubDataType = field.SubDataType;
     }

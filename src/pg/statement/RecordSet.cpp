@@ -114,7 +114,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
+    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -224,7 +224,10 @@ bool TPgSQLRecordSet::Fetch() {
     const auto before = storage_->Items.size();
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        stream_->ReadRows(FetchRows, *reader_);
+        stream_->ReadRows(FetchRows, [this](const CodecSettings& settings, RowBatch& rows) {
+            reader_->SetSettings(settings);
+            reader_->OnRows(rows);
+        });
         if (stream_->HasData()) {
             StartReadAhead();
         } else {
