@@ -100,6 +100,7 @@ void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descrip
 
 void TPgSQLLargeObject::CreateObject() {
     Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
+    unlinked_ = 0;
     database_ = GetDatabase(*connection_);
     hasWritten_ = true;
 }

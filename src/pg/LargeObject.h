@@ -68,7 +68,7 @@ private:
     TPgSQLConnection* connection_;
     std::string database_;  // that has the object
     std::uint32_t oid_;
-    std::uint32_t unlinked_ = 0;
+    std::uint32_t unlinked_ = 0;  // the object that UnlinkObject has deleted, perhaps in vain
     bool loaded_ = false;
     bool hasChanges_ = false;
 
