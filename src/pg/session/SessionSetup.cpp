@@ -150,12 +150,10 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    std::string name;
-    TellErrors([&] {
+    return TellErrors([this] {
         const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
-        if (result.RowCount() > 0) name = result.GetValue(0, 0);
+        return result.RowCount() == 0 ? std::string() : result.GetValue(0, 0);
     });
-    return name;
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

@@ -25,5 +25,7 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     } catch (const std::exception&) {
         // The server may refuse another connection. This one can ask as well.
     }
-    return origin.Fields.emplace(FindFieldOrigins(command_.GetConnection(), origin, Fields(), std::move(columns)));
+    auto& connection = command_.GetConnection();
+    const auto find = [&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); };
+    return origin.Fields.emplace(connection.TellErrors(find));
 }
