@@ -150,8 +150,10 @@ public:
     }
 
 private:
+    // The program may have added fields of its own.
     static int CountColumns(const TFieldDescs& fields) {
-        return static_cast<int>(std::ranges::count_if(fields, [](const auto& field) { return !field->ParentField; }));
+        const auto isColumn = [](const auto& field) { return !field->ParentField && field->ActualFieldNo >= 0; };
+        return static_cast<int>(std::ranges::count_if(fields, isColumn));
     }
 
     void SetNames(TTableOrigin& table, std::uint32_t oid) const {

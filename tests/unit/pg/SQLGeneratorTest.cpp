@@ -382,6 +382,7 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
               "one|name ||");
     EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.* FROM q"), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.name, one.id FROM q, one"), "one|id |id |");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.id, r.name FROM q, q r"), "|||");
     EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
