@@ -25,5 +25,7 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     } catch (const std::exception&) {
         // The server may refuse another connection. This one can ask as well.
     }
-    return origin.Fields.emplace(FindFieldOrigins(command_.GetConnection(), origin, Fields(), std::move(columns)));
+    auto origins = FindFieldOrigins(command_.GetConnection(), origin, Fields(), std::move(columns));
+    if (OnDescribeFields) OnDescribeFields(origins);
+    return origin.Fields.emplace(std::move(origins));
 }

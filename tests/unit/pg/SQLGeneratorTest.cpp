@@ -388,6 +388,13 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
     EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
               "one|id name |id name |id name ");
+    records.OnDescribeFields = [](TFieldOrigins& origins) {
+        origins.Tables.push_back({{.TableName = "one", .Name = "one"}});
+        for (auto& field : origins.Fields) field.Table = 0;
+        origins.Fields[0].IsKey = true;
+    };
+    EXPECT_EQ(describe("SELECT * FROM json_to_recordset('[]') AS r (id int, name text)"), "one|id name |id |");
+    records.OnDescribeFields = nullptr;
     EXPECT_EQ(describe("SELECT 1"), "|||");
     EXPECT_EQ(generator.GenerateInsertSQL(records.InitRecord()).Text, "");
     EXPECT_THROW(generator.GenerateDeleteSQL(*records.GetNextRecord()), Exception);
