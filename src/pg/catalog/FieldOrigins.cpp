@@ -238,7 +238,8 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
     const auto* known = FindBuiltInType(field.TypeOID);
     const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
-    if (hasOrder) return {TFieldComparison::Same, {}, {}};
+    const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
+    if (hasOrder && !findsOthers) return {TFieldComparison::Same, {}, {}};
     // Others may have no "=", or one that finds several values. But a key has one that finds its own.
     return {TFieldComparison::Same, column.Type, column.IsKey ? "" : "pg_catalog.text"};
 }
