@@ -137,6 +137,7 @@ public:
     int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
         const auto& place = list_[field.ActualFieldNo];
         if (sources_.HasOneRecordOf(column.Table)) return FindOrAdd(column);
+        if (place.Column && place.Column != &column) return -1;  // the table has other columns by now
         if (place.Item >= 0) return list_.GetTableOID(place.Item) == column.TableOID ? place.Item : -1;
         // If two tables had a column of that name, the server would not take it without a prefix.
         int found = -1;
