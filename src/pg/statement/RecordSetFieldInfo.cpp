@@ -26,6 +26,7 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
         // The server may refuse another connection. This one can ask as well.
     }
     auto& connection = command_.GetConnection();
-    const auto find = [&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); };
-    return origin.Fields.emplace(connection.TellErrors(find));
+    auto origins = connection.TellErrors([&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); });
+    if (OnDescribeFields) OnDescribeFields(origins);
+    return origin.Fields.emplace(std::move(origins));
 }
