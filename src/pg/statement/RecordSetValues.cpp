@@ -1,8 +1,10 @@
 #include <cmath>
 #include <utility>
 
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/format/ValueObject.h"
@@ -16,7 +18,7 @@
 #include "pg/values/Vector.h"
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetOwnValue(field, field.Show(record.Cells()[field.FieldNo - 1])));
+    return AsRead(field, GetOwnValue(field, field.Show(GetCell(field, record))));
 }
 
 namespace {
@@ -44,7 +46,7 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
@@ -64,7 +66,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -75,7 +77,8 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
-    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+    const auto& cell = GetCell(field, record);
+    const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
@@ -86,10 +89,26 @@ void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& bl
 
 // Values for statements
 
+namespace {
+
+// With AllFieldsAsText the field holds the server's text for the bytes.
+Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
+    Arena memory;
+    Cell bytes;
+    const auto settings = connection.GetCodecSettings();
+    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
+    return TData::GetDataAsVariant(bytes, dtBlob);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
+        return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
+    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
