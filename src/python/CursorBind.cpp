@@ -49,6 +49,7 @@ TSQLTimeStamp ReadTime(PyObject* value) {
 // For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
 template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
+    moment->SetIsNull(false);
     const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
     if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp)) + days;
     moment->Ticks = ticks;

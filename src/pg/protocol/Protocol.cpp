@@ -55,13 +55,6 @@ void TPgSQLProtocol::Terminate() noexcept {
     Close();
 }
 
-void TPgSQLProtocol::SendClosesNow() {
-    if (GetCloses().empty()) return;
-    struct final : ResultHandler {
-    } nobody;
-    PgRequest(*this, nobody).Run();
-}
-
 bool TPgSQLProtocol::KeepsPlans() {
     struct final : ResultHandler {
         void OnRows(RowBatch& rows) override { ProcessID = ReadOnlyValue(rows).ReadInt32(); }
