@@ -33,7 +33,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::set<std::uint32_t>& 
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
     PgColumnInfos columns;
     if (tables.empty()) return columns;
-    const auto rows = QueryText(connection.GetProtocol(), GetSQL(connection, tables));
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 10);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();

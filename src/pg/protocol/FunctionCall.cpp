@@ -58,7 +58,7 @@ std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std:
 
 std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
     if (!loaded_) {
-        const auto found = QueryText(session_, FunctionsQuery);
+        const auto found = AskForRows(session_, FunctionsQuery, 2);
         for (int row = 0; row < found.RowCount(); ++row) {
             const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
             if (name == std::end(FunctionNames)) continue;

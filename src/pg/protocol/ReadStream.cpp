@@ -1,22 +1,82 @@
 #include "pg/protocol/ReadStream.h"
 
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+// The transaction has failed before, and the portal is as it was.
+bool HasNotRun(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const EPgError& error) {
+        return error.ErrorCode == "25P02";
+    } catch (...) {
+        return false;
+    }
+}
+
+}  // namespace
+
+TPgSQLReadStream::TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld)
+    : session_(session),
+      portal_(std::move(portal)),
+      isHeld_(isHeld),
+      transaction_(session.CountTransactions()),
+      rollbacks_(session.CountRollbacks()),
+      isSafe_(isHeld && session.TransactionStatus() == 'I') {}
+
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
     session_.ClosePortalLater(portal_);
 }
 
+bool TPgSQLReadStream::MayAsk() {
+    if (session_.IsBusy() || session_.TransactionStatus() == 'E') return false;
+    return isSafe_ || (session_.CountTransactions() == transaction_ && session_.CountRollbacks() == rollbacks_);
+}
+
 void TPgSQLReadStream::StartReading(int count) {
-    if (request_ || !hasMore_) return;
+    if (request_ || !hasMore_ || rowCount_ > count / 2 || !MayAsk()) return;
+    Ask(count - rowCount_);
+    request_->Start();
+}
+
+void TPgSQLReadStream::Ask(int count) {
+    const auto waiting = rows_.Data().subspan(std::exchange(taken_, 0));
+    std::ranges::copy(waiting, rows_.Data().begin());
+    rows_.Truncate(waiting.size());
     request_.emplace(session_, *this);
     request_->Execute(portal_, count);
-    request_->Start();
     hasMore_ = false;
 }
 
 void TPgSQLReadStream::FinishReading() {
     if (!request_) return;
-    request_->Run();
+    failure_ = request_->TryRun();
     request_.reset();
+    if (failure_ && HasNotRun(failure_)) hasMore_ = true;
+}
+
+void TPgSQLReadStream::OnSuspended() {
+    hasMore_ = true;
+    isSafe_ |= isHeld_ && session_.CountTransactions() != transaction_;
+    rollbacks_ = session_.CountRollbacks();
+}
+
+void TPgSQLReadStream::Await(int count) {
+    FinishReading();
+    if (hasMore_) failure_ = nullptr;  // that of a transaction which may be over by now
+    if (rowCount_ < count && hasMore_ && (rowCount_ == 0 || MayAsk())) {
+        if (!isHeld_ && session_.CountTransactions() != transaction_) {
+            hasMore_ = false;
+            failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", "The transaction of these rows is over"));
+        } else {
+            Ask(count - rowCount_);
+            FinishReading();
+        }
+    }
+    if (rowCount_ == 0 && failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
 }
 
 void TPgSQLReadStream::OnRows(RowBatch& rows) {
@@ -26,19 +86,15 @@ void TPgSQLReadStream::OnRows(RowBatch& rows) {
 }
 
 void TPgSQLReadStream::ReadRows(int count, ResultHandler& reader) {
-    FinishReading();
-    if (rowCount_ < count) {
-        StartReading(count - rowCount_);
-        FinishReading();
-    }
     const auto waiting = rows_.Data().subspan(taken_);
     RowBatch rows(waiting);
     for (std::span<const std::byte> row; count > 0 && rows.Next(row); --count) --rowCount_;
     const auto size = static_cast<std::size_t>(rows.Position() - waiting.data());
-    RowBatch block(waiting.first(size));
-    reader.OnRows(block);
     taken_ += size;
-    if (rowCount_ > 0) return;
-    rows_.Clear();
-    taken_ = 0;
+    RowBatch block(waiting.first(size));
+    try {
+        reader.OnRows(block);
+    } catch (const EUnexpectedResponse&) {
+        session_.RaiseUnexpected();
+    }
 }

@@ -104,6 +104,7 @@ private:
     bool RunAsCursor(RowReader& reader, const std::string& name);
     bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
+    void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::set<std::uint32_t> GetFieldTables() const;

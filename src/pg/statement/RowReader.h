@@ -70,6 +70,7 @@ private:
     void KeepLayout(const TPgSQLItemDescs& columns);
     bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
     void HaveTextsOf(TPgSQLFieldDesc& field);
+    void ReadLaterFields();
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
