@@ -302,8 +302,7 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
         if (field.DataType == dtWideString) field.DataType = dtHeapWideString;
     }
     field.Size = GetFieldDataSize(field.DataType, field.Length);
-    // In binary form the server writes the client's encoding into an xml.
-    field.Binary = !options.AllFieldsAsText && type.Oid != oidXml && FindDecoder(field.DataType, field.WireType, true) != nullptr;
+    field.Binary = !options.AllFieldsAsText && FindDecoder(field.DataType, field.WireType, true) != nullptr;
     return field;
 }
 

@@ -33,7 +33,8 @@ TPgSQLReadStream::~TPgSQLReadStream() {
 
 bool TPgSQLReadStream::MayAsk() {
     if (session_.IsBusy() || session_.TransactionStatus() == 'E') return false;
-    return isSafe_ || (session_.CountTransactions() == transaction_ && session_.CountRollbacks() == rollbacks_);
+    const bool harmsNobody = isSafe_ || (isHeld_ && session_.TransactionStatus() == 'I');
+    return harmsNobody || (session_.CountTransactions() == transaction_ && session_.CountRollbacks() == rollbacks_);
 }
 
 void TPgSQLReadStream::StartReading(int count) {
@@ -46,6 +47,8 @@ void TPgSQLReadStream::Ask(int count) {
     const auto waiting = rows_.Data().subspan(std::exchange(taken_, 0));
     std::ranges::copy(waiting, rows_.Data().begin());
     rows_.Truncate(waiting.size());
+    askedAt_ = waiting.size();
+    askedCount_ = 0;
     request_.emplace(session_, *this);
     request_->Execute(portal_, count);
     hasMore_ = false;
@@ -55,7 +58,10 @@ void TPgSQLReadStream::FinishReading() {
     if (!request_) return;
     failure_ = request_->TryRun();
     request_.reset();
-    if (failure_ && HasNotRun(failure_)) hasMore_ = true;
+    if (!failure_) return;
+    hasMore_ |= HasNotRun(failure_);
+    rows_.Truncate(askedAt_);
+    rowCount_ -= askedCount_;
 }
 
 void TPgSQLReadStream::OnSuspended() {
@@ -81,7 +87,9 @@ void TPgSQLReadStream::Await(int count) {
 
 void TPgSQLReadStream::OnRows(RowBatch& rows) {
     const auto* start = rows.Position();
+    const int before = rowCount_;
     for (std::span<const std::byte> row; rows.Next(row);) ++rowCount_;
+    askedCount_ += rowCount_ - before;
     rows_.Append({start, rows.Position()});
 }
 

@@ -48,4 +48,6 @@ private:
     ByteBuffer rows_;                   // as the server sent them
     std::size_t taken_ = 0;             // bytes of rows_ that were handed over
     int rowCount_ = 0;                  // rows in rows_ that were not
+    std::size_t askedAt_ = 0;           // the size of rows_ when the last rows were asked for
+    int askedCount_ = 0;                // and how many of them have come
 };

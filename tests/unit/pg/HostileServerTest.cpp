@@ -164,7 +164,7 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
              Case{"fewer parameters", [this] { return Failure("SELECT :a::int", {std::int64_t{1}}); },
                   Replace('t', "SELECT", std::string(2, '\0'))},
              Case{"no parameters for a batch", batch, Repeat('t', 0)},
-             Case{"no answer for a batch", batch, Repeat('D', 2, "SELECT")},
+             Case{"two answers for a batch", batch, Repeat('D', 2, "INSERT")},
              Case{"money with 16 digits", statement("SELECT 1::money"),
                   Replace('D', "SELECT '1'::pg_catalog.money", Row({"$1." + std::string(16, '0')}))},
              Case{"no money", statement("SELECT 1::money"), Repeat('D', 0, "SELECT '1'::pg_catalog.money")},
@@ -174,7 +174,10 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
                       return message.Code == 'D' ? ServerAnswers{{'d', "data"}, message} : ServerAnswers{message};
                   }},
              Case{"a type with one column",
-                  [this] { return Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')"), Failure("SELECT 'sad'::pg_temp.mood"); },
+                  [this] {
+                      return connection.Settings.TypeOptions.DomainTypes = true, Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')"),
+                             Failure("SELECT 'sad'::pg_temp.mood");
+                  },
                   Replace('T', "WITH RECURSIVE", std::string("\0\1c\0", 4) + std::string(18, '\0'))},
          }) {
         SCOPED_TRACE(what);

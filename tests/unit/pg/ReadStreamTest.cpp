@@ -20,6 +20,7 @@ protected:
     }
 
     void Open(const char* sql = "SELECT i FROM generate_series(1, 100) i") {
+        rows_->Close();
         rows_->GetCommand().SetSQL(sql);
         rows_->Open();
     }
@@ -63,7 +64,9 @@ TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
         }
         Run("INSERT INTO kept VALUES (1)");
         EXPECT_EQ(Read(5), 5);  // had come before
-        if (!isPartial) EXPECT_EQ(ErrorOf([&] { Read(); }), "The transaction of these rows is over");
+        if (!isPartial) {
+            EXPECT_EQ(ErrorOf([&] { Read(); }), "The transaction of these rows is over");
+        }
         Transaction().Commit();
     }
     EXPECT_EQ(Run("SELECT count(*) FROM kept"), "2;");
@@ -114,7 +117,9 @@ TEST_F(BlocksTest, WaitForWhatRuns) {
             EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "10;");
         } else {
             running.Execute();
-            if (from != "OnNotice") EXPECT_EQ(running.GetStorage()->Items.size(), 3000u);
+            if (from != "OnNotice") {
+                EXPECT_EQ(running.GetStorage()->Items.size(), 3000u);
+            }
         }
         EXPECT_EQ(refused, Busy);
         connection.OnNotice = nullptr;
