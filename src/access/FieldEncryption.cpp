@@ -5,7 +5,7 @@
 bool TFieldEncryption::IsEncrypted(const TFieldDesc& field) const {
     const auto isListed = [this](const std::string& name) { return std::ranges::find(names_, name) != names_.end(); };
     if (!isListed(field.Name) && !isListed(field.ActualName)) return false;
-    CheckCanEncrypt(field.DataType);
+    CheckCanEncrypt(field.Stored().DataType);
     return true;
 }
 
@@ -15,7 +15,7 @@ void TFieldEncryption::Decrypt(RecordStorage& records, std::size_t first) const 
         for (std::size_t i = first; i < records.Items.size(); ++i) {
             auto& cell = records.Items[i]->Cells()[field->FieldNo - 1];
             if (cell.IsNull || cell.Length == 0) continue;
-            const auto decrypted = encryptor_.DecryptValue(cell.Text(), field->DataType);
+            const auto decrypted = encryptor_.DecryptValue(cell.Text(), field->Stored().DataType);
             if (decrypted.Type == TVkDecryptedDataType::ddtDecrypted) cell.SetSlice(records.Memory.Copy(decrypted.Value));
             if (decrypted.Type == TVkDecryptedDataType::ddtError) cell.SetNull();
         }
@@ -25,5 +25,5 @@ void TFieldEncryption::Decrypt(RecordStorage& records, std::size_t first) const 
 Variant TFieldEncryption::Encrypt(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
-    return encryptor_.EncryptValue(cell.Text(), field.DataType);
+    return encryptor_.EncryptValue(cell.Text(), field.Stored().DataType);
 }

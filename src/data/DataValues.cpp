@@ -78,8 +78,9 @@ Variant TData::GetDataAsVariant(const Cell& cell, TDataType type) {
         case dtDateTime:
             return DateTime{cell.Number};
         case dtSQLTimeStamp:
-        case dtSQLTimeStampOffset:
             return UnpackTimeStamp(cell.Integer);
+        case dtSQLTimeStampOffset:
+            return WithZone(UnpackTimeStamp(cell.Integer), static_cast<std::int32_t>(cell.Length));
         case dtVariant:
         case dtObject:
         case dtArray:
@@ -103,6 +104,14 @@ std::string AddReturns(std::string_view text) {
     return result;
 }
 
+std::string RemoveReturns(std::string_view text) {
+    std::string result;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (!text.substr(i).starts_with("\r\n")) result += text[i];
+    }
+    return result;
+}
+
 std::string TrimEnd(std::string_view text) {
     return std::string(text.substr(0, text.find_last_not_of(std::string_view(" \0", 2)) + 1));
 }
@@ -116,7 +125,7 @@ Variant ChangeText(const Variant& value, std::string (*change)(std::string_view)
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType));
+    return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
 }
 
 Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
@@ -125,6 +134,7 @@ Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
 }
 
 Variant ConvertEOL(const Variant& value) { return ChangeText(value, AddReturns); }
+Variant RemoveCR(const Variant& value) { return ChangeText(value, RemoveReturns); }
 
 // Writing
 
@@ -255,10 +265,23 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
     if (isNull) {
         record.Records().SetObject(cell, nullptr);
         cell.Kind = CellKind::Inline;  // given, not missing
-    } else {
-        PutDataFromVariant(field, record, value, noRounding);
+    } else if (!IsShown(field, record, value)) {
+        const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
+        PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
     }
     SetChanged(field, record);
+}
+
+bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
+    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
+    const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
+    const bool showsLess = isText || hasOwnClass || &field.Stored() != &field;
+    if (!showsLess || GetNull(field, record)) return false;
+    try {
+        return VarEqual(GetFieldAsVariant(field, record), value);
+    } catch (const Exception&) {
+        return false;  // it cannot be shown
+    }
 }
 
 void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
@@ -323,15 +346,23 @@ void CheckIsBlob(const TFieldDesc& field) {
 Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);
     auto blob = New<TBlob>(field.DataType == dtWideMemo);
-    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(record.Cells()[field.FieldNo - 1].Text()));
+    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(GetCell(field, record)).Text()));
     blob->EnableRollback();
     return blob;
 }
 
 void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     CheckIsBlob(field);
+    if (&field.Stored() != &field) {
+        const bool isText = field.DataType != dtBlob;
+        return PutFieldAsVariant(field, record,
+                                 blob.IsNull() ? Variant::NullValue()
+                                 : isText      ? Variant(blob.GetAsString())
+                                               : blob.GetAsBytes());
+    }
     auto& cell = record.Cells()[field.FieldNo - 1];
     cell.SetNull();
+    cell.Kind = CellKind::Inline;  // given, not missing
     if (!blob.IsNull()) {
         blob.SetIsUnicode(field.DataType == dtWideMemo);
         cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));

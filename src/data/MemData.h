@@ -94,8 +94,9 @@ public:
     void UpdateRecord(RecBuf& record);  // replaces the current one
     void DeleteRecord();                // the next one is then current, or the last
 
-    // Writes a change through before it is made here. An exception refuses it. The function must not touch these records.
-    std::function<void(TUpdateRecKind, const Item&)> OnChangeRecord;
+    // Writes a change through before it is made here. An exception refuses it. The function may change the record, for instance
+    // to take values that the server has generated, but must not touch those of this set.
+    std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
     void SetCachedUpdates(bool value);                     // off: cancels waiting changes
@@ -127,10 +128,10 @@ protected:
     virtual bool CanFetch() const { return false; }
     // Called when the position is about to change, and before the records are arranged or edited.
     virtual void BeforeMove() {}
-    // Called before a record is copied or changed, for a source that has not given all its values yet.
-    virtual void CompleteRecord(const Item&) const {}
-    // Somebody else holds the records: a copy of one, a bookmark, another set.
-    bool HasCopies() const;
+    // To be called before a record is copied or changed.
+    void CompleteRecord(const Item& record) const {
+        if (storage_->Partial) storage_->Partial->ReadRecord(record);
+    }
     void InitData() override;
     void AfterOpen() override { Arrange(); }
     bool ReleaseSharedData() override;
@@ -164,7 +165,7 @@ private:
 
     Item& NeedCurrentItem() const;
     void CheckRecord(const RecBuf& record) const;
-    void WriteThrough(TUpdateRecKind kind, const Item& record);
+    void WriteThrough(TUpdateRecKind kind, RecBuf& record);
     bool KeepsChanges() const;
     int PositionOf(const TBookmark& bookmark) const;
     void SetToItem(const Item& item);

@@ -21,11 +21,12 @@ void TMemData::CheckRecord(const RecBuf& record) const {
 
 bool TMemData::KeepsChanges() const { return view_ && view_->CachedUpdates && !LocalUpdate; }
 
-void TMemData::WriteThrough(TUpdateRecKind kind, const Item& record) {
+void TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record) {
     if (view_->CachedUpdates || !OnChangeRecord) return;
     const auto records = storage_;
     OnChangeRecord(kind, record);
     VK_ASSERT(records == storage_, "The records were closed", "MemData");
+    if (kind != ukDelete && OnCalcFields) OnCalcFields(record);
 }
 
 RecBuf TMemData::GetRecord() const {
@@ -54,6 +55,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     Item& item = view.Insert(record, index, status, isShown);
     if (KeepsChanges()) view.StartChange(item, false);
     if (isShown) position_ = static_cast<int>(view.ShownIndex(index));
+    view.SetShown(item, view.Accepts(item, status));  // OnChangeRecord may have changed it
 }
 
 void TMemData::AppendRecord(RecBuf& record) {
@@ -86,13 +88,17 @@ void TMemData::UpdateRecord(RecBuf& record) {
         item.UpdateResult = urNone;
     }
     view.Replace(item, record, status, isShown);
+    view.SetShown(item, view.Accepts(item, status));  // OnChangeRecord may have changed it
 }
 
 void TMemData::DeleteRecord() {
     auto& view = View();
     Item& item = NeedCurrentItem();
     if (KeepsChanges() && item.Status == isDeleted) return;
-    WriteThrough(ukDelete, item);
+    if (OnChangeRecord && !view.CachedUpdates) {
+        RecBuf record(storage_, item);
+        WriteThrough(ukDelete, record);
+    }
     if (!KeepsChanges() || IsNowhereElse(item)) {
         view.TakeChanges([&](const Item& other) { return &other == &item; });
         view.Remove(item);

@@ -14,6 +14,16 @@ TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connec
 
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
+}
+
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
@@ -62,6 +72,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
     }
     active_ = returnsRows_;
     if (!returnsRows_) return;
+    if (!SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
     if (OnAfterFetch) OnAfterFetch();
     if (OnAfterOpen) OnAfterOpen(true);
 }
@@ -160,9 +171,11 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+    const bool createsParams = command_.AutoCreateParams;
+    command_.AutoCreateParams = false;
+    const auto restore = [&] {
         command_.SetSQL(call, text);
-        command_.AutoCreateParams = createsParams;
+        command_.AutoCreateParams.Restore(createsParams);
     };
     try {
         command_.SetCursor(name);

@@ -10,7 +10,7 @@
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
-#include "pg/format/MappedColumn.h"
+#include "data/convert/MapRules.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
 #include "pg/statement/Command.h"
@@ -45,6 +45,7 @@ public:
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }
+    std::unique_ptr<TVkRecordSet> Clone() const override;
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
@@ -52,7 +53,7 @@ public:
     void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all iterations
 
-    // Fields are shown, and written, as these rules or those of the connection say.
+    // Fields are shown, and written, as these rules or those of the connection say when the result is described.
     TVkMapRules MapRules{PgDBTypeInfos};
 
     // Values with a class of their own (format/ValueObject.h) as their text.
@@ -67,7 +68,7 @@ public:
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
-    TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
+    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
     // The server's order of its own types.
@@ -95,8 +96,8 @@ private:
     void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
-    MappedColumn* FindMapping(const TFieldDesc& field) const;
-    Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
+    Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
     std::unique_ptr<RowReader> NewReader();
     void ExecuteCursor(std::string_view name);
     void RunAll(int iterations);
@@ -107,14 +108,12 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::set<std::uint32_t> GetFieldTables() const;
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
 
     TPgSQLCommand command_;
     std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
     std::unique_ptr<RowReader> reader_;                   // reads the rows of stream_
     RowLayout layout_;                                    // of the last result, when SharesFields
-    mutable std::weak_ptr<RecordStorage> mappedRecords_;  // for which mappings_ were made
-    mutable std::vector<std::unique_ptr<MappedColumn>> mappings_;
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;
