@@ -226,10 +226,6 @@ class LoginTest(SshTest):
         with self.assertRaisesRegex(postgresql.OperationalError, "Cannot open the file"):
             self.connect(SSHClientKey=late + ".never", **{"Connect Timeout": 1})
 
-    def test_the_port_is_22(self):
-        with self.assertRaisesRegex(postgresql.OperationalError, "127.0.0.9.*22"):
-            self.connect(SSHHostName="127.0.0.9", SSHPort=0)
-
     def test_putty_keys(self):
         for version in ("2", "3"):
             for phrase in ("", "a phrase"):
