@@ -1,6 +1,5 @@
 #include "pg/protocol/ReadStream.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -18,23 +17,30 @@ bool HasNotRun(const std::exception_ptr& failure) {
 
 }  // namespace
 
-TPgSQLReadStream::TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld)
+TPgSQLReadStream::TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld,
+                                   std::function<CodecSettings()> getSettings)
     : session_(session),
+      use_(session.GetUse()),
       portal_(std::move(portal)),
       isHeld_(isHeld),
-      transaction_(session.CountTransactions()),
-      rollbacks_(session.CountRollbacks()),
-      isSafe_(isHeld && session.TransactionStatus() == 'I') {}
+      getSettings_(std::move(getSettings)),
+      transaction_(session.WatchTransaction()),
+      undone_(transaction_ ? transaction_->Undone : 0) {}
 
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
-    session_.ClosePortalLater(portal_);
+    if (!use_.expired()) session_.ClosePortalLater(portal_);
+}
+
+bool TPgSQLReadStream::IsGone() const {
+    if (!transaction_ || !transaction_->IsOpen) return !isHeld_ || (transaction_ && !transaction_->IsCommitted);
+    return false;
 }
 
 bool TPgSQLReadStream::MayAsk() {
-    if (session_.IsBusy() || session_.TransactionStatus() == 'E') return false;
-    const bool harmsNobody = isSafe_ || (isHeld_ && session_.TransactionStatus() == 'I');
-    return harmsNobody || (session_.CountTransactions() == transaction_ && session_.CountRollbacks() == rollbacks_);
+    if (use_.expired() || session_.IsBusy() || session_.TransactionStatus() == 'E' || IsGone()) return false;
+    // A portal of the part that was undone is closed as well.
+    return !transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() == 'I';
 }
 
 void TPgSQLReadStream::StartReading(int count) {
@@ -44,14 +50,10 @@ void TPgSQLReadStream::StartReading(int count) {
 }
 
 void TPgSQLReadStream::Ask(int count) {
-    const auto waiting = rows_.Data().subspan(std::exchange(taken_, 0));
-    std::ranges::copy(waiting, rows_.Data().begin());
-    rows_.Truncate(waiting.size());
-    askedAt_ = waiting.size();
-    askedCount_ = 0;
     request_.emplace(session_, *this);
     request_->Execute(portal_, count);
     hasMore_ = false;
+    answers_.push_back({getSettings_()});
 }
 
 void TPgSQLReadStream::FinishReading() {
@@ -60,21 +62,20 @@ void TPgSQLReadStream::FinishReading() {
     request_.reset();
     if (!failure_) return;
     hasMore_ |= HasNotRun(failure_);
-    rows_.Truncate(askedAt_);
-    rowCount_ -= askedCount_;
+    rowCount_ -= answers_.back().Count;
+    answers_.pop_back();
 }
 
 void TPgSQLReadStream::OnSuspended() {
     hasMore_ = true;
-    isSafe_ |= isHeld_ && session_.CountTransactions() != transaction_;
-    rollbacks_ = session_.CountRollbacks();
+    if (transaction_) undone_ = transaction_->Undone;
 }
 
 void TPgSQLReadStream::Await(int count) {
     FinishReading();
     if (hasMore_) failure_ = nullptr;  // that of a transaction which may be over by now
     if (rowCount_ < count && hasMore_ && (rowCount_ == 0 || MayAsk())) {
-        if (!isHeld_ && session_.CountTransactions() != transaction_) {
+        if (IsGone()) {
             hasMore_ = false;
             failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", "The transaction of these rows is over"));
         } else {
@@ -86,23 +87,26 @@ void TPgSQLReadStream::Await(int count) {
 }
 
 void TPgSQLReadStream::OnRows(RowBatch& rows) {
+    auto& answer = answers_.back();
     const auto* start = rows.Position();
-    const int before = rowCount_;
-    for (std::span<const std::byte> row; rows.Next(row);) ++rowCount_;
-    askedCount_ += rowCount_ - before;
-    rows_.Append({start, rows.Position()});
+    for (std::span<const std::byte> row; rows.Next(row); ++rowCount_) ++answer.Count;
+    answer.Rows.Append({start, rows.Position()});
 }
 
-void TPgSQLReadStream::ReadRows(int count, ResultHandler& reader) {
-    const auto waiting = rows_.Data().subspan(taken_);
-    RowBatch rows(waiting);
-    for (std::span<const std::byte> row; count > 0 && rows.Next(row); --count) --rowCount_;
-    const auto size = static_cast<std::size_t>(rows.Position() - waiting.data());
-    taken_ += size;
-    RowBatch block(waiting.first(size));
-    try {
-        reader.OnRows(block);
-    } catch (const EUnexpectedResponse&) {
-        session_.RaiseUnexpected();
+void TPgSQLReadStream::ReadRows(int count, const Reader& read) {
+    while (count > 0 && rowCount_ > 0) {
+        auto& answer = answers_.front();
+        const auto waiting = answer.Rows.Data().subspan(answer.Taken);
+        RowBatch rows(waiting);
+        for (std::span<const std::byte> row; count > 0 && rows.Next(row); --count, --rowCount_) --answer.Count;
+        const auto size = static_cast<std::size_t>(rows.Position() - waiting.data());
+        answer.Taken += size;
+        RowBatch block(waiting.first(size));
+        try {
+            read(answer.Settings, block);
+        } catch (const EUnexpectedResponse&) {
+            session_.RaiseUnexpected();
+        }
+        if (answer.Count == 0) answers_.pop_front();
     }
 }
