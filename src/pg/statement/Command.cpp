@@ -180,11 +180,11 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
+    Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
     const bool begins = transaction.BeginStatement();
     const bool hasFailed = protocol.TransactionStatus() == 'E';
-    rowsAffected_ = 0;
     const OnFailure undo([&] {
         Finished(result, 0);
         transaction.StatementFailed(begins);
