@@ -97,6 +97,7 @@ private:
 
     // SessionSetup.cpp
     void SetUpSession();
+    void AskForSettings();
     void FinishReset();
     std::string_view GetWantedEncoding() const;
     void SetConfig(std::string_view name, std::string_view value);
