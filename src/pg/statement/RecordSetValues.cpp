@@ -19,8 +19,20 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 
+namespace {
+
+// Changed content waits in the record for the statement that stores it.
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
+    if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
+    return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetOwnValue(field, field.Show(GetCell(field, record))));
+    const auto& cell = GetCell(field, record);
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    return AsRead(field, GetOwnValue(field, field.Show(cell)));
 }
 
 namespace {
@@ -51,6 +63,7 @@ Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& rec
     const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -91,13 +104,20 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
     const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
     const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
 void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
-    PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
+    auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
+    if (!object) changed->SetAsBytes(blob.GetAsBytes());
+    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    SetChanged(field, record);
 }
 
 // Values for statements
@@ -118,6 +138,7 @@ Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connectio
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
     const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
     if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
         return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
@@ -260,5 +281,6 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;
     decode(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    record.Records().SetObject(cell, nullptr);
     cell = changed;
 }
