@@ -175,9 +175,14 @@ void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const Cod
     out.AppendBE<double>(static_cast<double>(ticks) / 1e6);
 }
 
+// The server also takes numbers and times of day.
 void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
+    TPgInterval read;
     const auto* interval = ObjectOf<TPgInterval>(value);
-    if (!interval) RaiseCannotConvert();
+    if (!interval) {
+        read.SetAsString(ValueToText(value, oidInterval));
+        interval = &read;
+    }
     if (settings.IntegerDateTimes) return interval->WriteWire(out);
     out.AppendBE<double>(interval->Seconds);
     out.AppendBE<std::int32_t>(interval->Days);

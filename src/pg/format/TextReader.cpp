@@ -48,6 +48,11 @@ Ref<TPgNumeric> ReadNumeric(std::string_view text) {
 // $1,234.50 or (1.234,50 EUR), as any country writes it. The last mark is that of the fraction, unless it parts thousands: then
 // it comes again, or has three digits behind it. But a single point is always that of the fraction.
 Variant ReadMoney(std::string_view text) {
+    const auto first = text.find_first_of("0123456789"), last = text.find_last_of("0123456789");
+    const auto belongs = [](char c) { return IsDigit(c) || c == '.' || c == ',' || c == '\'' || c == ' ' || c < 0; };
+    if (first == text.npos || !std::ranges::all_of(text.substr(first, last - first), belongs)) {
+        RaiseInvalid(text, "is an invalid amount of money");
+    }
     constexpr std::string_view marks = ".,";
     const auto mark = text.find_last_of(marks);
     const bool isSingle = mark != text.npos && text.find_first_of(marks) == mark;

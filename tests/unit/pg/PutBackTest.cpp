@@ -1,6 +1,11 @@
 #include <cstdlib>
 #include <optional>
 
+#include "pg/values/Array.h"
+#include "pg/values/Geometric.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -115,6 +120,76 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
             options.UseUnicode = !objects;
             for (const auto& column : columns) {
                 if (column.WithObjects.value_or(objects) == objects) Check(column);
+            }
+        }
+    }
+}
+
+// A value means the same in a field as in a parameter of the column's type, and where one refuses it, so does the other.
+TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
+    const auto read = [](auto object, std::string_view text) {
+        object->SetAsString(text);
+        return Variant(object);
+    };
+    const std::pair<std::string, Variant> values[] = {
+        {"7", std::int64_t{7}},
+        {"1", std::int32_t{1}},
+        {"2.5", 2.5},
+        {"money 2.5", Currency{25000}},
+        {"true", true},
+        {"the text 1", "1"},
+        {"the wide text 1", std::u16string(u"1")},
+        {"the text 2024-07-03 10:00", "2024-07-03 10:00"},
+        {"bytes", Bytes{std::byte{'1'}}},
+        {"a day count", DateTime{45476.25}},
+        {"a time stamp", TSQLTimeStamp{2024, 7, 3, 10, 11, 12, 500000}},
+        {"a time stamp with a zone", TSQLTimeStampOffset{TSQLTimeStamp{2024, 7, 3, 10, 11, 12, 500000}, 5, 30}},
+        {"a time of day", TSQLTimeStamp{0, 0, 0, 10, 11, 12}},
+        {"a numeric", read(New<TPgNumeric>(), "2.5")},
+        {"a date", read(New<TPgDate>(), "2024-07-03")},
+        {"a time", read(New<TPgTime>(), "10:11:12")},
+        {"a time stamp's object", read(New<TPgTimeStamp>(), "2024-07-03 10:11:12.5+00")},
+        {"an interval", read(New<TPgInterval>(), "1 day 02:00")},
+        {"a point", read(New<TPgPoint>(), "(1,2)")},
+        {"a circle", read(New<TPgCircle>(), "<(1,2),3>")},
+        {"an array", read(New<TPgArray>(), "{1,2}")},
+        {"a null numeric", New<TPgNumeric>()},
+        {"null", Variant::NullValue()},
+    };
+    Run("SET timezone = 'Europe/Berlin'");
+    for (const bool objects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = objects;
+        options.CompositeTypes = objects;
+        for (const std::string type : {"smallint",    "bigint",        "oid",    "real",      "double precision",
+                                       "numeric",     "numeric(10,2)", "money",  "boolean",   "text",
+                                       "varchar(40)", "json",          "jsonb",  "uuid",      "bytea",
+                                       "date",        "time",          "timetz", "timestamp", "timestamptz",
+                                       "interval",    "point",         "circle", "int[]",     "pg_temp.visit"}) {
+            const auto text = type == "timetz" ? "(value AT TIME ZONE 'UTC')::text" : "value::text";  // shown in the local zone
+            Run("DROP TABLE IF EXISTS pg_temp.stored");
+            Run("CREATE TABLE pg_temp.stored (value " + type + ")");
+            const auto send = [&](const Variant& value) {
+                try {
+                    return Run(std::string("INSERT INTO pg_temp.stored VALUES (:value) RETURNING ") + text, {value});
+                } catch (const Exception&) {
+                    return std::string("refused");
+                }
+            };
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT NULL::" + type);
+            rows.Execute();
+            rows.GetNextRecord();
+            const auto& field = rows.Fields()[0];
+            for (const auto& [name, value] : values) {
+                auto record = rows.GetRecord();
+                std::string put = "refused";
+                try {
+                    rows.PutFieldAsVariant(field, record, value);
+                    put = send(rows.GetFieldAsParam(field, record));
+                } catch (const Exception&) {
+                }
+                EXPECT_EQ(put, send(value)) << name << " in a " << type << (objects ? ", with objects" : "");
             }
         }
     }
