@@ -60,6 +60,22 @@ std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::s
     return TryParseDateTime(spaced, own);
 }
 
+std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view text) {
+    text = Trim(text);
+    const auto sign = text.find_last_of("+-");
+    const bool hasZone = sign != text.npos && sign > 0 && text[sign - 1] == ' ';
+    int minutes = 0;
+    if (hasZone) {
+        const auto zone = TryParseDateTime(text.substr(sign + 1));
+        if (!zone || zone->HasDate) return std::nullopt;
+        minutes = (text[sign] == '-' ? -1 : 1) * (zone->Fields.Hour * 60 + zone->Fields.Minute);
+    }
+    const auto parsed = TryParseDateTime(hasZone ? text.substr(0, sign) : text);
+    if (!parsed) return std::nullopt;
+    const auto value = WithZone(ToSQLTimeStamp(parsed->Fields), minutes);
+    return IsValidSQLTimeStampOffset(value) ? std::optional(value) : std::nullopt;
+}
+
 std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits,
                               const FormatSettings& settings) {
     const auto fields = FieldsOf(value);

@@ -28,6 +28,9 @@ TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);
 std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
                                                    const FormatSettings& settings = DefaultFormatSettings);
 
+// The same with a zone behind a blank: 2024-02-03 10:00 +05:30. Without one it is UTC. Nothing for what is no such text.
+std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view text);
+
 // By a pattern of FormatDateTime, or the usual one. A time of midnight is added behind it, then fractionDigits decimals.
 std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,
                               const FormatSettings& settings = DefaultFormatSettings);

@@ -108,6 +108,18 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
         {"int[]", "'{1,NULL,3}','[0:1]={1,2}'"},
         {"text[]", R"('{"a b","NULL","it''s"}')"},
         {"pg_temp.visit", R"('(2024-02-03,"2024-07-29 10:00:00+00",$2.50,"\\x00ff",t,"{a,""b c""}")','(,,,,,)')"},
+        {"integer", "'5'", "$::text", {}, dtString},
+        {"integer", "'5'", "$::text", {}, dtFloat},
+        {"numeric", "'1.50','12345678901234567890.123456789'", "$::text", {}, dtString},
+        {"numeric(10,2)", "'19.99'", "$::text", {}, dtFMTBCD},
+        {"boolean", "'t','f'", "$::text", {}, dtInt32},
+        {"bytea", R"('\x05000000')", "$::text", {}, dtInt32},
+        {"varchar(20)", "'2.5'", "$::text", {}, dtFloat},
+        {"date", "'2024-02-03'", "$::text", {}, dtSQLTimeStamp},
+        {"timestamp", "'2024-07-29 10:11:12.123'", "$::text", {}, dtDateTime},
+        {"timestamptz", "'2024-01-29 10:11:12.5+00','2024-07-29 10:11:12.123+00'", "$::text", {}, dtDateTime},
+        {"timestamptz", "'2024-07-29 10:11:12.123456+00'", "$::text", {}, dtSQLTimeStamp},
+        {"timestamptz", "'2024-07-29 10:11:12.123456+00'", "$::text", {}, dtString},
     };
     Run("SET timezone = 'UTC'");
     for (const std::string style : {"ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
