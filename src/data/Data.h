@@ -34,11 +34,17 @@ public:
 
     // Values of one record of this set, which is a stored one or a RecBuf.
 
+    // The value as it is stored. Whoever looks at the cells of a record asks for them here: it may not have been read yet.
+    const Cell& GetCell(const TFieldDesc& field, const Item& record) const {
+        if (storage_->Partial) storage_->Partial->ReadField(field, record);
+        return record.Cells()[field.FieldNo - 1];
+    }
+
     // Null for null.
     virtual Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;
     // GetFieldAsVariant for any cell whose type is in DataTypes.h. Raises "Cannot convert type" for other types.
     static Variant GetDataAsVariant(const Cell& cell, TDataType type);
-    static bool GetNull(const TFieldDesc& field, const Item& record) { return record.Cells()[field.FieldNo - 1].IsNull; }
+    bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
     // Has a value, or a null that was put there.
     static bool IsGiven(const TFieldDesc& field, const Item& record) {
         return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;

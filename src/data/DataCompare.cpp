@@ -168,9 +168,12 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
 }
 
 int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
-    const bool aIsNull = GetNull(field, a), bIsNull = GetNull(field, b);
-    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
+    if (storage_->Partial) {
+        for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
+    }
     const auto index = field.FieldNo - 1;
+    const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;
+    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
     Cell left = field.Show(a.Cells()[index]);
     std::string text;  // its memory is used again for the other value
     if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());

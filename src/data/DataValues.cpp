@@ -125,7 +125,7 @@ Variant ChangeText(const Variant& value, std::string (*change)(std::string_view)
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetDataAsVariant(field.Show(record.Cells()[field.FieldNo - 1]), field.DataType));
+    return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
 }
 
 Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
@@ -351,7 +351,7 @@ void CheckIsBlob(const TFieldDesc& field) {
 Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);
     auto blob = New<TBlob>(field.DataType == dtWideMemo);
-    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(record.Cells()[field.FieldNo - 1]).Text()));
+    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(GetCell(field, record)).Text()));
     blob->EnableRollback();
     return blob;
 }
@@ -367,6 +367,7 @@ void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const 
     }
     auto& cell = record.Cells()[field.FieldNo - 1];
     cell.SetNull();
+    cell.Kind = CellKind::Inline;  // given, not missing
     if (!blob.IsNull()) {
         blob.SetIsUnicode(field.DataType == dtWideMemo);
         cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));

@@ -121,8 +121,6 @@ RecordView& TMemData::View() {
 bool TMemData::FetchMore() { return view_ ? view_->Sets.front()->Fetch() : Fetch(); }
 bool TMemData::CanFetchMore() const { return view_ ? view_->Sets.front()->CanFetch() : CanFetch(); }
 
-bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_->Records == storage_ ? 2 : 1); }
-
 bool TMemData::OwnsView() const { return view_ && view_->Sets.front() == this; }
 
 void TMemData::Arrange() const {

@@ -128,10 +128,10 @@ protected:
     virtual bool CanFetch() const { return false; }
     // Called when the position is about to change, and before the records are arranged or edited.
     virtual void BeforeMove() {}
-    // Called before a record is copied or changed, for a source that has not given all its values yet.
-    virtual void CompleteRecord(const Item&) const {}
-    // Somebody else holds the records: a copy of one, a bookmark, another set.
-    bool HasCopies() const;
+    // To be called before a record is copied or changed.
+    void CompleteRecord(const Item& record) const {
+        if (storage_->Partial) storage_->Partial->ReadRecord(record);
+    }
     void InitData() override;
     void AfterOpen() override { Arrange(); }
     bool ReleaseSharedData() override;

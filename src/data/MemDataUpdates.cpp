@@ -95,7 +95,7 @@ void TMemData::DeleteRecord() {
     auto& view = View();
     Item& item = NeedCurrentItem();
     if (KeepsChanges() && item.Status == isDeleted) return;
-    {
+    if (OnChangeRecord && !view.CachedUpdates) {
         RecBuf record(storage_, item);
         WriteThrough(ukDelete, record);
     }

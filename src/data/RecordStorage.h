@@ -136,6 +136,23 @@ struct Item {
 };
 static_assert(sizeof(Item) % 8 == 0);
 
+// Where the records of a result come from, as its provider keeps it: see KeyFields.h.
+struct RecordOrigin {
+    virtual ~RecordOrigin() = default;
+};
+
+// Reads what is missing of records that do not come whole.
+class PartialRecords {
+public:
+    // Before somebody looks at this value. Reading one record may take away what another one had, unless it is to stay.
+    virtual void ReadField(const TFieldDesc& field, const Item& record, bool isToStay = false) = 0;
+    // Before the record is copied or changed. All its values stay.
+    virtual void ReadRecord(const Item& record) = 0;
+
+protected:
+    ~PartialRecords() = default;
+};
+
 // The fields and rows of one result. Code that builds values from the rows holds a shared_ptr to this object, taken under the
 // connection's mutex, so that a close or another execute cannot free what is being read.
 class RecordStorage {
@@ -148,6 +165,10 @@ public:
     Arena Memory;
     std::vector<std::shared_ptr<RecordStorage>> Sources;  // results whose memory the cells point into, too
     std::size_t ObjectCells = 0;                          // rows are only walked for releasing when there are any
+
+    // For whichever set shows the records.
+    std::shared_ptr<RecordOrigin> Origin;  // nullptr when nobody can write them back
+    PartialRecords* Partial = nullptr;     // nullptr when all has been read
 
     Item* NewItem();  // unlinked, all cells null
     Item* AppendItem() {

@@ -52,7 +52,8 @@ bool HasBinaryForm(std::uint32_t typeOid) {
 
 namespace {
 
-[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+// Says which types fit.
+[[noreturn]] void RaiseCannotConvert(const char* rule) { throw EConvertError(std::string("Cannot convert type: ") + rule); }
 [[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
     throw EConvertError('"' + text + "\" " + problem);
 }
@@ -81,7 +82,7 @@ bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBui
 std::int64_t ToWholeNumber(const Variant& value) {
     if (value.IsWhole()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
-    if (!IsFractionKind(value)) RaiseCannotConvert();
+    if (!IsFractionKind(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
     if (std::trunc(number) != number) RaiseInvalid(SpellNumber(value), "is an invalid integer");
     return RoundToInt64(number);
@@ -89,7 +90,7 @@ std::int64_t ToWholeNumber(const Variant& value) {
 
 double ToFloat(const Variant& value) {
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
 
@@ -102,7 +103,7 @@ float ToSingle(const Variant& value) {
 }
 
 bool ToBoolean(const Variant& value) {
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
     return value.ToBool();
 }
 
@@ -132,26 +133,29 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
     return New<TPgNumeric>(SpellNumber(value));
 }
 
 // Dates and times
 
+constexpr auto DateRule = "a date or time stamp takes a date, a date with a time of day, or a text";
+constexpr auto TimeRule = "a time takes a time of day, a time stamp or a text";
+
 Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
     const auto moment = FindMoment(value, typeOid);
-    if (!moment) RaiseCannotConvert();
+    if (!moment) RaiseCannotConvert(typeOid == oidTime || typeOid == oidTimeTZ ? TimeRule : DateRule);
     return *moment;
 }
 
 void WriteDate(ByteBuffer& out, const Moment& moment) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
     out.AppendBE<std::int32_t>(moment.Days);
 }
 
 void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (moment.IsInfinite()) RaiseCannotConvert();
+    if (moment.IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
     const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
     if (settings.IntegerDateTimes) {
         out.AppendBE<std::int64_t>(moment.Ticks);
@@ -162,7 +166,7 @@ void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSet
 }
 
 void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) {
         if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
         return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
@@ -198,7 +202,7 @@ void WriteText(ByteBuffer& out, std::string_view text, const CodecSettings& sett
 
 void WriteUuid(ByteBuffer& out, const Variant& value) {
     if (const Bytes* bytes = value.Get<Bytes>()) {
-        if (bytes->size() != 16) RaiseCannotConvert();
+        if (bytes->size() != 16) RaiseCannotConvert("a UUID takes a text or 16 bytes");
         return out.Append(*bytes);
     }
     const std::string text = value.ToText();
@@ -276,7 +280,7 @@ bool IsPlainText(std::string_view text) {
 
 std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid) {
     if (typeOid == oidBytea) return IsPlainText(AsText(bytes)) ? std::string(AsText(bytes)) : SpellBytes(bytes);
-    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert();
+    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert("bytes are for bytea and text");
     return std::string(AsText(bytes));
 }
 
@@ -285,16 +289,18 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
     return value ? "True" : "False";
 }
 
+constexpr auto OtherType = "the value is of another type";
+
 // An object stands for its own type alone, or gives a text. A number can be more.
 void CheckIsOfType(const TVkSharedObject& object, std::uint32_t typeOid) {
     if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return;
     if (const auto* row = dynamic_cast<const TDBObject*>(&object)) {
-        if (row->GetObjectType().OID != 0 && row->GetObjectType().OID != typeOid) RaiseCannotConvert();
+        if (row->GetObjectType().OID != 0 && row->GetObjectType().OID != typeOid) RaiseCannotConvert(OtherType);
     } else if (const auto* type = FindBuiltInType(typeOid)) {
         const auto own = NewValueObject(type->DataType);
-        if (!own || typeid(*own) != typeid(object)) RaiseCannotConvert();
+        if (!own || typeid(*own) != typeid(object)) RaiseCannotConvert(OtherType);
     } else if (dynamic_cast<const TPgInterval*>(&object) || dynamic_cast<const TPgGeometric*>(&object)) {
-        RaiseCannotConvert();
+        RaiseCannotConvert(OtherType);
     }
 }
 

@@ -2,7 +2,7 @@
 
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
-    session_.ClosePortalLater(portal_);
+    if (!use_.expired()) session_.ClosePortalLater(portal_);
 }
 
 void TPgSQLReadStream::StartReading(int count) {

@@ -14,7 +14,7 @@ class TPgSQLReadStream final : public ResultHandler {
 public:
     // `getSettings` is asked as rows arrive, since another request may change the session between two blocks.
     TPgSQLReadStream(SessionState& session, std::string portal, std::function<CodecSettings()> getSettings)
-        : session_(session), portal_(std::move(portal)), getSettings_(std::move(getSettings)) {}
+        : session_(session), use_(session.GetUse()), portal_(std::move(portal)), getSettings_(std::move(getSettings)) {}
     ~TPgSQLReadStream();  // closes the portal
 
     // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first; the next
@@ -39,6 +39,7 @@ private:
     };
 
     SessionState& session_;
+    const std::weak_ptr<const void> use_;
     const std::string portal_;
     const std::function<CodecSettings()> getSettings_;
     std::optional<PgRequest> request_;  // for the next rows

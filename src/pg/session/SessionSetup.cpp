@@ -77,7 +77,7 @@ void TPgSQLConnection::ResetSession() {
     } nobody;
     auto& protocol = GetProtocol();
     known_->Statements.Plans.EndCalm();
-    protocol.ForgetCloses();
+    protocol.StartAnew();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");
     reset_->Start();
@@ -126,17 +126,14 @@ void TPgSQLConnection::ReadMoneyUnit() {
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
-    if (name == Settings.Charset) return;
     Settings.Charset = name;
-    if (connected_) SetConfig("client_encoding", GetWantedEncoding());
+    if (connected_) TellErrors([this] { SetConfig("client_encoding", GetWantedEncoding()); });
 }
 
 void TPgSQLConnection::SetSchema(std::string_view names) {
-    if (names == Settings.Schema) return;
-    if (connected_ && !Settings.TypeOptions.WireCompatibleMode) {
-        SetSearchPath(names.empty() ? "public" : names);
-    }
-    Settings.Schema = names;
+    const bool isIgnored = Settings.TypeOptions.WireCompatibleMode;
+    if (connected_ && !isIgnored) TellErrors([&] { SetSearchPath(names.empty() ? "public" : names); });
+    Settings.Schema = isIgnored ? "" : names;
 }
 
 void TPgSQLConnection::SetSearchPath(std::string_view names) {
@@ -153,8 +150,12 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
-    return result.RowCount() == 0 ? std::string() : result.GetValue(0, 0);
+    std::string name;
+    TellErrors([&] {
+        const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
+        if (result.RowCount() > 0) name = result.GetValue(0, 0);
+    });
+    return name;
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

@@ -14,6 +14,16 @@ TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connec
 
 TPgSQLRecordSet::~TPgSQLRecordSet() = default;
 
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
+}
+
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
@@ -62,6 +72,7 @@ void TPgSQLRecordSet::Execute(int iterations) {
     }
     active_ = returnsRows_;
     if (!returnsRows_) return;
+    if (!SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
     if (OnAfterFetch) OnAfterFetch();
     if (OnAfterOpen) OnAfterOpen(true);
 }
@@ -73,7 +84,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
     }
     command_.CheckBatch(iterations);
     const auto reader = NewReader();
-    command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
+    const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
+    reader->WantsCounts = command_.HasOutputs();
+    command_.Run(*reader, options);
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, true);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
 }
@@ -96,6 +110,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
         }
         command_.Run(*reader, options);
     }
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, !isOnly);
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
@@ -151,9 +166,12 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+    const bool createsParams = command_.AutoCreateParams, setsOutputs = std::exchange(command_.SetsOutputs, false);
+    command_.AutoCreateParams = false;
+    const auto restore = [&] {
         command_.SetSQL(call, text);
-        command_.AutoCreateParams = createsParams;
+        command_.AutoCreateParams.Restore(createsParams);
+        command_.SetsOutputs = setsOutputs;
     };
     try {
         command_.SetCursor(name);

@@ -45,6 +45,7 @@ public:
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }
+    std::unique_ptr<TVkRecordSet> Clone() const override;
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
@@ -67,7 +68,7 @@ public:
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
-    TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
+    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
     // The server's order of its own types.
@@ -107,12 +108,12 @@ private:
     void StartReadAhead();
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::set<std::uint32_t> GetFieldTables() const;
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
 
     TPgSQLCommand command_;
-    std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
-    std::unique_ptr<RowReader> reader_;                   // reads the rows of stream_
-    RowLayout layout_;                                    // of the last result, when SharesFields
+    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::unique_ptr<RowReader> reader_;       // reads the rows of stream_
+    RowLayout layout_;                        // of the last result, when SharesFields
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

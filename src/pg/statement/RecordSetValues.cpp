@@ -2,8 +2,10 @@
 #include <utility>
 
 #include "data/SqlTimeStamp.h"
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/format/TextReader.h"
@@ -17,10 +19,22 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 
-static bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
+namespace {
+
+bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
+
+// Changed content waits in the record for the statement that stores it.
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
+    if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
+    return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
+}
+
+}  // namespace
 
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetOwnValue(field, field.Show(record.Cells()[field.FieldNo - 1])));
+    const auto& cell = GetCell(field, record);
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    return AsRead(field, GetOwnValue(field, field.Show(cell)));
 }
 
 namespace {
@@ -48,9 +62,10 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -79,7 +94,7 @@ std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& fiel
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(record.Cells()[field.FieldNo - 1]);
+    const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -90,21 +105,46 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
-    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
+    const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
 void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
-    PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
+    auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
+    if (!object) changed->SetAsBytes(blob.GetAsBytes());
+    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    SetChanged(field, record);
 }
 
 // Values for statements
 
+namespace {
+
+// With AllFieldsAsText the field holds the server's text for the bytes.
+Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
+    Arena memory;
+    Cell bytes;
+    const auto settings = connection.GetCodecSettings();
+    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
+    return TData::GetDataAsVariant(bytes, dtBlob);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
+        return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
+    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         if (IsZoned(field) && !moment->HasTimeZone) {
@@ -237,5 +277,6 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;
     decode(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    record.Records().SetObject(cell, nullptr);
     cell = changed;
 }

@@ -250,6 +250,7 @@ void RowReader::Finish() {
 // Rows
 
 void RowReader::OnRows(RowBatch& rows) {
+    CommandResult::OnRows(rows);
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (OnCheckCancel && !dropsRows_) dropsRows_ = OnCheckCancel();
     if (dropsRows_) return;

@@ -207,4 +207,25 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
     }
 }
 
+// What was read under one DateStyle is sent under another.
+TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
+    connection.Settings.TypeOptions.CompositeTypes = connection.Settings.TypeOptions.ArrayTypes = true;
+    Run("CREATE TYPE pg_temp.trip AS (day date, stops date[], visit pg_temp.visit)");
+    const std::pair<std::string, std::string> values[] = {
+        {"date[]", "'{2024-02-03,NULL}'"},
+        {"timestamptz[]", "'[0:0]={2024-02-03 10:00:00+00}'"},
+        {"pg_temp.trip", "ROW('2024-02-03', '{2024-02-03}', ROW('2024-02-03', NULL, NULL, NULL, NULL, NULL))"}};
+    for (const auto& [type, value] : values) {
+        Run("SET datestyle = 'SQL, DMY'");
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT " + value + "::" + type);
+        rows.Execute();
+        const auto* row = rows.GetNextRecord();
+        Run("SET datestyle = 'SQL, MDY'");
+        const auto same = "SELECT :value::" + type + " = " + value + "::" + type;
+        EXPECT_EQ(Run(same, {rows.GetFieldAsParam(rows.Fields()[0], *row)}), "True;") << type;
+        EXPECT_EQ(Run(same, {rows.GetFieldObject(rows.Fields()[0], *row)}), "True;") << type;
+    }
+}
+
 }  // namespace
