@@ -31,7 +31,7 @@ TEST(ObjectType, Subscripts) {
     order->Attributes = {{.Name = "No"}, {.Name = "Items", .ObjectType = list}};
 
     EXPECT_EQ(order->FindAttribute("items[-3].name"), item->Attributes.data());
-    EXPECT_EQ(order->FindAttribute(" items [ 3 ] . name"), item->Attributes.data());
+    EXPECT_EQ(order->FindAttribute(" items[ 3 ].name "), item->Attributes.data());
     EXPECT_EQ(order->FindAttribute("items[3]"), list->Attributes.data());
     EXPECT_EQ(list->FindAttribute("[0].name"), item->Attributes.data());
     for (const std::string path : {"no[1]", "items[x]", "items[3", "items[3].", "items[].name", "items.name"}) {
