@@ -6,11 +6,11 @@
 #include "sql/PgDialect.h"
 
 Ref<TPgType> TPgType::DescribeByOID(TPgSQLConnection& connection, std::uint32_t oid) {
-    return Describe(connection, std::to_string(oid));
+    return connection.TellErrors([&] { return Describe(connection, std::to_string(oid)); });
 }
 
 Ref<TPgType> TPgType::DescribeByName(TPgSQLConnection& connection, std::string_view name) {
-    return Describe(connection, "pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(name) + ")");
+    return connection.TellErrors([&] { return Describe(connection, "pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(name) + ")"); });
 }
 
 Ref<TPgType> TPgType::Describe(TPgSQLConnection& connection, const std::string& oid) {

@@ -177,9 +177,7 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    std::string name;
-    TellErrors([&] { name = AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()"); });
-    return name;
+    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()"); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

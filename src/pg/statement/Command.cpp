@@ -81,6 +81,12 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 
 // Text
 
+TMergeParamsByName& TMergeParamsByName::operator=(bool value) {
+    const bool isNew = std::exchange(value_, value) != value;
+    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
+    return *this;
+}
+
 void TPgSQLCommand::SetSQL(std::string_view text) {
     auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts()));
     if (!AutoCreateParams) BindToParams(*sql, Params);

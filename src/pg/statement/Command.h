@@ -14,9 +14,24 @@
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
+class TPgSQLCommand;
 class TPgSQLConnection;
 struct PgArgument;
 struct PgRoutineCall;
+
+// Whether markers of one name share a parameter. When that changes, the present text is read again.
+class TMergeParamsByName {
+public:
+    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
+    TMergeParamsByName(const TMergeParamsByName&) = delete;
+
+    operator bool() const { return value_; }
+    TMergeParamsByName& operator=(bool value);
+
+private:
+    TPgSQLCommand& command_;
+    bool value_ = true;
+};
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
@@ -25,7 +40,7 @@ class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
 
-    bool MergeParamsByName = true;  // markers of one name share a parameter; taken when the text is set
+    TMergeParamsByName MergeParamsByName{*this};
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Whoever reads the rows anyway may turn it off.

@@ -221,6 +221,15 @@ TEST_F(SQLGeneratorTest, WithoutKeyEveryFieldCounts) {
         EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 6"), showsShape ? "1;" : "0;");
     }
 
+    // These spans are equal, but not the same.
+    Run("CREATE TEMP TABLE spans (span interval, name text); INSERT INTO spans VALUES ('1 month', 'Ann'), ('30 days', 'Ann')");
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM spans");
+    records.Open();
+    records.GetNextRecord();
+    Change(records, "name", "Bob");
+    EXPECT_EQ(Run("SELECT span::text FROM spans WHERE name = 'Bob'"), "1 mon;");
+
     // The table has a key, but the query does not show it: there may be others of that name.
     Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text); INSERT INTO people (name) VALUES ('Ann'), ('Ann')");
     generator.SetOptions({});
@@ -305,6 +314,40 @@ TEST_F(SQLGeneratorTest, ChangesReachWhatIsShown) {
     EXPECT_GT(changes, 100);
 }
 
+// An edit of Ann's record is written to it, and to no other one, or raises. It never counts as done without a statement.
+TEST_F(SQLGeneratorTest, LosesNoEdit) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SELECT name AS title, * FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
+        {"SELECT name AS title, * FROM staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"SELECT id, upper(name) AS loud, name FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT id, loud FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT s.id, s.name, b.name AS boss FROM staff s LEFT JOIN staff b ON b.id = s.boss ORDER BY 1", "boss", "refused"},
+        {"SELECT b.id, b.name FROM generate_series(1, 1) n LEFT JOIN staff b ON b.id = n + 7", "name", "refused"},
+        {"SELECT * FROM ONLY staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"(SELECT * FROM \"staff\" ORDER BY name)", "name", "Zoe,Bob,Eve"},
+        {"SELECT id FROM staff UNION SELECT id FROM staff", "id", "refused"},
+    };
+    for (const auto& [sql, field, expected] : cases) {
+        // Eve has left. Her number is also that of Ann.
+        Run("DROP TABLE IF EXISTS staff CASCADE; CREATE TEMP TABLE staff (id int PRIMARY KEY, name text, boss int, "
+            "loud text GENERATED ALWAYS AS (upper(name)) STORED); CREATE TEMP TABLE old_staff () INHERITS (staff)");
+        Run("INSERT INTO staff VALUES (1, 'Ann', 2), (2, 'Bob', NULL); INSERT INTO old_staff VALUES (1, 'Eve', NULL)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, sql);
+        records.GetNextRecord();
+        std::string result;
+        try {
+            Change(records, field, std::string_view(field) == "id" ? Variant(5) : Variant("Zoe"));
+            result = Run("SELECT string_agg(name, ',' ORDER BY tableoid, id) FROM staff");
+            result.pop_back();
+        } catch (const Exception&) {
+            result = "refused";
+        }
+        EXPECT_EQ(result, expected) << sql << " " << field;
+    }
+}
+
 TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     Run("CREATE TEMP TABLE filled (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, s serial, d text DEFAULT 'd', "
         "g int GENERATED ALWAYS AS (s * 2) STORED, r int NOT NULL)");
@@ -382,11 +425,19 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
               "one|name ||");
     EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.* FROM q"), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.name, one.id FROM q, one"), "one|id |id |");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.id, r.name FROM q, q r"), "|||");
     EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
     EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
               "one|id name |id name |id name ");
+    records.OnDescribeFields = [](TFieldOrigins& origins) {
+        origins.Tables.push_back({{.TableName = "one", .Name = "one"}});
+        for (auto& field : origins.Fields) field.Table = static_cast<int>(origins.Tables.size()) - 1;
+        origins.Fields[0].IsKey = true;
+    };
+    EXPECT_EQ(describe("SELECT * FROM json_to_recordset('[]') AS r (id int, name text)"), "one|id name |id |");
+    records.OnDescribeFields = nullptr;
     EXPECT_EQ(describe("SELECT 1"), "|||");
     EXPECT_EQ(generator.GenerateInsertSQL(records.InitRecord()).Text, "");
     EXPECT_THROW(generator.GenerateDeleteSQL(*records.GetNextRecord()), Exception);
