@@ -55,6 +55,7 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
         transaction.SendBegin();
         question(connection.GetLargeObjects());
         auto fate = connection.GetProtocol().WatchTransaction();
+        if (!fate) connection.GetProtocol().RaiseUnexpected();  // nothing has ended the transaction
         if (fate != fate_) hasWritten_ = false;
         if (fate != fate_ || fate->Undone != undone_) descriptor_ = -1;
         fate_ = std::move(fate);

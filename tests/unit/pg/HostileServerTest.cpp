@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "net/Tcp.h"
+#include "pg/LargeObject.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
@@ -193,6 +194,12 @@ TEST_F(HostileServerTest, HasWrittenMoreThanItWasGiven) {
     const auto descriptor = api.LOOpen(api.LOCreate(0x60000), 0x60000);
     change = Replace('V', "", Value(std::string("\0\0\3\xe8", 4)));
     ExpectTheEnd(ErrorOf([&] { api.LOWrite(descriptor, AsBytes("some text")); }));
+}
+
+TEST_F(HostileServerTest, ForgetsTheOpenTransaction) {
+    connection.GetInternalTransaction().StartTransaction();
+    change = Replace('Z', "", "I");
+    ExpectTheEnd(ErrorOf([&] { TPgSQLLargeObject(connection).CreateObject(); }));
 }
 
 // As behind some poolers.
