@@ -16,6 +16,18 @@ public:
     using Exception::Exception;
 };
 
+// So many objects and arrays may lie inside one another. Deeper ones are neither written nor read.
+class JsonDepth {
+public:
+    void Enter() {
+        if (++depth_ > 512) throw JSONException("The document is nested too deeply");
+    }
+    void Leave() { --depth_; }
+
+private:
+    int depth_ = 0;
+};
+
 // Appends the text with the escapes of JSON: backslash pairs where there are any, \u001e for other control characters.
 // Everything else stays UTF-8.
 void AppendEscaped(std::string& to, std::string_view text);
@@ -26,6 +38,8 @@ std::string UnescapeJSONString(std::string_view text);
 
 // JSONException for a year that has no four digits: it would be read as another one.
 std::string FormatJSONDate(std::string_view pattern, DateTime value);
+// As people write it, "2020-01-02 3:04", or as programs do, "2020-01-02T03:04:05.12Z".
+std::optional<DateTime> TryParseJSONDate(std::string_view text);
 
 // Between two double quotes.
 bool IsQuoted(std::string_view text);

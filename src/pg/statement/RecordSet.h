@@ -96,8 +96,8 @@ private:
     void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
-    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
     std::unique_ptr<RowReader> NewReader();
     void ExecuteCursor(std::string_view name);
@@ -106,6 +106,7 @@ private:
     bool RunAsCursor(RowReader& reader, const std::string& name);
     bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
+    void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;

@@ -82,6 +82,7 @@ TEST(JsonDocument, IsReadLeniently) {
         {R"({"q\"\u0041":"\u0041\t\ud834\udd1e\ud834x\u12"})", "{\"q\\\"\\u0041\":\"A\\t𝄞\uFFFDx\\\\u12\"}"},
         {R"({"$OID" : "00ff0102030405060708090a"})", R"({"$oid":"00FF0102030405060708090A"})"},
         {R"({"$date":"2020-01-02"})", R"({"$date":"2020-01-02 00:00:00.000"})"},
+        {R"({"$date":"2020-01-02T03:04:05.12Z"})", R"({"$date":"2020-01-02 03:04:05.120"})"},
         {R"({"$other":1})", R"({"$other":1})"},
         {R"({"$timestamp":{"t":-1,"i":2}})", R"({"$timestamp":{"t":-1,"i":2}})"},
     };
@@ -102,6 +103,7 @@ TEST(JsonDocument, RefusesWhatIsMalformed) {
         {R"({"$oid":"00ff"})", "Invalid ObjectId"},
         {R"({"$numberLong":5})", "Invalid Int64"},
         {R"({"$date":"yesterday"})", "Invalid DateTime"},
+        {R"({"$date":"2020-01-02T03:04:05+02:00"})", "Invalid DateTime"},  // never another moment
         {R"({"$regex":"a"})", "Invalid Regex"},
         {R"({"$timestamp":{"i":1,"t":2}})", "Invalid TimeStamp"},
         {R"({"$binary":"AA==","$type":"x"})", "Invalid Binary"},
@@ -214,6 +216,16 @@ TEST(JsonDocument, GoesStraightIntoAStream) {
 
     stream.setstate(std::ios::failbit);
     EXPECT_THROW(TJSONSerializer::ToStream(*value, stream), Exception);
+
+    auto deep = std::make_unique<TVkJSONArray>();
+    for (int i = 0; i < 512; ++i) {
+        auto around = std::make_unique<TVkJSONArray>();
+        around->AddElement(std::move(deep));
+        deep = std::move(around);
+    }
+    EXPECT_THROW(TJSONSerializer::ToText(*deep), JSONException);  // nobody could read it
+    EXPECT_THROW(TJSONSerializer::ToBinary(*deep), JSONException);
+    EXPECT_EQ(TJSONSerializer::ToText(*deep->Elements()[0]).size(), 1024u);
 
     TVkJSONObject unfit;  // bytes alone have no form in BSON
     unfit.AddPair("a", std::make_unique<TVkJSONBytes>(Bytes(2)));
