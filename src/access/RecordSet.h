@@ -19,6 +19,12 @@ public:
     bool UniDirectional = false;
     bool TrimFixedChar = true;  // char(n) without its padding; taken when the result is described
 
+    // Called when the columns of a result have been described. The function may add fields of its own behind them, for instance
+    // calculated ones.
+    std::function<void(TFieldDescs&)> OnFieldDescsCreated;
+    // Off: the set keeps its present fields for all results to come, whose columns must be the same.
+    bool AutoDescribeFields = true;
+
     std::function<void(bool succeeded)> OnAfterOpen;  // when the first records are there, or have failed to come
     std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records

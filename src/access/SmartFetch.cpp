@@ -63,6 +63,12 @@ void TSmartFetch::ReadKeys() {
     }
     isFetched_.assign(items_.size(), false);
     records_->Close();
+    storage_->Partial = this;
+}
+
+void TSmartFetch::InitData() {
+    storage_->Partial = nullptr;
+    TMemData::InitData();
 }
 
 void TSmartFetch::InternalClose() {
@@ -96,14 +102,32 @@ void TSmartFetch::InitSortColumn(TSortColumn& column) const {
 
 // Reading the rest of a record
 
-Variant TSmartFetch::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    if (!IsFirst(field)) CheckRecordFetched(record);
+void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool isToStay) {
+    if (IsFirst(field)) return;
+    isToStay ? ReadRecord(record) : CheckRecordFetched(record);
+}
+
+Variant TSmartFetch::ReadValue(const TFieldDesc& field, const Item& record) const {
+    GetCell(field, record);
     return records_->GetFieldAsVariant(field, record);
 }
 
-Variant TSmartFetch::GetFilterValue(const TFieldDesc& field, const Item& record) const {
-    if (!IsFirst(field)) CheckRecordFetched(record);
+Variant TSmartFetch::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
+    GetCell(field, record);
     return records_->GetFilterValue(field, record);
+}
+
+void TSmartFetch::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    records_->PutFieldAsVariant(field, record, value, noRounding);
+}
+
+Ref<TBlob> TSmartFetch::ReadBlob(const TFieldDesc& field, const Item& record) const {
+    GetCell(field, record);
+    return records_->GetBlob(field, record);
+}
+
+void TSmartFetch::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    records_->SetBlob(field, record, blob);
 }
 
 void TSmartFetch::CheckRecordFetched(const Item& record) const {
@@ -114,14 +138,16 @@ void TSmartFetch::CheckRecordFetched(const Item& record) const {
     if (!isFetched_[found->second]) throw ESmartFetchError("Record is not found");
 }
 
-// New records may be made of a copy. They outlast the group, so the texts move to the memory of all records.
-void TSmartFetch::CompleteRecord(const Item& record) const {
+// New records may be made of a copy. They outlast the group, so the texts get memory of their own.
+void TSmartFetch::ReadRecord(const Item& record) {
     CheckRecordFetched(record);
     const auto found = indexes_.find(&record);
     if (found == indexes_.end()) return;
     auto* cells = items_[found->second]->Cells();
     for (const auto& field : Fields()) {
-        if (!IsFirst(*field)) cells[field->FieldNo - 1] = CopyCell(cells[field->FieldNo - 1], storage_->Memory);
+        auto& cell = cells[field->FieldNo - 1];
+        if (!IsFirst(*field) && !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared)
+            storage_->SetText(cell, cell.Text());
     }
 }
 
@@ -129,8 +155,11 @@ void TSmartFetch::CompleteRecord(const Item& record) const {
 std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
     std::vector<std::size_t> group;
     const auto size = static_cast<std::size_t>(std::max(FetchRows, 1));
-    for (auto i = index; i < items_.size() && group.size() < size && !isFetched_[i]; ++i) group.push_back(i);
-    for (auto i = index; i > 0 && group.size() < size && !isFetched_[i - 1]; --i) group.push_back(i - 1);
+    const auto take = [&](std::size_t i) {
+        if (items_[i]) group.push_back(i);
+    };
+    for (auto i = index; i < items_.size() && group.size() < size && !isFetched_[i]; ++i) take(i);
+    for (auto i = index; i > 0 && group.size() < size && !isFetched_[i - 1]; --i) take(i - 1);
     return group;
 }
 
@@ -158,7 +187,7 @@ void TSmartFetch::Release() const {
     for (const auto index : std::exchange(live_, {})) {
         isFetched_[index] = false;
         for (const auto& field : Fields()) {
-            if (!IsFirst(*field)) items_[index]->Cells()[field->FieldNo - 1].SetNull();
+            if (!IsFirst(*field)) storage_->Release(items_[index]->Cells()[field->FieldNo - 1]);
         }
     }
     storage_->Sources.clear();
@@ -175,7 +204,7 @@ void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group
     if (found == group.end()) throw ESmartFetchError("Several records have the same key fields");
     auto* cells = items_[*found]->Cells();
     for (const auto& field : Fields()) {
-        if (!IsFirst(*field)) cells[field->FieldNo - 1] = row.Cells()[field->FieldNo - 1];
+        if (!IsFirst(*field)) storage_->CopyValue(row.Cells()[field->FieldNo - 1], cells[field->FieldNo - 1]);
     }
     isFetched_[*found] = true;
     live_.push_back(*found);
@@ -187,19 +216,17 @@ void TSmartFetch::BeforeMove() {
     for (const auto index : std::exchange(gone_, {})) {
         if (items_[index] == GetCurrentItem()) {
             kept = {index};
-            continue;
+        } else if (items_[index]) {
+            RemoveRecord(*items_[index]);
         }
-        const auto& shown = storage_->Items;
-        const auto found = std::ranges::find(shown, items_[index]);
-        if (found == shown.end()) continue;
-        const auto place = static_cast<int>(found - shown.begin());
-        const int position = std::exchange(position_, place);
-        auto onChange = std::exchange(OnChangeRecord, nullptr);
-        const bool isLocal = std::exchange(LocalUpdate, true);
-        DeleteRecord();
-        LocalUpdate = isLocal;
-        OnChangeRecord = std::move(onChange);
-        position_ = position > place ? position - 1 : position;
     }
     gone_ = std::move(kept);
+}
+
+void TSmartFetch::RecordRemoved(const Item& record) {
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    items_[found->second] = nullptr;
+    std::erase(live_, found->second);
+    indexes_.erase(found);
 }

@@ -19,17 +19,16 @@ public:
 //     query->GetCommand().SetSQL("SELECT * FROM books ORDER BY title");
 //     TSmartFetch books(std::move(query), PgSQLInfo);
 //     books.Open();
-class TSmartFetch final : public TMemData {
+class TSmartFetch final : public TMemData, private PartialRecords {
 public:
     TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
+    ~TSmartFetch() override { storage_->Partial = nullptr; }
 
     std::string KeyFields;         // separated by ";"; empty: the primary keys of all tables in the query
     std::string PrefetchedFields;  // read with the keys. Only key fields and these can be sorted and filtered by
     int FetchRows = 25;            // records that are read together
     bool LiveBlock = true;         // only the records read last keep their fields; others are read again when needed
 
-    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
-    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override;
 
@@ -40,9 +39,18 @@ public:
 private:
     void InternalOpen() override;
     void InternalClose() override;
+    void InitData() override;
 
     void BeforeMove() override;
-    void CompleteRecord(const Item& record) const override;
+    void RecordRemoved(const Item& record) override;
+    void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
+    void ReadRecord(const Item& record) override;
+    // The values are those of records_.
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override;
+    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override;
+    void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
+    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override;
+    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override { return records_->GetSortOptions(column); }
 
@@ -58,7 +66,7 @@ private:
     const TSQLInfo& info_;
     const TSubquery query_;
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
-    std::vector<Item*> items_;                  // in the order of the query
+    std::vector<Item*> items_;                  // in the order of the query; null where one is gone
     std::unordered_map<const Item*, std::size_t> indexes_;
 
     mutable std::vector<std::size_t> live_;  // records that have all their fields now

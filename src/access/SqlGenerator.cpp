@@ -34,8 +34,7 @@ std::string TSQLGenerator::GetColumnName(const TFieldDesc& field) const {
 }
 
 std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
-    const bool isEncrypted = records_.FieldEncryption && records_.FieldEncryption->IsEncrypted(field);
-    auto value = isEncrypted ? records_.FieldEncryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
+    auto value = field.Encryption ? field.Encryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
     return sql.AddMarker(GetMarkerName(field), std::move(value));
 }
 

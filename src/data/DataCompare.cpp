@@ -167,9 +167,30 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
     throw Exception("Internal error in TData.InternalCompareFieldValuer.\r\nInvalid ValueType: " + std::to_string(aType));
 }
 
+// As it is read: see TrimVarChar.
+Cell TData::AsCompared(const TFieldDesc& field, const Cell& cell) const {
+    if (!TrimVarChar || field.Fixed || !IsStringType(field.DataType)) return cell;
+    std::string_view text = cell.Text();
+    const std::string_view blank(" \0", 2), wideBlank(" \0\0\0", 4);
+    const std::size_t unit = IsWideText(field.DataType) ? 2 : 1;
+    const auto isBlank = [&](std::string_view end) {
+        return unit == 1 ? blank.find(end[0]) != blank.npos : end == wideBlank.substr(0, 2) || end == wideBlank.substr(2);
+    };
+    while (text.size() >= unit && isBlank(text.substr(text.size() - unit))) text.remove_suffix(unit);
+    Cell trimmed;
+    trimmed.SetSlice(text);
+    return trimmed;
+}
+
 int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
-    const bool aIsNull = GetNull(field, a), bIsNull = GetNull(field, b);
-    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
-    const auto index = field.FieldNo - 1;
-    return InternalCompareFieldValue(a.Cells()[index], field.DataType, b.Cells()[index], field.DataType, options);
+    if (storage_->Partial) {
+        for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
+    }
+    const Cell &left = a.Cells()[field.FieldNo - 1], &right = b.Cells()[field.FieldNo - 1];
+    if (left.IsNull || right.IsNull) {
+        return Order(right.IsNull, left.IsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
+    }
+    const auto& owner = GetOwner();
+    return owner.InternalCompareFieldValue(owner.AsCompared(field, left), field.DataType, owner.AsCompared(field, right),
+                                           field.DataType, options);
 }

@@ -116,7 +116,15 @@ Variant ChangeText(const Variant& value, std::string (*change)(std::string_view)
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetDataAsVariant(record.Cells()[field.FieldNo - 1], field.DataType));
+    return GetOwner().ReadValue(field, record);
+}
+
+Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().ReadFilterValue(field, record);
+}
+
+Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
+    return AsRead(field, GetDataAsVariant(GetCell(field, record), field.DataType));
 }
 
 Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
@@ -249,16 +257,39 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 }  // namespace
 
 void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    if (field.Constraint) field.Constraint->CheckValue(*this, record, value);
+    GetOwner().StoreValue(field, record, value, noRounding);
+}
+
+// What fails leaves the old value.
+void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    auto& records = record.Records();
     auto& cell = record.Cells()[field.FieldNo - 1];
-    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
-    if (isNull) {
-        record.Records().SetObject(cell, nullptr);
-        cell.Kind = CellKind::Inline;  // given, not missing
-    } else {
-        PutDataFromVariant(field, record, value, noRounding);
+    if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
+    Cell old = cell;
+    cell.SetNull();
+    try {
+        const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+        if (!isNull) PutDataFromVariant(field, record, value, noRounding);
+        if (field.Constraint) field.Constraint->CheckValue(*this, record);
+        if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
+        cell.IsChanged = true;
+        FieldChanged(field, record);
+    } catch (...) {
+        records.Release(cell);
+        cell = old;
+        record.KeepTexts();
+        throw;
     }
-    SetChanged(field, record);
+    records.Release(old);
+    record.KeepTexts();
+}
+
+bool TData::GetChanged(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().TrackChangedFields && record.Cells()[field.FieldNo - 1].IsChanged;
+}
+
+void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const {
+    if (GetOwner().TrackChangedFields) record.Cells()[field.FieldNo - 1].IsChanged = value;
 }
 
 void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
@@ -304,7 +335,7 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
             if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
                 cell.SetInteger(ToInteger(field.DataType, value));
             } else {
-                cell.SetSlice(ToSlice(field, value, scale, record.Records().Memory));
+                cell.SetSlice(ToSlice(field, value, scale, record.Memory));
             }
     }
     record.Cells()[field.FieldNo - 1] = cell;
@@ -320,21 +351,28 @@ void CheckIsBlob(const TFieldDesc& field) {
 
 }  // namespace
 
-Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
+Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const { return GetOwner().ReadBlob(field, record); }
+
+void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const { GetOwner().StoreBlob(field, record, blob); }
+
+Ref<TBlob> TData::ReadBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);
     auto blob = New<TBlob>(field.DataType == dtWideMemo);
-    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(record.Cells()[field.FieldNo - 1].Text()));
+    if (const auto& cell = GetCell(field, record); !cell.IsNull) blob->SetAsBytes(AsBytes(cell.Text()));
     blob->EnableRollback();
     return blob;
 }
 
-void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+void TData::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     CheckIsBlob(field);
     auto& cell = record.Cells()[field.FieldNo - 1];
-    cell.SetNull();
-    if (!blob.IsNull()) {
+    if (blob.IsNull()) {
+        record.Records().Release(cell);
+        cell.Kind = CellKind::Inline;  // given, not missing
+    } else {
         blob.SetIsUnicode(field.DataType == dtWideMemo);
-        cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));
+        record.Records().SetText(cell, AsText(blob.GetAsBytes()));
     }
-    SetChanged(field, record);
+    cell.IsChanged = true;
+    FieldChanged(field, record);
 }

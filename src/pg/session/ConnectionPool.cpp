@@ -1,4 +1,6 @@
 #include "pg/session/ConnectionPool.h"
+
+#include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
 // Names of users, servers and databases count without case.
@@ -45,6 +47,7 @@ TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
     lease.Connection->Settings = parameters->Settings;
     lease.Connection->Handlers = parameters->Handlers;
+    const BusyTime busy;
     lease.Connection->Connect();
     return lease;
 }

@@ -1,6 +1,7 @@
 #include "pg/statement/RecordSet.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 #include "access/FieldEncryption.h"
@@ -12,30 +13,76 @@
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
-TPgSQLRecordSet::~TPgSQLRecordSet() = default;
+TPgSQLRecordSet::~TPgSQLRecordSet() {
+    try {
+        Close();
+    } catch (const std::exception&) {
+        // A function of the program that was told.
+    }
+}
 
-std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
+std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
-    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, storage_, breakFetch_);
+    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, records, breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
-    if (SharesFields) reader->Layout = &layout_;
+    if (SharesFields) {
+        reader->Layout = &layout_;
+    } else {
+        reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
+    }
     if (const auto& sql = command_.GetParsedSQL(); sql->HasSeveralStatements) reader->Script = sql;
     return reader;
 }
 
 // Preparing
 
+// The records of an open set stay: the fields are those of its next result.
 void TPgSQLRecordSet::InternalPrepare() {
     command_.Prepare();
-    if (!command_.GetColumns().empty()) NewReader()->Describe(command_.GetColumns());
+    keptFields_.Clear();
+    if (!command_.GetColumns().empty()) {
+        auto described = std::make_shared<RecordStorage>();
+        NewReader(described)->Describe(command_.GetColumns());
+        keptFields_.Share(described->Fields);
+    }
+    if (!active_) InitData();
 }
 
 void TPgSQLRecordSet::InternalUnPrepare() {
     Close();
     command_.Unprepare();
+    if (AutoDescribeFields) keptFields_.Clear();
     InitData();
+}
+
+void TPgSQLRecordSet::InitData() {
+    if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
+    TVkRecordSet::InitData();
+    if (keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
+}
+
+// Fields that the program may know stay the same objects, with what it has set in them.
+void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
+    const auto isSame = [](const TFieldDesc& kept, const TFieldDesc& field) {
+        const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
+        const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+        return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
+               a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name) &&
+               (b->DataType == dtUnknown || (a->DataType == b->DataType && a->SubDataType == b->SubDataType));
+    };
+    const auto count = fields.Count();
+    bool areKept = keptFields_.Count() >= count && count > 0;
+    for (int i = 0; i < keptFields_.Count() && areKept; ++i) {
+        const auto& kept = keptFields_[i];
+        areKept = !kept.ObjectType && (i < count ? isSame(kept, fields[i]) : kept.Kind != TFieldDescKind::fdkData);
+    }
+    if (areKept) return fields.Share(keptFields_);
+    if (!AutoDescribeFields && keptFields_.Count() > 0) {
+        throw Exception("Fields of received result set do not correspond to fields of source dataset");
+    }
+    if (OnFieldDescsCreated) OnFieldDescsCreated(fields);
 }
 
 // Running
@@ -43,6 +90,13 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 void TPgSQLRecordSet::Execute(int iterations) {
     const ReusedMemory ofLastResult;
     Close();
+    OpenBy([=, this] {
+        Run(iterations);
+        return returnsRows_;
+    });
+}
+
+void TPgSQLRecordSet::Run(int iterations) {
     InitData();
     if (extFieldsInfo_) extFieldsInfo_->Drop();
     returnsRows_ = false;
@@ -50,20 +104,24 @@ void TPgSQLRecordSet::Execute(int iterations) {
     breakFetch_ = false;
     auto& transaction = command_.GetConnection().GetInternalTransaction();
     const bool begins = transaction.BeginStatement();
-    {
-        const OnFailure undo([=, this, &transaction] {
-            InitData();
-            transaction.StatementFailed(begins);
-            if (OnAfterFetch) OnAfterFetch();
-            if (OnAfterOpen) OnAfterOpen(false);
-        });
-        command_.TellExecuted([=, this] { RunAll(iterations); });
-        if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
-    }
-    active_ = returnsRows_;
-    if (!returnsRows_) return;
+    const OnFailure undo([=, this, &transaction] {
+        ClosePortal();
+        InitData();
+        transaction.StatementFailed(begins);
+        if (OnAfterFetch) OnAfterFetch();
+        if (OnAfterOpen) OnAfterOpen(false);
+    });
+    command_.TellExecuted([=, this] { RunAll(iterations); });
+    if (!FieldEncryption) return;
+    FindEncryptedFields();
+    FieldEncryption->Decrypt(*storage_, 0);
+}
+
+void TPgSQLRecordSet::AfterOpen() {
+    TVkRecordSet::AfterOpen();
+    const std::weak_ptr<RecordStorage> records = storage_;
     if (OnAfterFetch) OnAfterFetch();
-    if (OnAfterOpen) OnAfterOpen(true);
+    if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
 }
 
 void TPgSQLRecordSet::RunAll(int iterations) {
@@ -72,7 +130,7 @@ void TPgSQLRecordSet::RunAll(int iterations) {
         return;
     }
     command_.CheckBatch(iterations);
-    const auto reader = NewReader();
+    const auto reader = NewReader(storage_);
     command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
@@ -80,10 +138,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
 
 void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
-    auto reader = NewReader();
+    auto reader = NewReader(storage_);
     RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
     ClosePortal();
-    const bool inBlocks = !FetchAll && isOnly && !command_.UsesSimpleProtocol();
+    const bool inBlocks = (!FetchAll || UniDirectional) && isOnly && !command_.UsesSimpleProtocol();
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
@@ -99,7 +157,7 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
+    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal));
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -138,7 +196,7 @@ void TPgSQLRecordSet::InternalOpen() {
     const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
     const auto cursor = std::ranges::find_if(command_.Params, isCursor);
     if (cursor == command_.Params.end()) {
-        Execute();
+        Run(1);
     } else {
         returnsRows_ = false;
         command_.Execute();
@@ -157,7 +215,7 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     };
     try {
         command_.SetCursor(name);
-        Execute();
+        Run(1);
     } catch (...) {
         restore();
         throw;
@@ -165,10 +223,7 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     restore();
 }
 
-void TPgSQLRecordSet::InternalClose() {
-    ClosePortal();
-    if (GetPrepared() && !command_.GetColumns().empty()) NewReader()->Describe(command_.GetColumns());
-}
+void TPgSQLRecordSet::InternalClose() { ClosePortal(); }
 
 void TPgSQLRecordSet::ClosePortal() {
     stream_.reset();
@@ -190,35 +245,37 @@ void TPgSQLRecordSet::HandleFetchError() {
     }
 }
 
+// What the program does in between counts: it may close the set, or read on.
 bool TPgSQLRecordSet::Fetch() {
     if (!stream_) return false;
-    if (IsCanceled()) {
+    const bool isCanceled = IsCanceled();
+    if (!stream_) return false;
+    if (isCanceled) {
         ClosePortal();
         return false;
     }
-    auto& protocol = command_.GetConnection().GetProtocol();
-    const auto lock = protocol.Lock();
-    if (UniDirectional && storage_.use_count() == 1) {
-        storage_->Items.clear();
-        storage_->Memory.Clear();
-        position_ = -1;
-    }
+    if (UniDirectional) DropRecords();
     const auto before = storage_->Items.size();
+    const auto stream = stream_;
+    const auto reader = reader_;
     try {
+        const auto lock = command_.GetConnection().GetProtocol().Lock();
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        stream_->ReadRows(FetchRows, *reader_);
-        if (stream_->HasData()) {
+        stream->ReadRows(FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max(), *reader);
+        if (stream_ != stream) return false;
+        if (stream->HasData()) {
             StartReadAhead();
         } else {
             ClosePortal();
         }
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
     } catch (...) {
-        storage_->Items.resize(before);  // what was there stays readable
+        if (stream_ == stream) storage_->Items.resize(before);  // what was there stays readable
         ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
         HandleFetchError();
     }
+    const bool hasCome = storage_->Items.size() > before;
     if (OnAfterFetch) OnAfterFetch();
-    return storage_->Items.size() > before;
+    return hasCome && active_;
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 
+#include "access/FieldEncryption.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
@@ -106,6 +107,22 @@ std::set<std::uint32_t> TPgSQLRecordSet::GetFieldTables() const {
         if (column && column->TableOID != 0) tables.insert(column->TableOID);
     }
     return tables;
+}
+
+// A field is encrypted under an alias, too. Only the catalog knows the name of its column.
+void TPgSQLRecordSet::FindEncryptedFields() {
+    const auto tables = GetFieldTables();
+    const auto columns = tables.empty() ? PgColumnInfos() : ReadColumnInfos(command_.GetConnection(), tables);
+    for (const auto& field : Fields()) {
+        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
+        if (!column || field->ParentField) continue;
+        const auto* info = FindColumn(columns, *column);
+        const auto& names = *FieldEncryption;
+        if (!names.IsListed(field->Name) && !names.IsListed(field->ActualName) && !(info && names.IsListed(info->Name))) continue;
+        const auto* type = PgDBTypeInfos.FindTypeInfo(column->DatabaseType);
+        CheckCanEncrypt(field->DataType, type ? type->Name : std::string_view());
+        field->Encryption = FieldEncryption;
+    }
 }
 
 void TPgSQLRecordSet::StartExtFieldsInfo() {

@@ -29,9 +29,10 @@ MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
     return mappings_[static_cast<std::size_t>(field.FieldNo - 1)].get();
 }
 
-Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    auto* mapping = GetNull(field, record) ? nullptr : FindMapping(field);
-    return mapping ? mapping->ReadVariant(record.Cells()[field.FieldNo - 1]) : AsRead(field, GetOwnValue(field, record));
+Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = GetCell(field, record);
+    auto* mapping = cell.IsNull ? nullptr : FindMapping(field);
+    return mapping ? mapping->ReadVariant(cell) : AsRead(field, GetOwnValue(field, record));
 }
 
 namespace {
@@ -58,14 +59,14 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 }  // namespace
 
 // However a column is read, its values compare in the same way.
-Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     const auto family = FamilyOf(field.DataType);
-    if (cell.IsNull || FindMapping(field)) return GetFieldAsVariant(field, record);
+    if (cell.IsNull || FindMapping(field)) return ReadValue(field, record);
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
-    if (family != PgFamily::Numeric && family != PgFamily::Interval) return GetFieldAsVariant(field, record);
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return ReadValue(field, record);
     const auto object = CellToObject(cell, field.DataType, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
@@ -89,14 +90,15 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 // Large objects
 
-Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
-    if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
-    const auto oid = GetNull(field, record) ? 0 : record.Cells()[field.FieldNo - 1].Integer;
+Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
+    const auto& cell = GetCell(field, record);
+    const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
-void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
-    if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
+void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::StoreBlob(field, record, blob);
     PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
 }
 
@@ -151,8 +153,8 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
 }
 
 // A row and its members say the same.
-void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
-    auto& memory = record.Records().Memory;
+void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) const {
+    auto& memory = record.Memory;
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
         std::optional<std::string> text;
@@ -182,7 +184,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
 
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
-    auto& memory = record.Records().Memory;
+    auto& memory = record.Memory;
     Cell cell;
     decode(memory.Copy(AsText(bytes.Data())), cell, {settings, memory});
     record.Cells()[field.FieldNo - 1] = cell;

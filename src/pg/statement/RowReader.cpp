@@ -87,6 +87,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         }
         storage_->Fields.Add(std::move(field));
     }
+    if (OnDescribed) OnDescribed(storage_->Fields);
     storage_->Fields.MakeNamesUnique();
     if (laterFields_.empty()) DescribeMembers();
     KeepLayout(columns);
@@ -218,7 +219,11 @@ void RowReader::Finish() {
 
 void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
-    if (OnCheckCancel && !dropsRows_) dropsRows_ = OnCheckCancel();
+    if (OnCheckCancel && !dropsRows_) {
+        const auto records = storage_;
+        dropsRows_ = OnCheckCancel();
+        if (records != storage_) throw Exception("The records were closed");
+    }
     if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);
     const auto* start = rows.Position();

@@ -150,7 +150,7 @@ TEST_F(RowTest, ColumnsHaveMemberFields) {
     EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields().FieldByName("a.city.area"), record).ToText(), "1.5");
     EXPECT_EQ(Run("SELECT (:p::pg_temp.\"Address\").city.name", {rows.GetFieldAsParam(a, record)}), "Ulm;");
     rows.PutFieldAsVariant(a, record, Variant::NullValue());
-    EXPECT_TRUE(TData::GetNull(rows.Fields().FieldByName("a.id"), record));
+    EXPECT_TRUE(rows.GetNull(rows.Fields().FieldByName("a.id"), record));
 }
 
 // What a program does not touch stays as the server has it, to the last digit.
