@@ -1,8 +1,12 @@
 #include "data/Blob.h"
 
 #include <algorithm>
+#include <istream>
+#include <ostream>
+#include <utility>
 
 #include "data/convert/ConvertCopy.h"
+#include "runtime/Error.h"
 #include "runtime/Text.h"
 
 std::size_t TBlob::Read(std::size_t position, std::span<std::byte> to) {
@@ -19,6 +23,8 @@ void TBlob::Write(std::size_t position, std::span<const std::byte> from) {
     content_.resize(std::max(content_.size(), position + from.size()));
     std::ranges::copy(from, content_.begin() + static_cast<std::ptrdiff_t>(position));
 }
+
+void TBlob::SetSize(std::size_t size) { content_.resize(size); }
 
 void TBlob::Truncate(std::size_t size) {
     if (size >= content_.size()) return;
@@ -43,33 +49,113 @@ void TBlob::SetAsBytes(std::span<const std::byte> bytes) {
     Write(0, bytes);
 }
 
-std::string TBlob::GetAsString() {
-    const Bytes bytes = GetAsBytes();
-    return isUnicode_ ? EncodeUtf8(WideTextOf(AsText(bytes))) : std::string(AsText(bytes));
-}
+std::string TBlob::GetAsString() { return isUnicode_ ? EncodeUtf8(GetAsWideString()) : std::string(AsText(GetAsBytes())); }
 
 void TBlob::SetAsString(std::string_view text) {
     if (!isUnicode_) return SetAsBytes(AsBytes(text));
-    const std::u16string wide = DecodeUtf8(text);
-    SetAsBytes(std::as_bytes(std::span(wide)));
+    SetAsWideString(DecodeUtf8(text));
+}
+
+std::u16string TBlob::GetAsWideString() {
+    auto bytes = GetAsBytes();
+    if (!isUnicode_) return DecodeUtf8(AsText(bytes));
+    bytes.resize((bytes.size() + 1) / 2 * 2);
+    return WideTextOf(AsText(bytes));
+}
+
+void TBlob::SetAsWideString(std::u16string_view text) {
+    if (!isUnicode_) return SetAsString(EncodeUtf8(text));
+    SetAsBytes(std::as_bytes(std::span(text)));
 }
 
 void TBlob::SetIsUnicode(bool value) {
     if (value == isUnicode_) return;
     const std::string text = GetAsString();
+    SaveToRollback();
     isUnicode_ = value;
     if (!text.empty()) SetAsString(text);
+}
+
+// Streams and copies
+
+namespace {
+
+constexpr std::size_t PieceSize = 65536;
+
+}  // namespace
+
+void TBlob::LoadFromStream(std::istream& stream) {
+    Clear();
+    stream.clear();
+    stream.seekg(0);
+    stream.clear();  // a pipe has no start to go back to
+    Bytes piece(PieceSize);
+    for (std::size_t position = 0; stream.read(reinterpret_cast<char*>(piece.data()), PieceSize) || stream.gcount() > 0;) {
+        const auto count = static_cast<std::size_t>(stream.gcount());
+        Write(position, std::span(piece).first(count));
+        position += count;
+    }
+    if (stream.bad()) throw Exception("The stream cannot be read");
+}
+
+void TBlob::SaveToStream(std::ostream& stream) {
+    Bytes piece(PieceSize);
+    for (std::size_t position = 0, count = 0; (count = Read(position, piece)) > 0; position += count) {
+        stream.write(reinterpret_cast<const char*>(piece.data()), static_cast<std::streamsize>(count));
+    }
+    if (!stream) throw Exception("The stream cannot be written");
+}
+
+void TBlob::Assign(TBlob& source) {
+    if (&source == this) return;
+    Clear();
+    SetIsUnicode(source.IsUnicode());
+    if (!source.IsNull()) SetAsBytes(source.GetAsBytes());
+}
+
+Ref<TBlob> TBlob::Clone(bool fromRollback, bool cloneData) {
+    auto clone = CreateEmpty();
+    if (!fromRollback) {
+        if (cloneData) clone->Assign(*this);
+        return clone;
+    }
+    const bool before = usesRollback_;
+    SetUseRollback(true);
+    try {
+        clone->Assign(*this);
+    } catch (...) {
+        SetUseRollback(before);
+        throw;
+    }
+    SetUseRollback(before);
+    return clone;
 }
 
 // Rollback
 
 void TBlob::SaveToRollback() {
-    if (rollbackEnabled_ && !rollback_) rollback_.emplace(content_, isNull_);
+    if (rollbackEnabled_ && !rollback_) rollback_.emplace(content_, isNull_, isUnicode_);
+}
+
+void TBlob::SwapRollback() {
+    std::swap(content_, rollback_->Content);
+    std::swap(isNull_, rollback_->IsNull);
+    std::swap(isUnicode_, rollback_->IsUnicode);
+}
+
+void TBlob::SetUseRollback(bool value) {
+    if (value == usesRollback_ || !rollback_) return;
+    SwapRollback();
+    usesRollback_ = value;
+}
+
+void TBlob::Commit() {
+    SetUseRollback(false);
+    rollback_.reset();
 }
 
 void TBlob::Cancel() {
-    if (!rollback_) return;
-    content_ = std::move(rollback_->Content);
-    isNull_ = rollback_->IsNull;
+    SetUseRollback(true);
+    usesRollback_ = false;
     rollback_.reset();
 }

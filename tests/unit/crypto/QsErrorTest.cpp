@@ -4,6 +4,7 @@
 
 TEST(QsError, TextIsThatOfTheCodeAndNeverFormatted) {
     EXPECT_STREQ(EQsError(TQsErrorCode::seSuccess).what(), "");
+    EXPECT_STREQ(EQsError(TQsErrorCode::seClientE_OutOfRange).what(), "Client kex \"e\" is out of range");
     EXPECT_STREQ(EQsError(TQsErrorCode::seBadKeyData).what(), "Could not import key from the data: %s");
     EXPECT_STREQ(EQsError(TQsErrorCode::seAuthenticationFailed).what(), "Authentication failed ");
     EXPECT_STREQ(EQsError(TQsErrorCode::seConnectionClosedWithMessage).what(),

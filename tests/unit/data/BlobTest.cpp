@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <sstream>
 
 namespace {
 
@@ -61,8 +62,50 @@ TEST(Blob, UnicodeText) {
     blob.SetIsUnicode(true);
     EXPECT_EQ(blob.GetSize(), 8U);
     EXPECT_EQ(blob.GetAsString(), "é€😀");
+    EXPECT_EQ(blob.GetAsWideString(), u"é€😀");
     blob.SetIsUnicode(false);
     EXPECT_EQ(Text(blob), "é€😀");
+    EXPECT_EQ(blob.GetAsWideString(), u"é€😀");
+}
+
+TEST(Blob, ShowsWhatItWas) {
+    TBlob blob;
+    blob.SetAsString("before");
+    EXPECT_FALSE(blob.HasRollback());
+    blob.SetUseRollback(true);
+    EXPECT_FALSE(blob.GetUseRollback());
+
+    blob.EnableRollback();
+    blob.SetIsUnicode(true);
+    blob.SetAsString("after");
+    EXPECT_TRUE(blob.HasRollback());
+    EXPECT_EQ(blob.Clone(true)->GetAsString(), "before");
+    EXPECT_EQ(blob.Clone()->GetAsString(), "after");
+    EXPECT_TRUE(blob.Clone(false, false)->IsNull());
+    blob.SetUseRollback(true);
+    EXPECT_EQ(Text(blob), "before");
+    blob.SetUseRollback(false);
+    EXPECT_EQ(blob.GetAsString(), "after");
+
+    blob.Cancel();  // brings the kind of text back, too
+    EXPECT_EQ(Text(blob), "before");
+    EXPECT_FALSE(blob.IsUnicode() || blob.HasRollback());
+}
+
+TEST(Blob, CopiesFromAndToStreams) {
+    const std::string text = std::string(70'000, 'x') + "end";
+    std::stringstream in(text), out, empty;
+    TBlob blob;
+    in.seekg(5);
+    blob.LoadFromStream(in);
+    blob.SaveToStream(out);
+    EXPECT_EQ(out.str(), text);
+    blob.SetSize(70'004);
+    EXPECT_EQ(Text(blob), text + '\0');
+    blob.SetSize(1);
+    EXPECT_EQ(Text(blob), "x");
+    blob.LoadFromStream(empty);
+    EXPECT_TRUE(blob.IsNull());
 }
 
 }  // namespace
