@@ -29,11 +29,25 @@ public:
     std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records
 
+    // Whether fields can only be read that no change is written for. SetFieldsReadOnly tells them so; `written` are the fields of
+    // the updating table, see KeyFields.h.
+    bool ReadOnlyFields = false;
+    void SetFieldsReadOnly(const TFieldList& written) const;
+
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
 
     virtual TVkCommand& GetCommand() = 0;
+    // Another set on the same connection. Its fields are read and written as those of this one.
+    virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;
+
     using TMemData::GetSortOptions;
+    using TMemData::FieldChanged;
+    using TMemData::PutDataFromVariant;
+    using TMemData::ReadBlob;
+    using TMemData::ReadFilterValue;
+    using TMemData::ReadValue;
+    using TMemData::StoreBlob;
 
     // The statement has rows, as the server described them.
     virtual bool ReturnsRows() const = 0;

@@ -4,7 +4,12 @@
 #include <iterator>
 #include <utility>
 
+#include "runtime/OnFailure.h"
+#include "runtime/Text.h"
+
 namespace {
+
+constexpr std::size_t MaxRecordsAtOnce = 5000;  // a statement takes 65535 values
 
 bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
 
@@ -15,29 +20,46 @@ Cell CopyCell(const Cell& from, Arena& memory) {
     return cell;
 }
 
+TFieldList GetColumns(const TFieldDescs& fields) {
+    TFieldList columns;
+    for (const auto& field : fields) {
+        if (!field->ParentField) columns.push_back(field.get());
+    }
+    return columns;
+}
+
 }  // namespace
 
 TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
-    : records_(std::move(query)), info_(info), query_(records_->GetCommand(), info) {
-    records_->FetchAll = true;
+    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(query_->GetCommand(), info) {}
+
+TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
+
+void TSmartFetch::Run(const TGeneratedSql& sql) {
+    sql.SetTo(reader_->GetCommand());
+    reader_->Execute();
 }
 
-void TSmartFetch::Run(const TGeneratedSql& sql) const {
-    sql.SetTo(records_->GetCommand());
-    records_->Execute();
+// The result has the values of these fields, as they were when the set was opened.
+void TSmartFetch::CheckFields(const TFieldList& fields) const {
+    const auto isSame = [](const TFieldDesc* a, const TFieldDesc* b) {
+        return a->DataType == b->DataType && a->SubDataType == b->SubDataType && a->Length == b->Length && a->Scale == b->Scale;
+    };
+    if (std::ranges::equal(GetColumns(reader_->Fields()), fields, isSame)) return;
+    throw ESmartFetchError("Fields of received result set do not correspond to fields of source dataset");
 }
 
 // Opening
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
-    Run(query_.SelectNothing());
-    storage_ = records_->GetStorage();  // which has the fields, and will have the records
-    for (const auto& field : Fields()) {
-        if (!field->ParentField) all_.push_back(field.get());
-    }
-    keyFields_ = FindUpdatingTable(*records_, query_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
-    const bool areExact = std::ranges::all_of(keyFields_, [this](const auto* field) { return records_->HasExactValue(*field); });
+    subquery_.SelectNothing().SetTo(query_->GetCommand());
+    query_->Execute();
+    TGeneratedSql{subquery_.GetText(), subquery_.GetParams()}.SetTo(query_->GetCommand());
+    storage_ = query_->GetStorage();  // which has the fields, and will have the records
+    all_ = GetColumns(Fields());
+    keyFields_ = FindUpdatingTable(*query_, subquery_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    const bool areExact = std::ranges::all_of(keyFields_, [this](const auto* field) { return query_->HasExactValue(*field); });
     if (keyFields_.empty() || !areExact) throw ESmartFetchError("Key fields not found");
 
     firstFields_ = keyFields_;
@@ -45,25 +67,45 @@ void TSmartFetch::InternalOpen() {
         if (!Contains(firstFields_, *field)) firstFields_.push_back(field);
     }
     ReadKeys();
+    storage_->Partial = this;
 }
 
 void TSmartFetch::ReadKeys() {
-    Run(query_.Select(Fields(), firstFields_));
+    const auto own = OnGetKeyOnlySQL ? OnGetKeyOnlySQL() : std::string();
+    Run(own.empty() ? subquery_.Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_.GetParams()});
+    if (!own.empty()) FindFirstFields();
+    CheckFields(firstFields_);
+    for (const auto& field : Fields()) {
+        const auto* column = field.get();
+        while (column->ParentField) column = column->ParentField;
+        isFirst_.push_back(Contains(firstFields_, *column));
+    }
     // Members follow their field, here and there.
     std::vector<int> places;
     std::size_t next = 0;
-    for (const auto& field : records_->Fields()) {
+    for (const auto& field : reader_->Fields()) {
         places.push_back(field->ParentField ? places.back() + 1 : firstFields_[next++]->FieldNo - 1);
     }
-    for (const auto* row : records_->GetStorage()->Items) {
+    for (const auto* row : reader_->GetStorage()->Items) {
         auto* item = storage_->AppendItem();
         for (std::size_t i = 0; i < places.size(); ++i) item->Cells()[places[i]] = CopyCell(row->Cells()[i], storage_->Memory);
         indexes_[item] = items_.size();
         items_.push_back(item);
     }
-    isFetched_.assign(items_.size(), false);
-    records_->Close();
-    storage_->Partial = this;
+    states_.assign(items_.size(), State::Key);
+    reader_->Close();
+}
+
+// Those that the program's own statement has read.
+void TSmartFetch::FindFirstFields() {
+    firstFields_.clear();
+    for (const auto* column : GetColumns(reader_->Fields())) {
+        const auto* field = Fields().FindField(column->Name);
+        if (!field || field->ParentField) throw ESmartFetchError("Key fields not found");
+        firstFields_.push_back(field);
+    }
+    const bool hasKeys = std::ranges::all_of(keyFields_, [this](const auto* field) { return Contains(firstFields_, *field); });
+    if (!hasKeys) throw ESmartFetchError("Key fields not found");
 }
 
 void TSmartFetch::InitData() {
@@ -73,25 +115,14 @@ void TSmartFetch::InitData() {
 
 void TSmartFetch::InternalClose() {
     for (auto* fields : {&all_, &keyFields_, &firstFields_}) fields->clear();
+    isFirst_.clear();
     items_.clear();
     indexes_.clear();
-    isFetched_.clear();
+    states_.clear();
     live_.clear();
     gone_.clear();
-    records_->Close();
-}
-
-bool TSmartFetch::IsFirst(const TFieldDesc& field) const {
-    const auto* column = &field;
-    while (column->ParentField) column = column->ParentField;
-    return Contains(firstFields_, *column);
-}
-
-// Sorting
-
-int TSmartFetch::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
-                                           TCompareOptions options) const {
-    return records_->InternalCompareFieldValue(a, aType, b, bType, options);
+    query_->Close();
+    reader_->Close();
 }
 
 void TSmartFetch::InitSortColumn(TSortColumn& column) const {
@@ -107,47 +138,23 @@ void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool is
     isToStay ? ReadRecord(record) : CheckRecordFetched(record);
 }
 
-Variant TSmartFetch::ReadValue(const TFieldDesc& field, const Item& record) const {
-    GetCell(field, record);
-    return records_->GetFieldAsVariant(field, record);
-}
-
-Variant TSmartFetch::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
-    GetCell(field, record);
-    return records_->GetFilterValue(field, record);
-}
-
-void TSmartFetch::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    records_->PutFieldAsVariant(field, record, value, noRounding);
-}
-
-Ref<TBlob> TSmartFetch::ReadBlob(const TFieldDesc& field, const Item& record) const {
-    GetCell(field, record);
-    return records_->GetBlob(field, record);
-}
-
-void TSmartFetch::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
-    records_->SetBlob(field, record, blob);
-}
-
-void TSmartFetch::CheckRecordFetched(const Item& record) const {
+void TSmartFetch::CheckRecordFetched(const Item& record) {
     const auto found = indexes_.find(&record);
-    const bool isComplete = found == indexes_.end() || isFetched_[found->second];  // a copy has what it was given
+    const bool isComplete = found == indexes_.end() || states_[found->second] != State::Key;  // a copy has what it was given
     if (isComplete) return;
     ReadGroup(GetGroup(found->second));
-    if (!isFetched_[found->second]) throw ESmartFetchError("Record is not found");
+    if (states_[found->second] == State::Key) throw ESmartFetchError("Record is not found");
 }
 
-// New records may be made of a copy. They outlast the group, so the texts get memory of their own.
 void TSmartFetch::ReadRecord(const Item& record) {
     CheckRecordFetched(record);
     const auto found = indexes_.find(&record);
-    if (found == indexes_.end()) return;
+    if (found == indexes_.end() || std::exchange(states_[found->second], State::Kept) == State::Kept) return;
     auto* cells = items_[found->second]->Cells();
     for (const auto& field : Fields()) {
         auto& cell = cells[field->FieldNo - 1];
-        if (!IsFirst(*field) && !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared)
-            storage_->SetText(cell, cell.Text());
+        const bool isText = !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared;
+        if (!IsFirst(*field) && isText) storage_->SetText(cell, cell.Text());
     }
 }
 
@@ -155,37 +162,79 @@ void TSmartFetch::ReadRecord(const Item& record) {
 std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
     std::vector<std::size_t> group;
     const auto size = static_cast<std::size_t>(std::max(FetchRows, 1));
-    const auto take = [&](std::size_t i) {
-        if (items_[i]) group.push_back(i);
-    };
-    for (auto i = index; i < items_.size() && group.size() < size && !isFetched_[i]; ++i) take(i);
-    for (auto i = index; i > 0 && group.size() < size && !isFetched_[i - 1]; --i) take(i - 1);
+    const auto isMissing = [this](std::size_t i) { return states_[i] == State::Key; };
+    for (auto i = index; i < items_.size() && group.size() < size && isMissing(i); ++i) group.push_back(i);
+    for (auto i = index; i > 0 && group.size() < size && isMissing(i - 1); --i) group.push_back(i - 1);
     return group;
 }
 
-void TSmartFetch::ReadGroup(const std::vector<std::size_t>& group) const {
-    auto sql = query_.Select(Fields(), all_);
-    std::string conditions;
-    for (const auto index : group) {
-        conditions.append(conditions.empty() ? "(" : " OR (");
-        conditions += GetConditions(sql, *records_, keyFields_, *items_[index], &TSubquery::GetColumnName) + ")";
+void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
+    const OnFailure tell([this] {
+        if (OnAfterFetchByKey) OnAfterFetchByKey();
+    });
+    if (OnBeforeFetchByKey) OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+    std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
+    bool isFirstPart = true;
+    for (std::size_t start = 0; start < group.size(); start += MaxRecordsAtOnce) {
+        const auto end = std::min(start + MaxRecordsAtOnce, group.size());
+        const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
+        auto sql = subquery_.Select(Fields(), all_);
+        sql.Text += "\nWHERE " + GetCondition(sql, part);
+        Run(sql);
+        CheckFields(all_);
+        if (LiveBlock && std::exchange(isFirstPart, false)) Release();
+        TakeRows(part);
+        reader_->Close();
     }
-    sql.Text += "\nWHERE " + conditions;
-    Run(sql);
-    if (LiveBlock) Release();
-    const auto values = records_->GetStorage();
-    storage_->Sources.push_back(values);
-    for (const auto* row : values->Items) TakeRow(*row, group);
-    records_->Close();
-    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t index) { return !isFetched_[index]; });
+    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t index) { return states_[index] == State::Key; });
+    if (OnAfterFetchByKey) OnAfterFetchByKey();
 }
 
-// Copies of records share the values read last, and changed records need theirs. While there are any, all these values stay.
-void TSmartFetch::Release() const {
-    const auto isChanged = [this](std::size_t index) { return items_[index]->Status != TItemStatus::isUnmodified; };
-    if (HasCopies() || std::ranges::any_of(live_, isChanged)) return;
+// One list of values is found much faster than many conditions.
+std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const {
+    std::string values, others;
+    for (const auto index : group) {
+        const Item& record = *items_[index];
+        const auto& key = *keyFields_.front();
+        if (keyFields_.size() == 1 && !query_->GetNull(key, record)) {
+            AddToList(values, sql.AddMarker("Old_" + GetMarkerName(key), query_->GetFieldAsParam(key, record)));
+        } else {
+            AddToList(others, "(" + GetConditions(sql, *query_, keyFields_, record, &TSubquery::GetColumnName) + ")", " OR ");
+        }
+    }
+    if (values.empty()) return others;
+    return TSubquery::GetColumnName(*keyFields_.front()) + " IN (" + values + ")" + (others.empty() ? "" : " OR ") + others;
+}
+
+int TSmartFetch::CompareKeys(const Item& a, const Item& b) const {
+    for (const auto* field : keyFields_) {
+        if (const int order = query_->CompareRecordFields(a, b, *field, {TCompareOption::coOrdinalCompare}); order != 0) return order;
+    }
+    return 0;
+}
+
+// The group is in the order of its keys.
+void TSmartFetch::TakeRows(const std::vector<std::size_t>& group) {
+    const auto values = reader_->GetStorage();
+    storage_->Sources.push_back(values);
+    for (const auto* row : values->Items) {
+        const auto isBefore = [&](std::size_t index) { return CompareKeys(*items_[index], *row) < 0; };
+        const auto found = std::ranges::partition_point(group, isBefore);
+        const bool isNext = found != group.end() && CompareKeys(*items_[*found], *row) == 0;
+        if (!isNext || states_[*found] != State::Key) throw ESmartFetchError("Several records have the same key fields");
+        auto* cells = items_[*found]->Cells();
+        for (const auto& field : Fields()) {
+            if (!IsFirst(*field)) cells[field->FieldNo - 1] = row->Cells()[field->FieldNo - 1];
+        }
+        states_[*found] = State::Live;
+        live_.push_back(*found);
+    }
+}
+
+void TSmartFetch::Release() {
     for (const auto index : std::exchange(live_, {})) {
-        isFetched_[index] = false;
+        if (states_[index] != State::Live) continue;
+        states_[index] = State::Key;
         for (const auto& field : Fields()) {
             if (!IsFirst(*field)) storage_->Release(items_[index]->Cells()[field->FieldNo - 1]);
         }
@@ -193,30 +242,14 @@ void TSmartFetch::Release() const {
     storage_->Sources.clear();
 }
 
-void TSmartFetch::TakeRow(const Item& row, const std::vector<std::size_t>& group) const {
-    const auto isRow = [&](std::size_t index) {
-        const auto hasValue = [&](const auto* field) {
-            return records_->CompareRecordFields(*items_[index], row, *field, {TCompareOption::coOrdinalCompare}) == 0;
-        };
-        return !isFetched_[index] && std::ranges::all_of(keyFields_, hasValue);
-    };
-    const auto found = std::ranges::find_if(group, isRow);
-    if (found == group.end()) throw ESmartFetchError("Several records have the same key fields");
-    auto* cells = items_[*found]->Cells();
-    for (const auto& field : Fields()) {
-        if (!IsFirst(*field)) storage_->CopyValue(row.Cells()[field->FieldNo - 1], cells[field->FieldNo - 1]);
-    }
-    isFetched_[*found] = true;
-    live_.push_back(*found);
-}
-
 // Removes records that the server has deleted. The current one stays until another is current: moves and changes start from it.
 void TSmartFetch::BeforeMove() {
     std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
+        if (!items_[index]) continue;
         if (items_[index] == GetCurrentItem()) {
             kept = {index};
-        } else if (items_[index]) {
+        } else {
             RemoveRecord(*items_[index]);
         }
     }
@@ -227,6 +260,6 @@ void TSmartFetch::RecordRemoved(const Item& record) {
     const auto found = indexes_.find(&record);
     if (found == indexes_.end()) return;
     items_[found->second] = nullptr;
-    std::erase(live_, found->second);
+    states_[found->second] = State::Kept;
     indexes_.erase(found);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -22,19 +23,30 @@ public:
 class TSmartFetch final : public TMemData, private PartialRecords {
 public:
     TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
-    ~TSmartFetch() override { storage_->Partial = nullptr; }
+    ~TSmartFetch() override;
 
     std::string KeyFields;         // separated by ";"; empty: the primary keys of all tables in the query
-    std::string PrefetchedFields;  // read with the keys. Only key fields and these can be sorted and filtered by
+    std::string PrefetchedFields;  // read with the keys. Only key fields and these can be sorted by
     int FetchRows = 25;            // records that are read together
     bool LiveBlock = true;         // only the records read last keep their fields; others are read again when needed
 
-    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
-                                  TCompareOptions options) const override;
+    // A statement of the program's own that reads the key fields of all records, and any others. Empty: the usual one.
+    std::function<std::string()> OnGetKeyOnlySQL;
+    // Around each reading of further fields, of so many records at most.
+    std::function<void(const Item& first, int count)> OnBeforeFetchByKey;
+    std::function<void()> OnAfterFetchByKey;
 
-    // To be called before the cells of a record are read directly. Raises "Record is not found" when the server has deleted the
-    // record; the next move then passes over it.
-    void CheckRecordFetched(const Item& record) const;
+    // The query, with these records: what writes them back takes it. It is not to be run.
+    TVkRecordSet& GetQuery() const { return *query_; }
+
+    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                  TCompareOptions options) const override {
+        return query_->InternalCompareFieldValue(a, aType, b, bType, options);
+    }
+
+    // Reads the record, unless that has been done. Raises "Record is not found" when the server has deleted it; the next move
+    // then passes over it.
+    void CheckRecordFetched(const Item& record);
 
 private:
     void InternalOpen() override;
@@ -43,33 +55,53 @@ private:
 
     void BeforeMove() override;
     void RecordRemoved(const Item& record) override;
+    void InitSortColumn(TSortColumn& column) const override;
+    TCompareOptions GetSortOptions(const TSortColumn& column) const override { return query_->GetSortOptions(column); }
+    void FieldChanged(const TFieldDesc& field, RecBuf& record) const override { query_->FieldChanged(field, record); }
+    void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override {
+        query_->PutDataFromVariant(field, record, value, noRounding);
+    }
+
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override { return query_->ReadValue(field, record); }
+    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override {
+        return query_->ReadFilterValue(field, record);
+    }
+    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override { return query_->ReadBlob(field, record); }
+    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override {
+        query_->StoreBlob(field, record, blob);
+    }
+
     void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
     void ReadRecord(const Item& record) override;
-    // The values are those of records_.
-    Variant ReadValue(const TFieldDesc& field, const Item& record) const override;
-    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override;
-    void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
-    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override;
-    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
-    void InitSortColumn(TSortColumn& column) const override;
-    TCompareOptions GetSortOptions(const TSortColumn& column) const override { return records_->GetSortOptions(column); }
 
-    bool IsFirst(const TFieldDesc& field) const;
-    void Run(const TGeneratedSql& sql) const;
+    bool IsFirst(const TFieldDesc& field) const { return isFirst_[static_cast<std::size_t>(field.FieldNo - 1)]; }
+    void Run(const TGeneratedSql& sql);
+    void CheckFields(const TFieldList& fields) const;
     void ReadKeys();
+    void FindFirstFields();
     std::vector<std::size_t> GetGroup(std::size_t index) const;
-    void ReadGroup(const std::vector<std::size_t>& group) const;
-    void TakeRow(const Item& row, const std::vector<std::size_t>& group) const;
-    void Release() const;
+    void ReadGroup(std::vector<std::size_t> group);
+    std::string GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const;
+    void TakeRows(const std::vector<std::size_t>& group);
+    int CompareKeys(const Item& a, const Item& b) const;
+    void Release();
 
-    const std::unique_ptr<TVkRecordSet> records_;  // runs the statements
+    // Where the values of a record are.
+    enum class State : std::uint8_t {
+        Key,   // only those of the first fields are here
+        Live,  // in the memory of the group that was read last
+        Kept,  // in memory of their own, or gone with the record
+    };
+
+    const std::unique_ptr<TVkRecordSet> query_;   // holds these records, too, and knows their values
+    const std::unique_ptr<TVkRecordSet> reader_;  // runs the statements
     const TSQLInfo& info_;
-    const TSubquery query_;
+    const TSubquery subquery_;
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
+    std::vector<bool> isFirst_;                 // for each field: is it, or its parent, one of them?
     std::vector<Item*> items_;                  // in the order of the query; null where one is gone
     std::unordered_map<const Item*, std::size_t> indexes_;
-
-    mutable std::vector<std::size_t> live_;  // records that have all their fields now
-    mutable std::vector<bool> isFetched_;
-    mutable std::vector<std::size_t> gone_;  // records to be removed
+    std::vector<State> states_;
+    std::vector<std::size_t> live_;
+    std::vector<std::size_t> gone_;  // records to be removed
 };

@@ -118,6 +118,18 @@ void TMemData::SetNear(const Item& item) {
     position_ = std::min(static_cast<int>(view_->IndexFor(item)), Count() - 1);
 }
 
+TMemData::Place TMemData::GetPlace() const {
+    const auto* item = Here();
+    return {item, item ? item->Life : std::uint16_t{0}, !item && position_ >= 0};
+}
+
+void TMemData::SetPlace(const Place& place) {
+    if (place.Record && place.Record->Life != place.Life) return;
+    if (place.Record) return SetNear(*place.Record);
+    applied_ = nullptr;
+    position_ = place.IsAtEnd ? Count() : -1;
+}
+
 // Bookmarks
 
 TBookmark TMemData::GetBookmark() const {

@@ -132,6 +132,7 @@ public:
     // Closing the owner closes this set, too. When there is a function for that, it is called first.
     void ShareData(TMemData& source);
     std::function<void()> OnCloseWithSource;
+    std::function<void()> OnSyncRecords;  // another set has changed the records that this one shares
 
     // The set that the records belong to: this one, unless it shares those of another.
     TMemData& GetOwner() const override;
@@ -186,6 +187,13 @@ private:
     const Item* Here() const;          // the current record, without arranging anything
     void SetToItem(const Item& item);  // also when it is not shown
     void SetNear(const Item& item);    // or to the next one then, or the last
+    struct Place {
+        const Item* Record;
+        std::uint16_t Life;  // of the record
+        bool IsAtEnd;
+    };
+    Place GetPlace() const;
+    void SetPlace(const Place& place);  // or near it, when the record is gone
     int PositionOf(const TBookmark& bookmark) const;
     std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text) const;
 
@@ -196,8 +204,10 @@ private:
     void Calculate(Item& item) const;
     void Recalculate(Item& item) const;
     bool KeepsChanges(const Item* item = nullptr) const;
-    bool WriteThrough(TUpdateRecKind kind, RecBuf& record) const;
+    bool WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item);
+    void CallAt(TMemData& set, const Item* item, const std::function<void()>& call);
     void TellOthers(Item& item) const;
+    void Changed();  // at the end of all that changes records
     void Finish(const std::vector<Item*>& changes);
     void Revert(const std::function<bool(const Item&)>& isWanted);
     TUpdateRecAction ApplyUpdate(std::size_t first, std::size_t index);

@@ -155,17 +155,43 @@ bool TMemData::KeepsChanges(const Item* item) const {
 
 // Tells whether somebody may have changed the record. What has been written is stored here at once, before anything else is
 // asked.
-bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record) const {
-    const auto write = OnChangeRecord ? OnChangeRecord : GetOwner().OnChangeRecord;
+bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item) {
+    auto& writer = OnChangeRecord ? *this : GetOwner();
+    const auto write = writer.OnChangeRecord;
     if (cachedUpdates_ || !write) return false;
-    write(kind, record);
+    CallAt(writer, item, [&] { write(kind, record); });
     return true;
+}
+
+// Calls a function of this set, or of one that shares the records. Meanwhile the record is the current one there.
+void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void()>& call) {
+    if (!item || set.Here() == item) return call();
+    const auto records = storage_;
+    const auto place = set.GetPlace();
+    set.SetToItem(*item);
+    try {
+        call();
+    } catch (...) {
+        if (set.storage_ == records) set.SetPlace(place);
+        throw;
+    }
+    if (set.storage_ == records) set.SetPlace(place);
 }
 
 // Those that share the records. This one knows.
 void TMemData::TellOthers(Item& item) const {
     for (auto* set : storage_->Sets) {
         if (set != this) set->view_->Changed(item);
+    }
+}
+
+void TMemData::Changed() {
+    Arrange();
+    const auto records = storage_;
+    const auto sets = records->Sets;
+    for (auto* set : sets) {
+        const bool isThere = set != this && std::ranges::find(records->Sets, set) != records->Sets.end();
+        if (const auto tell = isThere ? set->OnSyncRecords : nullptr) tell();
     }
 }
 
@@ -187,7 +213,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool keeps = KeepsChanges();
     const auto status = keeps ? isAppended : isUnmodified;
     const bool isShown = view.Accepts(record, status);
-    const bool isWritten = !keeps && WriteThrough(ukInsert, record);
+    const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
     VK_ASSERT(storage_ == records, "The records were closed", "MemData");
 
     std::size_t index = records->Known;
@@ -204,7 +230,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     view.Place(item, isShown);
     if (isShown) SetToItem(item);
     if (isWritten) Recalculate(item);
-    Arrange();
+    Changed();
 }
 
 void TMemData::AppendRecord(RecBuf& record) {
@@ -226,7 +252,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     held.Check(storage_);
     const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };
     const bool isShown = view.Accepts(record, newStatus());
-    const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record);
+    const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
     held.Check(storage_);
 
     const bool isLast = position_ + 1 == Count();
@@ -241,7 +267,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     view.Place(item, isShown);
     if (isWritten) Recalculate(item);
     if (IsForwardOnly() && isLast && GetCurrentItem() != &item) GetNextRecord();
-    Arrange();
+    Changed();
 }
 
 void TMemData::DeleteRecord() {
@@ -257,7 +283,7 @@ void TMemData::DeleteRecord() {
     held.Check(storage_);
     if (!KeepsChanges(&item)) {
         RecBuf record(records, item);
-        WriteThrough(ukDelete, record);
+        WriteThrough(ukDelete, record, &item);
         held.Check(storage_);
     }
     const bool isLast = position_ + 1 == Count();
@@ -275,7 +301,7 @@ void TMemData::DeleteRecord() {
         view.Place(item, isShown);
     }
     if (IsForwardOnly() && isLast) GetNextRecord();
-    Arrange();
+    Changed();
 }
 
 void TMemData::RemoveRecord(Item& item) {
@@ -353,9 +379,7 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     const auto records = storage_;
     if (!cachedUpdates_ && records->Changes.empty()) return;
     VK_ASSERT(!records->IsApplying, "Updates are being applied", "MemData");
-    const auto* former = GetCurrentItem();
-    const auto life = former ? former->Life : 0;
-    const bool wasAtEnd = !former && position_ >= 0;
+    const auto place = GetPlace();
     {
         const Applying applying(records);
         const auto& changes = records->Changes;
@@ -380,14 +404,9 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
         if (storage_ != records) return;
         if (OnApplyDone) OnApplyDone();
     }
-    Arrange();
+    Changed();
     if (storage_ != records) return;
-    if (former && former->Life == life) {
-        SetNear(*former);
-    } else if (!former) {
-        applied_ = nullptr;
-        position_ = wasAtEnd ? Count() : -1;
-    }
+    SetPlace(place);
     if (OnAfterApplyUpdates) OnAfterApplyUpdates();
 }
 
@@ -411,8 +430,10 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     RecBuf newRecord(records, item);
     item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
     try {
-        const auto apply = OnApplyRecord ? OnApplyRecord : GetOwner().OnApplyRecord;
-        if (apply) result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)});
+        auto& writer = OnApplyRecord ? *this : GetOwner();
+        if (const auto apply = writer.OnApplyRecord) {
+            CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)}); });
+        }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && records->Owner) {
             records->Owner->Recalculate(item);
@@ -449,7 +470,7 @@ void TMemData::CommitUpdates() {
         if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
     }
     Finish(applied);
-    Arrange();
+    Changed();
 }
 
 void TMemData::CancelUpdates() {
@@ -474,7 +495,7 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
         if (item->Status != isDeleted) records->CopyRecord(*item->Rollback, *item);
     }
     Finish(changes);
-    Arrange();
+    Changed();
     for (std::size_t i = 0; i < changes.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 
@@ -500,7 +521,7 @@ void TMemData::RestoreUpdates() {
     }
     TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
     Finish(gone);
-    Arrange();
+    Changed();
 }
 
 // The records have no changes any more. Deleted ones are gone.

@@ -6,6 +6,7 @@
 
 #include "access/FieldEncryption.h"
 #include "net/Socket.h"
+#include "pg/LargeObject.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
 #include "runtime/OnFailure.h"
@@ -19,6 +20,16 @@ TPgSQLRecordSet::~TPgSQLRecordSet() {
     } catch (const std::exception&) {
         // A function of the program that was told.
     }
+}
+
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
 }
 
 std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
@@ -60,6 +71,7 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 void TPgSQLRecordSet::InitData() {
     if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
     TVkRecordSet::InitData();
+    largeObjects_.clear();
     if (keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
 }
 
@@ -112,9 +124,11 @@ void TPgSQLRecordSet::Run(int iterations) {
         if (OnAfterOpen) OnAfterOpen(false);
     });
     command_.TellExecuted([=, this] { RunAll(iterations); });
-    if (!FieldEncryption) return;
-    FindEncryptedFields();
-    FieldEncryption->Decrypt(*storage_, 0);
+    if (FieldEncryption) {
+        FindEncryptedFields();
+        FieldEncryption->Decrypt(*storage_, 0);
+    }
+    if (FetchLargeObjects) ReadLargeObjects(0);
 }
 
 void TPgSQLRecordSet::AfterOpen() {
@@ -157,7 +171,8 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal));
+    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal)),
+               [session = connection.GetSession()](TPgSQLReadStream* stream) { delete stream; }};
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -237,6 +252,32 @@ void TPgSQLRecordSet::StartReadAhead() {
     if (count > 0) stream_->StartReading(count);
 }
 
+void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    if (UniDirectional) largeObjects_.clear();
+    auto& connection = command_.GetConnection();
+    auto& transaction = connection.GetInternalTransaction();
+    bool isOwnTransaction = false;
+    const OnFailure undo([&] {
+        if (isOwnTransaction) transaction.Rollback();
+    });
+    for (const auto& field : Fields()) {
+        if (field->DataType != dtPgLargeObject) continue;
+        for (auto i = first; i < storage_->Items.size(); ++i) {
+            const auto& cell = storage_->Items[i]->Cells()[field->FieldNo - 1];
+            const auto oid = static_cast<std::uint32_t>(cell.Integer);
+            if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
+            if (!transaction.GetInTransaction() && connection.AutoCommit) {
+                transaction.StartTransaction();
+                isOwnTransaction = true;
+            }
+            const auto object = New<TPgSQLLargeObject>(connection, oid);
+            object->ReadBlob();
+            largeObjects_[oid] = object;
+        }
+    }
+    if (isOwnTransaction) transaction.Commit();
+}
+
 void TPgSQLRecordSet::HandleFetchError() {
     try {
         throw;
@@ -269,6 +310,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
+        if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
         if (stream_ == stream) storage_->Items.resize(before);  // what was there stays readable
         ClosePortal();

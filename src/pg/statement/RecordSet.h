@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "access/RecordSet.h"
@@ -40,11 +41,15 @@ public:
     // does when rows are read in blocks without a transaction.
     bool WithHold = false;
 
+    // Reads the content of large objects together with their rows. Otherwise it is read when somebody asks, in a transaction.
+    bool FetchLargeObjects = false;
+
     // Results of the same statement have the same fields, which nobody may change then. Nor do the fields know which tables they
     // come from: another session may have replaced the tables.
     bool SharesFields = false;
 
     TPgSQLCommand& GetCommand() override { return command_; }
+    std::unique_ptr<TVkRecordSet> Clone() const override;
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
@@ -112,6 +117,7 @@ private:
     void ClosePortal();
     std::set<std::uint32_t> GetFieldTables() const;
     void FindEncryptedFields();
+    void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
     std::shared_ptr<TPgSQLReadStream> stream_;            // of a result that is read in blocks, as long as it may have more rows
@@ -120,6 +126,7 @@ private:
     RowLayout layout_;                                    // of the last result, when SharesFields
     mutable std::weak_ptr<RecordStorage> mappedRecords_;  // for which mappings_ were made
     mutable std::vector<std::unique_ptr<MappedColumn>> mappings_;
+    std::unordered_map<std::uint32_t, Ref<TBlob>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

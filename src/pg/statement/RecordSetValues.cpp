@@ -60,7 +60,7 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull || FindMapping(field)) return ReadValue(field, record);
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
@@ -73,7 +73,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
 }
 
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
@@ -81,7 +81,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -93,8 +93,9 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
     const auto& cell = GetCell(field, record);
-    const auto oid = cell.IsNull ? 0 : cell.Integer;
-    return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
+    const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
+    const auto read = largeObjects_.find(oid);
+    return read != largeObjects_.end() ? read->second : New<TPgSQLLargeObject>(command_.GetConnection(), oid);
 }
 
 void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
@@ -105,7 +106,7 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
 // Values for statements
 
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
