@@ -4,11 +4,30 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "access/Params.h"
+#include "sql/SqlInfo.h"
 #include "sql/StatementType.h"
 
 class TVkConnection;
+class TVkCommand;
+
+// Whether the markers of a new text make the parameters. When it is switched on, those of the present text do. Otherwise they
+// take the parameters that are there, by their names.
+class TAutoCreateParams {
+public:
+    explicit TAutoCreateParams(TVkCommand& command) : command_(command) {}
+    TAutoCreateParams(const TAutoCreateParams&) = delete;
+
+    operator bool() const { return value_; }
+    TAutoCreateParams& operator=(bool value);
+    void Restore(bool value) { value_ = value; }  // leaves the parameters alone
+
+private:
+    TVkCommand& command_;
+    bool value_ = true;
+};
 
 // An SQL statement with its parameters. The provider reads the text, prepares and executes.
 class TVkCommand {
@@ -16,8 +35,8 @@ public:
     virtual ~TVkCommand() = default;
 
     TParamDescs Params;
-    int CommandTimeout = 0;        // seconds; 0 waits without limit
-    bool AutoCreateParams = true;  // the markers of a new text make the parameters
+    int CommandTimeout = 0;  // seconds; 0 waits without limit
+    TAutoCreateParams AutoCreateParams{*this};
 
     std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
 
@@ -25,6 +44,7 @@ public:
     virtual void SetSQL(std::string_view text) = 0;
     const std::string& GetUserSQL() const { return userSQL_; }
     virtual TParsedSQLType GetSQLType() const = 0;
+    virtual const TSQLInfo& GetSQLInfo() const = 0;  // how its text is read
 
     // Data manipulation, which may run as a batch.
     virtual bool IsDML() const = 0;
@@ -48,3 +68,9 @@ protected:
     bool prepared_ = false;
     std::int64_t rowsAffected_ = 0;
 };
+
+inline TAutoCreateParams& TAutoCreateParams::operator=(bool value) {
+    const bool isNew = !std::exchange(value_, value) && value;
+    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
+    return *this;
+}

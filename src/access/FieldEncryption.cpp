@@ -21,7 +21,7 @@ void TFieldEncryption::Decrypt(RecordStorage& records, std::size_t first) const 
         for (std::size_t i = first; i < records.Items.size(); ++i) {
             auto& cell = records.Items[i]->Cells()[field->FieldNo - 1];
             if (cell.IsNull || cell.Length == 0) continue;
-            const auto decrypted = encryptor_.DecryptValue(cell.Text(), field->DataType);
+            const auto decrypted = encryptor_.DecryptValue(cell.Text(), field->Stored().DataType);
             if (decrypted.Type == TVkDecryptedDataType::ddtDecrypted) cell.SetSlice(records.Memory.Copy(decrypted.Value));
             if (decrypted.Type == TVkDecryptedDataType::ddtError) cell.SetNull();
         }
@@ -31,5 +31,5 @@ void TFieldEncryption::Decrypt(RecordStorage& records, std::size_t first) const 
 Variant TFieldEncryption::Encrypt(const TFieldDesc& field, const Item& record) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     if (cell.IsNull) return Variant::NullValue();
-    return encryptor_.EncryptValue(cell.Text(), field.DataType);
+    return encryptor_.EncryptValue(cell.Text(), field.Stored().DataType);
 }

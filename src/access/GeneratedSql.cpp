@@ -14,7 +14,7 @@ std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
 }
 
 void TGeneratedSql::SetTo(TVkCommand& command) const {
-    command.AutoCreateParams = true;
+    command.AutoCreateParams.Restore(true);
     command.SetSQL(Text);
     auto rest = Params;
     for (const auto& param : command.Params) {
@@ -49,10 +49,11 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
 }
 
 TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(info), text_(command.GetUserSQL()) {
+    if (Trim(text_).empty()) throw Exception("No SQL statement provided");
     const auto type = command.GetSQLType();
     const bool isSelect = type == TParsedSQLType::qtSelect || type == TParsedSQLType::qtSelectProc;
     if (!isSelect) throw Exception("Only SELECT statement is allowed");
-    TSQLParser lexer(text_, info.Lexer());
+    TSQLParser lexer(text_, command.GetSQLInfo().Lexer());
     if (lexer.ToLexem(sySemicolon, true) != lkEnd) text_.resize(static_cast<std::size_t>(lexer.LexemPos()));
     for (const auto& param : command.Params) params_.push_back(*param);
 }

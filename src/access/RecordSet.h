@@ -60,9 +60,10 @@ public:
 
     // For statements that are made from records: SqlGenerator.h.
 
-    // Asks the server where the fields of a query come from, and sets their ActualName, ReadOnly, Required and AutoIncrement.
-    // The fields are those of this record set; the query may be another text with the same result.
-    virtual TFieldOrigins DescribeFieldOrigins(std::string_view query) = 0;
+    // Asks the server where the fields come from, and sets their ActualName, ReadOnly, Required and AutoIncrement. The answer
+    // stays with the records, for all sets that show them. A query is given when another text than its own has run, with the
+    // same result.
+    virtual const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) = 0;
     // The exact value of the field, in a form that a parameter takes.
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.

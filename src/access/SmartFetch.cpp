@@ -42,8 +42,9 @@ void TSmartFetch::Run(const TGeneratedSql& sql) {
 
 // The result has the values of these fields, as they were when the set was opened.
 void TSmartFetch::CheckFields(const TFieldList& fields) const {
-    const auto isSame = [](const TFieldDesc* a, const TFieldDesc* b) {
-        return a->DataType == b->DataType && a->SubDataType == b->SubDataType && a->Length == b->Length && a->Scale == b->Scale;
+    const auto isSame = [](const TFieldDesc* one, const TFieldDesc* other) {
+        const auto &a = one->Stored(), &b = other->Stored();
+        return a.DataType == b.DataType && a.SubDataType == b.SubDataType && a.Length == b.Length && a.Scale == b.Scale;
     };
     if (std::ranges::equal(GetColumns(reader_->Fields()), fields, isSame)) return;
     throw ESmartFetchError("Fields of received result set do not correspond to fields of source dataset");
@@ -177,7 +178,8 @@ void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
     bool isFirstPart = true;
     for (std::size_t start = 0; start < group.size(); start += MaxRecordsAtOnce) {
         const auto end = std::min(start + MaxRecordsAtOnce, group.size());
-        const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
+        const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
+                               group.begin() + static_cast<std::ptrdiff_t>(end));
         auto sql = subquery_.Select(Fields(), all_);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
@@ -208,7 +210,8 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
 
 int TSmartFetch::CompareKeys(const Item& a, const Item& b) const {
     for (const auto* field : keyFields_) {
-        if (const int order = query_->CompareRecordFields(a, b, *field, {TCompareOption::coOrdinalCompare}); order != 0) return order;
+        if (const int order = query_->CompareRecordFields(a, b, *field, {TCompareOption::coOrdinalCompare}); order != 0)
+            return order;
     }
     return 0;
 }

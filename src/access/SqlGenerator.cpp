@@ -5,11 +5,17 @@
 
 namespace {
 
-bool HasSameValue(const TFieldDesc& field, const Item& one, const Item& other) {
-    const auto &a = one.Cells()[field.FieldNo - 1], &b = other.Cells()[field.FieldNo - 1];
+bool IsSame(const Cell& a, const Cell& b) {
     if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
     if (a.Kind != b.Kind) return false;
     return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer && a.Length == b.Length;
+}
+
+// Members change with their row, and what is calculated here is no matter of the table.
+bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }
+
+[[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
+    throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
 
 }  // namespace
@@ -21,13 +27,24 @@ void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
 
 const TUpdatingTable& TSQLGenerator::GetUpdatingTable() {
     if (described_.lock() != records_.GetStorage()) {
-        table_ = FindUpdatingTable(records_, records_.GetCommand().GetUserSQL(), info_, options_);
+        table_ = FindUpdatingTable(records_, {}, info_, options_);
         described_ = records_.GetStorage();
     }
     return table_;
 }
 
+const TUpdatingTable& TSQLGenerator::NeedUpdatingTable() {
+    const auto& table = GetUpdatingTable();
+    if (table.Name.empty()) throw Exception("The query has no fields of a table that its records could be written to");
+    return table;
+}
+
 // Parts
+
+std::string TSQLGenerator::GetTableName(const TUpdatingTable& table, bool isRead) const {
+    const std::string name = table.Schema.empty() ? table.Name : table.Schema + "." + table.Name;
+    return (table.IsOnly && isRead ? "ONLY " : "") + GetTableName(name);
+}
 
 std::string TSQLGenerator::GetColumnName(const TFieldDesc& field) const {
     return QuoteNames ? info_.Quote(field.ActualName) : info_.QuoteIfNeeded(field.ActualName);
@@ -35,14 +52,49 @@ std::string TSQLGenerator::GetColumnName(const TFieldDesc& field) const {
 
 std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
     auto value = field.Encryption ? field.Encryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
-    return sql.AddMarker(GetMarkerName(field), std::move(value));
+    return sql.AddMarker(GetPrefix() + GetMarkerName(field), std::move(value));
+}
+
+// Empty when the values of the field cannot be compared.
+std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
+    if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
+    const auto& origin = records_.DescribeFieldOrigins().Fields[static_cast<std::size_t>(field.FieldNo - 1)];
+    const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
+    if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
+    const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
+    return origin.Comparison.GetCondition(GetColumnName(field), marker);
 }
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
-    const auto& table = GetUpdatingTable();
-    if (table.KeyFields.empty() && table.LacksKey) throw Exception("Key fields not found");
-    const auto& fields = table.KeyFields.empty() ? table.Fields : table.KeyFields;
-    return GetConditions(sql, records_, fields, record, [this](const TFieldDesc& field) { return GetColumnName(field); });
+    const auto& table = NeedUpdatingTable();
+    const auto& origins = records_.DescribeFieldOrigins().Fields;
+    const auto originOf = [&](const auto* field) -> auto& { return origins[static_cast<std::size_t>(field->FieldNo - 1)]; };
+    const auto findsOne = [&](const auto* field) { return originOf(field).Comparison.Finds == TFieldComparison::Same; };
+    const bool isKeyEnough = !table.KeyFields.empty() && table.HasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
+    const bool isGiven = !table.KeyFields.empty() && !originOf(table.KeyFields.front()).IsKey;
+    const auto& fields = isKeyEnough || isGiven ? table.KeyFields : table.Fields;
+    if (table.LacksKey) throw Exception("Key fields not found");
+    // Some rows of an outer join have no record of this table.
+    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
+    const bool isMissing =
+        std::ranges::any_of(fields, [&](const auto* field) { return originOf(field).IsNotNull && isNull(field); });
+    if (isMissing || (table.MayLackRecords && std::ranges::all_of(fields, isNull))) {
+        throw Exception("The table " + table.Name + " has no such record");
+    }
+
+    const auto getConditions = [&] {
+        std::string conditions;
+        for (const auto* field : fields) {
+            const auto condition = GetCondition(sql, *field, record);
+            if (!condition.empty()) AddToList(conditions, condition, " AND ");
+        }
+        if (conditions.empty()) throw Exception("Key fields not found");
+        return conditions;
+    };
+    auto conditions = getConditions();
+    // The server refuses a value that is more than one.
+    if (!isKeyEnough) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
+    return conditions;
 }
 
 // Changing the table
@@ -50,6 +102,7 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
 TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
     switch (update.Kind) {
         case TUpdateRecKind::ukInsert:
+            NeedUpdatingTable();
             return GenerateInsertSQL(update.NewRecord);
         case TUpdateRecKind::ukDelete:
             return GenerateDeleteSQL(update.OldRecord);
@@ -58,21 +111,42 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
     }
 }
 
+// Of the fields that show the same column, the one whose value is to be written.
+const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
+                                              const Item& record) const {
+    const TFieldDesc* found = isNew(column) ? &column : nullptr;
+    for (const auto* copy : table_.Copies) {
+        if (copy->ActualName != column.ActualName || !isNew(*copy)) continue;
+        if (found && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
+            RaiseNotWritten(*copy, "its column has another new value in the field " + found->Name);
+        }
+        found = copy;
+    }
+    return found ? *found : column;
+}
+
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
+    for (const auto& field : records_.Fields()) {
+        // What the server computes for a new record, it computes anew.
+        if (!IsColumn(*field) || records_.GetNull(*field, record) || table.Has(*field)) continue;
+        RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+    }
     if (table.Name.empty()) return sql;
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
     std::string columns, values;
-    for (const auto* field : table.DataFields) {
-        auto value = GetInsertExpression(*field);
+    for (const auto* column : table.DataFields) {
+        auto value = GetInsertExpression(*column);
         if (value.empty()) {
-            if (modifiedFieldsOnly && !TData::IsGiven(*field, record)) continue;
-            value = AddMarker(sql, *field, record);
+            const auto& field = FindNewValue(*column, isGiven, record);
+            if (modifiedFieldsOnly && !isGiven(field)) continue;
+            value = AddMarker(sql, field, record);
         }
-        AddToList(columns, GetColumnName(*field));
+        AddToList(columns, GetColumnName(*column));
         AddToList(values, value);
     }
-    sql.Text = "INSERT INTO " + GetTableName(table.Name);
+    sql.Text = "INSERT INTO " + GetTableName(table, false);
     sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
     sql.Text += GetReturningClause(true);
     return sql;
@@ -81,22 +155,30 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
 TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
+    const auto isChanged = [&](const TFieldDesc& field) {
+        return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
+    };
+    for (const auto& field : records_.Fields()) {
+        if (!IsColumn(*field) || !isChanged(*field)) continue;
+        if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+        if (field->ReadOnly) RaiseNotWritten(*field, "the server computes it");
+    }
     std::string changes;
-    for (const auto* field : table.DataFields) {
-        if (modifiedFieldsOnly && HasSameValue(*field, newRecord, oldRecord)) continue;
-        AddToList(changes, GetColumnName(*field) + " = " + AddMarker(sql, *field, newRecord));
+    for (const auto* column : table.DataFields) {
+        const auto& field = FindNewValue(*column, isChanged, newRecord);
+        if (modifiedFieldsOnly && !isChanged(field)) continue;
+        AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
     }
     if (changes.empty()) return sql;
-    sql.Text = "UPDATE " + GetTableName(table.Name) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
+    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
                GetReturningClause(false);
     return sql;
 }
 
 TGeneratedSql TSQLGenerator::GenerateDeleteSQL(const Item& record) {
     TGeneratedSql sql;
-    const auto& table = GetUpdatingTable();
-    if (table.Name.empty()) return sql;
-    sql.Text = "DELETE FROM " + GetTableName(table.Name) + "\nWHERE\n  " + GenerateConditions(sql, record);
+    const auto& table = NeedUpdatingTable();
+    sql.Text = "DELETE FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record);
     return sql;
 }
 
@@ -108,11 +190,18 @@ TGeneratedSql TSQLGenerator::GenerateRefreshSQL(const Item& record) {
     if (table.Name.empty()) return sql;
     std::string columns;
     for (const auto* field : table.Fields) AddToList(columns, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
-    sql.Text = "SELECT " + columns + " FROM " + GetTableName(table.Name) + "\nWHERE\n  " + GenerateConditions(sql, record);
+    sql.Text = "SELECT " + columns + " FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record);
     return sql;
 }
 
+// The statements below read the query once more.
+void TSQLGenerator::CheckIsQuery() const {
+    if (records_.DescribeFieldOrigins().Query == records_.GetCommand().GetUserSQL()) return;
+    throw Exception("The records are those of another statement than the command has now");
+}
+
 TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
+    CheckIsQuery();
     TFieldList all;
     for (const auto& field : records_.Fields()) {
         if (!field->ParentField) all.push_back(field.get());
@@ -124,6 +213,7 @@ TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
 }
 
 TGeneratedSql TSQLGenerator::GenerateRefreshCheckDeletedSQL() {
+    CheckIsQuery();
     const auto& keyFields = GetUpdatingTable().QueryKeyFields;
     if (keyFields.empty()) throw Exception("Key fields not found");
     auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), keyFields);

@@ -115,6 +115,9 @@ protected:
     // A value as the program reads it; statements take it as it is.
     Variant AsRead(const TFieldDesc& field, Variant value) const;
 
+    // Whether the field shows that value. What is stored may say more.
+    bool IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const;
+
     // Stores a value that is not null. A provider adds its own types.
     virtual void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
 
@@ -130,5 +133,6 @@ private:
     bool isClosing_ = false;
 };
 
-// A text with CR LF where it has LF; any other value as it is.
+// A text with CR LF where it has LF, or the reverse; any other value as it is.
 Variant ConvertEOL(const Variant& value);
+Variant RemoveCR(const Variant& value);

@@ -186,11 +186,13 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     if (storage_->Partial) {
         for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
     }
-    const Cell &left = a.Cells()[field.FieldNo - 1], &right = b.Cells()[field.FieldNo - 1];
-    if (left.IsNull || right.IsNull) {
-        return Order(right.IsNull, left.IsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
-    }
+    const auto index = field.FieldNo - 1;
+    const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;
+    if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
     const auto& owner = GetOwner();
-    return owner.InternalCompareFieldValue(owner.AsCompared(field, left), field.DataType, owner.AsCompared(field, right),
-                                           field.DataType, options);
+    Cell left = owner.AsCompared(field, field.Show(a.Cells()[index]));
+    std::string text;  // its memory is used again for the other value
+    if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
+    const Cell right = owner.AsCompared(field, field.Show(b.Cells()[index]));
+    return owner.InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
 }

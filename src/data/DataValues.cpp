@@ -78,8 +78,9 @@ Variant TData::GetDataAsVariant(const Cell& cell, TDataType type) {
         case dtDateTime:
             return DateTime{cell.Number};
         case dtSQLTimeStamp:
-        case dtSQLTimeStampOffset:
             return UnpackTimeStamp(cell.Integer);
+        case dtSQLTimeStampOffset:
+            return WithZone(UnpackTimeStamp(cell.Integer), static_cast<std::int32_t>(cell.Length));
         case dtVariant:
         case dtObject:
         case dtArray:
@@ -99,6 +100,14 @@ std::string AddReturns(std::string_view text) {
     for (const char c : text) {
         if (c == '\n' && previous != '\r') result += '\r';
         result += previous = c;
+    }
+    return result;
+}
+
+std::string RemoveReturns(std::string_view text) {
+    std::string result;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (!text.substr(i).starts_with("\r\n")) result += text[i];
     }
     return result;
 }
@@ -124,7 +133,7 @@ Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const
 }
 
 Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetDataAsVariant(GetCell(field, record), field.DataType));
+    return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
 }
 
 Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
@@ -133,6 +142,7 @@ Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
 }
 
 Variant ConvertEOL(const Variant& value) { return ChangeText(value, AddReturns); }
+Variant RemoveCR(const Variant& value) { return ChangeText(value, RemoveReturns); }
 
 // Writing
 
@@ -264,23 +274,25 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     auto& records = record.Records();
     auto& cell = record.Cells()[field.FieldNo - 1];
+    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+    const bool isSame = !isNull && IsShown(field, record, value);
     if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
     Cell old = cell;
-    cell.SetNull();
+    if (!isSame) cell.SetNull();
     try {
-        const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
-        if (!isNull) PutDataFromVariant(field, record, value, noRounding);
+        const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
+        if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
         if (field.Constraint) field.Constraint->CheckValue(*this, record);
         if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
         cell.IsChanged = true;
         FieldChanged(field, record);
     } catch (...) {
-        records.Release(cell);
+        if (!isSame) records.Release(cell);
         cell = old;
         record.KeepTexts();
         throw;
     }
-    records.Release(old);
+    if (!isSame) records.Release(old);
     record.KeepTexts();
 }
 
@@ -290,6 +302,18 @@ bool TData::GetChanged(const TFieldDesc& field, const Item& record) const {
 
 void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const {
     if (GetOwner().TrackChangedFields) record.Cells()[field.FieldNo - 1].IsChanged = value;
+}
+
+bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
+    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
+    const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
+    const bool showsLess = isText || hasOwnClass || &field.Stored() != &field;
+    if (!showsLess || GetNull(field, record)) return false;
+    try {
+        return VarEqual(GetFieldAsVariant(field, record), value);
+    } catch (const Exception&) {
+        return false;  // it cannot be shown
+    }
 }
 
 void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
@@ -358,13 +382,20 @@ void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const 
 Ref<TBlob> TData::ReadBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);
     auto blob = New<TBlob>(field.DataType == dtWideMemo);
-    if (const auto& cell = GetCell(field, record); !cell.IsNull) blob->SetAsBytes(AsBytes(cell.Text()));
+    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(GetCell(field, record)).Text()));
     blob->EnableRollback();
     return blob;
 }
 
 void TData::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     CheckIsBlob(field);
+    if (&field.Stored() != &field) {
+        const bool isText = field.DataType != dtBlob;
+        return PutFieldAsVariant(field, record,
+                                 blob.IsNull() ? Variant::NullValue()
+                                 : isText      ? Variant(blob.GetAsString())
+                                               : blob.GetAsBytes());
+    }
     auto& cell = record.Cells()[field.FieldNo - 1];
     if (blob.IsNull()) {
         record.Records().Release(cell);

@@ -12,6 +12,7 @@ enum class TFieldDescKind : std::uint8_t { fdkData, fdkCached, fdkCalculated, fd
 
 class TFieldConstraint;
 class TFieldEncryption;
+struct Cell;
 
 // One column of a record store.
 class TFieldDesc {
@@ -20,6 +21,11 @@ public:
     TFieldDesc(const TFieldDesc&) = default;
     TFieldDesc& operator=(const TFieldDesc&) = default;
     virtual ~TFieldDesc() = default;
+
+    // A mapping rule may show a column as another type than its values are stored in. DataType, Length and Scale are those of the
+    // shown values then, and Stored is the field without the rule.
+    virtual const TFieldDesc& Stored() const { return *this; }
+    virtual const Cell& Show(const Cell& cell) const { return cell; }  // valid until the next call
 
     std::string Name;        // unique within the store
     std::string ActualName;  // as the server knows it

@@ -279,10 +279,10 @@ void TMemData::DeleteRecord() {
     FetchFollower();
     held.Check(storage_);
     if (KeepsChanges(&item) && item.Status == isDeleted) return;
-    CompleteRecord(item);
-    held.Check(storage_);
-    if (!KeepsChanges(&item)) {
+    const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
+    if (!KeepsChanges(&item) && isWritten) {
         RecBuf record(records, item);
+        held.Check(storage_);
         WriteThrough(ukDelete, record, &item);
         held.Check(storage_);
     }
@@ -290,6 +290,8 @@ void TMemData::DeleteRecord() {
     if (!KeepsChanges(&item) || (IsNowhereElse(item) && item.UpdateResult != urSuspended)) {
         RemoveRecord(item);
     } else {
+        CompleteRecord(item);
+        held.Check(storage_);
         const RecBuf source(records, item.Status == isUpdated ? *item.Rollback : item);
         const bool isShown = view.Accepts(source, isDeleted);
         held.Check(storage_);

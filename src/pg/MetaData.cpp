@@ -257,11 +257,6 @@ std::string GetSQL(const CatalogQuery& query, const NameValues& restrictions, bo
 
 }  // namespace
 
-TPgSQLMetaData::TPgSQLMetaData(TPgSQLConnection& connection) : connection_(connection), records_(connection) {
-    records_.FieldOptions.OidAsInteger = true;
-    records_.FieldOptions.LongStrings = true;
-}
-
 std::vector<std::string> TPgSQLMetaData::GetMetaDataKindsList() const {
     auto kinds = TVkMetaData::GetMetaDataKindsList();
     kinds.insert(kinds.end(), {"Databases", "DataTypes", "Users", "Sequences", "Schemas"});
@@ -282,9 +277,14 @@ TMemData& TPgSQLMetaData::InternalGetMetaData(std::string_view kind, const NameV
     if (kind == "procedureparameters") return GetProcedureParameters(restrictions);
     const auto query = std::ranges::find(queries, kind, &CatalogQuery::Kind);
     if (query == std::end(queries)) RaiseUnsupportedKind();
-    records_.GetCommand().SetSQL(GetSQL(*query, restrictions, connection_.VersionIsEqualOrHigher(11, 0)));
-    records_.Execute();
-    return records_;
+    // A new set: filters, orders and mapping rules are the program's matter.
+    records_ = std::make_unique<TPgSQLRecordSet>(connection_);
+    records_->MapRules.Enabled = false;
+    records_->FieldOptions.OidAsInteger = true;
+    records_->FieldOptions.LongStrings = true;
+    records_->GetCommand().SetSQL(GetSQL(*query, restrictions, connection_.VersionIsEqualOrHigher(11, 0)));
+    records_->Execute();
+    return *records_;
 }
 
 TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions) {

@@ -9,7 +9,7 @@
 // search path, whatever schema is given.
 class TPgSQLMetaData final : public TVkMetaData {
 public:
-    explicit TPgSQLMetaData(TPgSQLConnection& connection);
+    explicit TPgSQLMetaData(TPgSQLConnection& connection) : connection_(connection) {}
 
     std::vector<std::string> GetMetaDataKindsList() const override;
     std::vector<std::string> GetRestrictionsList(std::string_view kind) const override;
@@ -21,5 +21,5 @@ private:
     TMemData& GetProcedureParameters(const NameValues& restrictions);
 
     TPgSQLConnection& connection_;
-    TPgSQLRecordSet records_;
+    std::unique_ptr<TPgSQLRecordSet> records_;  // of the last answer
 };

@@ -6,8 +6,6 @@
 #include "sql/PgDialect.h"
 #include "sql/SqlClauses.h"
 
-TCustomPgSQLGenerator::TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
-
 // Changing records
 
 const TFieldDesc* TCustomPgSQLGenerator::GetSequenceField() {
@@ -23,7 +21,7 @@ std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
     const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
-        const bool isLong = IsBlobType(field->DataType) || field->DataType == dtPgLargeObject;
+        const bool isLong = IsBlobType(field->Stored().DataType) || field->Stored().DataType == dtPgLargeObject;
         if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
@@ -32,10 +30,8 @@ std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
 
 TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {
     TGeneratedSql sql;
-    const auto& table = GetUpdatingTable();
-    if (table.Name.empty()) return sql;
-    sql.Text =
-        "SELECT * FROM " + GetTableName(table.Name) + "\nWHERE\n  " + GenerateConditions(sql, record) + "\nFOR UPDATE NOWAIT";
+    const auto& table = NeedUpdatingTable();
+    sql.Text = "SELECT * FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record) + "\nFOR UPDATE NOWAIT";
     return sql;
 }
 
@@ -43,9 +39,10 @@ TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {
 
 TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
     const TSubquery query(records_.GetCommand(), PgSQLInfo);
-    auto text = RemoveForClauses(query.GetText(), PgLexer);
+    const auto& lexer = records_.GetCommand().GetSQLInfo().Lexer();
+    auto text = RemoveForClauses(query.GetText(), lexer);
     // Only FETCH ... WITH TIES needs the order to know its rows.
-    if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", PgLexer);
+    if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", lexer);
     return {"SELECT count(*) FROM (\n" + text + "\n) t", query.GetParams()};
 }
 

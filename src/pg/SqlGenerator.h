@@ -1,12 +1,15 @@
 #pragma once
 
+#include "access/SmartFetch.h"
 #include "access/SqlGenerator.h"
 #include "pg/statement/RecordSet.h"
+#include "sql/PgDialect.h"
 
 // The statements as PostgreSQL writes them, and some that only PostgreSQL has.
 class TCustomPgSQLGenerator final : public TSQLGenerator {
 public:
-    explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records);
+    explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
+    explicit TCustomPgSQLGenerator(TSmartFetch& records) : TSQLGenerator(records.GetQuery(), PgSQLInfo) {}
 
     // INSERT and UPDATE return the record as it is then, without its long values.
     bool ReturnFieldValues = false;

@@ -241,7 +241,7 @@ public:
 
     std::string NextQuestionName() { return "p" + std::to_string(++questions_); }
 
-    void Add(std::string name, bool inDollarBlock) {
+    void Add(std::string name, bool hasName, bool inDollarBlock) {
         const int param = ParamIndex(std::move(name));
         int number = param + 1;  // only a placeholder in a dollar block
         if (!inDollarBlock) {
@@ -255,7 +255,7 @@ public:
         const std::size_t start = OutputPos();
         sql_.Text += '$';
         sql_.Text += std::to_string(number);
-        sql_.Markers.push_back({param, start, OutputPos(), inDollarBlock});
+        sql_.Markers.push_back({param, start, OutputPos(), inDollarBlock, hasName});
         sql_.HasDollarMarkers |= inDollarBlock;
     }
 
@@ -402,7 +402,7 @@ private:
         if (!out_.TakesMarkers(dollarDepth_ > 0)) return;
         CopyUntil(start);
         if (start > 0 && ContinuesWord(text_[start - 1])) out_.Copy(" ");
-        out_.Add(std::move(name), dollarDepth_ > 0);
+        out_.Add(std::move(name), text_[start] != '?', dollarDepth_ > 0);
         if (ContinuesWord(CharAt(end))) out_.Copy(" ");
         copied_ = end;
     }

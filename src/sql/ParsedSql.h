@@ -12,6 +12,7 @@ struct SqlMarker {
     std::size_t Start = 0;       // of the "$n" in ParsedSql::Text
     std::size_t End = 0;         // behind it
     bool InDollarBlock = false;  // the server sees no parameter here: the value must be written into the text
+    bool HasName = true;         // a "?" has none but the one it was given
 };
 
 // A statement as the server takes it, and what its text tells about it.

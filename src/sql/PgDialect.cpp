@@ -167,6 +167,7 @@ constinit const SqlLexerConfig PgLexer{MakeLexer(BackslashRule::InEscapeStrings)
 constinit const SqlLexerConfig PgEscapingLexer{MakeLexer(BackslashRule::InTexts), clauses, joinKeywords};
 
 constinit const TPgSQLInfo PgSQLInfo;
+constinit const TPgSQLInfo PgEscapingSQLInfo(PgEscapingLexer);
 
 bool TPgSQLInfo::IsReserved(std::string_view name) const {
     return std::binary_search(std::begin(reservedWords), std::end(reservedWords), name);

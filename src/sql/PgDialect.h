@@ -38,7 +38,7 @@ public:
 // Names and literals as the server reads them.
 class TPgSQLInfo final : public TSQLInfo {
 public:
-    constexpr TPgSQLInfo() : TSQLInfo(PgLexer, TIdentCase::icLower) {}
+    constexpr explicit TPgSQLInfo(const SqlLexerConfig& lexer = PgLexer) : TSQLInfo(lexer, TIdentCase::icLower) {}
 
     std::string QuoteStr(std::string_view text) const override;
 
@@ -49,3 +49,4 @@ protected:
     bool IsReserved(std::string_view name) const override;
 };
 extern const TPgSQLInfo PgSQLInfo;
+extern const TPgSQLInfo PgEscapingSQLInfo;  // with standard_conforming_strings off

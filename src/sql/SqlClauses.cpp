@@ -1,5 +1,6 @@
 #include "sql/SqlClauses.h"
 
+#include <utility>
 #include <vector>
 
 #include "runtime/Text.h"
@@ -17,7 +18,8 @@ struct Clause {
 // The clauses of a query in their order, the first being the select list.
 class Query {
 public:
-    Query(std::string_view sql, const SqlLexerConfig& config) : lexer_(sql, config) {
+    Query(std::string_view sql, const SqlLexerConfig& config, std::string_view marker = {})
+        : lexer_(sql, config), marker_(marker) {
         const int first = lexer_.ToAnyLexem({kwWith, kwSelect});
         if (first == lkEnd || (first == kwWith && lexer_.ToLexem(kwSelect, true) == lkEnd)) return;
         Begin(kwSelect, static_cast<std::size_t>(lexer_.LexemPos()));
@@ -58,17 +60,20 @@ private:
     void ReadClauses() {
         int depth = 0;
         int previous = kwSelect;
-        for (int code; (code = lexer_.GetNext()) != lkEnd;) {
+        bool isMarked = false;  // the last lexeme was the marker
+        std::string_view lexem;
+        for (int code; (code = lexer_.GetNext(lexem)) != lkEnd;) {
             const auto start = static_cast<std::size_t>(lexer_.LexemPos());
             if (depth == 0 && (code == sySemicolon || code == syClose)) return;
             if (code == syOpen) ++depth;
             if (code == syClose) --depth;
-            if (depth == 0 && BeginsClause(code, previous)) Begin(code, start);
+            const bool wasMarked = std::exchange(isMarked, !marker_.empty() && lexem == marker_ && code != lkString);
+            if (depth == 0 && !wasMarked && BeginsClause(code, previous)) Begin(code, start);
 
             Clause& clause = clauses_.back();
             clause.End = static_cast<std::size_t>(lexer_.CurrPos());
             clause.EndsInComment = code == lkComment;
-            if (code == kwBy && (previous == kwGroup || previous == kwOrder)) clause.Body = clause.End;
+            if (depth == 0 && code == kwBy && (previous == kwGroup || previous == kwOrder)) clause.Body = clause.End;
             if (code != lkComment) previous = code;
         }
     }
@@ -83,6 +88,7 @@ private:
     }
 
     TSQLParser lexer_;
+    std::string_view marker_;
     std::vector<Clause> clauses_;
 };
 
@@ -121,20 +127,27 @@ std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) {
     return TextOf(sql, Query(sql, lexer).Find(kwSelect));
 }
 
-std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwFrom));
+std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
+    return TextOf(sql, Query(sql, lexer, marker).Find(kwFrom));
 }
 
-std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer) {
-    return TextOf(sql, Query(sql, lexer).Find(kwWhere));
+std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
+    return TextOf(sql, Query(sql, lexer, marker).Find(kwWhere));
 }
 
 std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) {
     return TextOf(sql, Query(sql, lexer).Find(kwOrder));
 }
 
-std::optional<WhereInsertion> FindWhereRange(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
+std::string GetWithClause(std::string_view sql, const SqlLexerConfig& lexer) {
     const Query query(sql, lexer);
+    const auto* select = query.Find(kwSelect);
+    return std::string(sql.substr(0, select ? select->Start : 0));
+}
+
+std::optional<WhereInsertion> FindWhereRange(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                                             std::string_view marker) {
+    const Query query(sql, lexer, marker);
     if (!query.IsSelect()) return std::nullopt;
     const std::string text = std::string(condition) + " ";
     const Clause* where = query.Find(kwWhere);
@@ -147,14 +160,26 @@ std::optional<WhereInsertion> FindWhereRange(std::string_view sql, std::string_v
     return WhereInsertion{start, where->End, (where->EndsInComment ? "\n) AND " : ") AND ") + text};
 }
 
-std::string AddWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
+std::string AddWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                              std::string_view marker) {
     std::string result(sql);
     if (Trim(condition).empty()) return result;
-    const auto range = FindWhereRange(sql, condition, lexer);
+    const auto range = FindWhereRange(sql, condition, lexer, marker);
     if (!range) return result;
     result.insert(range->End, range->Text);
     if (range->Start < range->End) result.insert(range->Start, "(");
     return result;
+}
+
+std::string SetWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                              std::string_view marker) {
+    std::string result(sql);
+    if (Trim(condition).empty()) return result;
+    const auto range = FindWhereRange(sql, condition, lexer, marker);
+    if (!range) return result;
+    if (range->Start == range->End) return result.insert(range->End, range->Text);
+    const bool touchesNext = range->End < sql.size() && sql[range->End] > ' ' && sql[range->End] != ';';
+    return result.replace(range->Start, range->End - range->Start, " " + std::string(condition) + (touchesNext ? " " : ""));
 }
 
 std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {

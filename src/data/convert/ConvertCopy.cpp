@@ -32,12 +32,15 @@ std::string_view CutBytes(TDataType type, std::string_view bytes, std::size_t si
 }
 
 // A value outside the destination itself: its memory is always new, since records may share the old one.
-void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view bytes) {
+void ReplaceSlice(TValueConvertInfo& info, std::size_t kept, std::string_view bytes, bool isBlob) {
     auto& slice = *static_cast<std::string_view*>(info.Dest);
-    char* memory = info.Memory->Allocate(kept + bytes.size());
+    const auto end = kept + bytes.size();
+    const auto rest = isBlob && kept != 0 && end < slice.size() ? slice.substr(end) : std::string_view();
+    char* memory = info.Memory->Allocate(end + rest.size());
     if (kept != 0) std::memcpy(memory, slice.data(), std::min(kept, slice.size()));
     if (!bytes.empty()) std::memcpy(memory + kept, bytes.data(), bytes.size());
-    slice = {memory, kept + bytes.size()};
+    if (!rest.empty()) std::memcpy(memory + end, rest.data(), rest.size());
+    slice = {memory, end + rest.size()};
 }
 
 }  // namespace
@@ -54,12 +57,21 @@ std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
         const auto* value = static_cast<const char*>(info.Source);
         bytes = {value + 2, LoadLE<std::uint16_t>(value)};
     } else if (IsInPlace(type)) {
-        bytes = {static_cast<const char*>(info.Source), static_cast<std::size_t>(info.SourceLen) * UnitSize(type)};
+        bytes = {static_cast<const char*>(info.Source), static_cast<std::size_t>(std::max(info.SourceLen, 0)) * UnitSize(type)};
     } else {
         bytes = *static_cast<const std::string_view*>(info.Source);
     }
     bytes.remove_prefix(std::min(static_cast<std::size_t>(info.SourceOffset) * UnitSize(type), bytes.size()));
     return bytes;
+}
+
+void FindLength(TValueConvertInfo& info, TDataType type) {
+    if (info.SourceLen >= 0 || !IsInPlace(type)) return;
+    const auto* text = static_cast<const char*>(info.Source);
+    const auto unit = UnitSize(type);
+    std::size_t size = 0;
+    while (text[size] != '\0' || (unit == 2 && text[size + 1] != '\0')) size += unit;
+    info.SourceLen = static_cast<int>(size / unit);
 }
 
 std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory) {
@@ -70,19 +82,24 @@ std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::st
 
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
     auto status = TConvertStatus::csSuccess;
+    const auto offered = bytes.size();
     if (const auto room = RoomFor(info, type); bytes.size() > room) {
         status = IsTextType(type) ? TConvertStatus::csStringTruncated : TConvertStatus::csBinaryTruncated;
         if (!info.IgnoreConvertErrors) return status;
         bytes = CutBytes(type, bytes, room);
     }
-    const auto kept = static_cast<std::size_t>(info.DestOffset) * UnitSize(type), size = kept + bytes.size();
+    auto kept = static_cast<std::size_t>(info.DestOffset) * UnitSize(type);
+    // There are no gaps in blobs.
+    if (IsBlobType(type)) kept = std::min(kept, static_cast<const std::string_view*>(info.Dest)->size());
+    const auto size = kept + bytes.size();
     if (IsInPlace(type)) {
         auto* value = static_cast<char*>(info.Dest);
         if (!bytes.empty()) std::memmove(value + (type == dtVarBytes ? 2 : 0) + kept, bytes.data(), bytes.size());
         if (type == dtVarBytes) StoreLE<std::uint16_t>(value, static_cast<std::uint16_t>(size));
     } else {
-        ReplaceSlice(info, kept, bytes);
+        ReplaceSlice(info, kept, bytes, IsBlobType(type));
     }
+    info.SourceLen = static_cast<int>(offered / UnitSize(type));
     info.DestLen = static_cast<int>(size / UnitSize(type));
     return status;
 }
@@ -93,10 +110,11 @@ TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_vi
     return StoreBytes(info, type, {reinterpret_cast<const char*>(units.data()), units.size() * sizeof(char16_t)});
 }
 
-TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text) {
+TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text, bool hasFraction) {
     const auto room = info.DestLen - info.DestOffset;
     const auto status = StoreText(info, type, text);
     if (status != TConvertStatus::csStringTruncated) return status;
+    if (!hasFraction) return IsMemoType(type) ? status : TConvertStatus::csValueOverflow;
     const auto point = text.find('.');
     const bool wholePartFits = point != std::string_view::npos && static_cast<std::int64_t>(point) <= room;
     return wholePartFits ? TConvertStatus::csFractionTruncated : TConvertStatus::csValueOverflow;

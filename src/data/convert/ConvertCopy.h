@@ -13,7 +13,8 @@
 //   dtVarBytes                                 a 16-bit length word, then the bytes
 //   the heap types, dtBytesRef, memos, blobs   a std::string_view. A new value lies in info.Memory
 //
-// Wide texts are UTF-16, and their lengths count units; other texts are UTF-8. No closing zero is read or written.
+// Wide texts are UTF-16, and their lengths count units; other texts are UTF-8. No closing zero is written, and none is read but
+// where a text of length -1 goes to one of the same width.
 
 constexpr bool IsWideText(TDataType type) { return type == dtWideString || type == dtHeapWideString || type == dtWideMemo; }
 constexpr bool IsStringType(TDataType type) { return type >= dtString && type <= dtHeapWideString; }
@@ -30,11 +31,15 @@ std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);
 // A text in UTF-8; `memory` holds it when it has to be converted.
 std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory);
 
-// These functions store behind the first DestOffset units that are there already, and set DestLen to the length of the whole.
+// Measures a text of length -1.
+void FindLength(TValueConvertInfo& info, TDataType type);
+
+// These functions store behind the first DestOffset units that are there already, and set DestLen to where the stored ones end.
+// What a memo or blob has behind them stays.
 // What does not fit gives csStringTruncated or csBinaryTruncated and is not stored, or, with errors ignored, cut between two
 // characters. Memos and blobs have no limit when DestLen is 0 or less.
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes);
 TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_view text);
-// The text form of another value, which makes no sense when cut: csValueOverflow, or csFractionTruncated for a number whose
-// whole part would fit.
-TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text);
+// The text form of another value, which makes no sense when cut: csValueOverflow, or csFractionTruncated for a number with a
+// fraction whose whole part would fit.
+TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text, bool hasFraction = false);

@@ -11,7 +11,9 @@ Moment MomentOf(TTimeStamp stamp) {
 
 Moment MomentOf(double milliseconds) {
     try {
-        return MomentOf(SplitMSecs(milliseconds));
+        const auto stamp = SplitMSecs(milliseconds);
+        if (stamp.Date < 0 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
+        return {FieldsOf(stamp)};
     } catch (const EConvertError&) {
         return {.Status = csInvalidDateTimeValue};
     }

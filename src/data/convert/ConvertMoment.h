@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -15,7 +16,7 @@ struct Moment {
 };
 
 Moment MomentOf(TTimeStamp stamp);
-Moment MomentOf(double milliseconds);  // of a dtDateTime
+Moment MomentOf(double milliseconds);  // of a dtDateTime, which has a day 0
 // Reads a text by info.Format, or the settings. What the text does not say is not made up: a time is no date, and a date no time.
 Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly);
 
@@ -33,8 +34,11 @@ template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
         if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
         return {FullFieldsOf(value)};
     } else {
-        if (!IsValidSQLTimeStampOffset(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
-        return {FullFieldsOf(ToLocalSQLTimeStamp(value))};
+        if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
+        if (std::abs(value.TimeZoneMinute) < 60) return {FullFieldsOf(ToLocalSQLTimeStamp(value))};
+        auto wholeHours = value;
+        wholeHours.TimeZoneMinute = 0;
+        return {FullFieldsOf(ToLocalSQLTimeStamp(wholeHours)), TConvertStatus::csInvalidSQLTimeStampValue};
     }
 }
 
@@ -43,7 +47,7 @@ template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Mo
     const auto& fields = moment.Fields;
     const auto day = DayNumber(fields.Year, fields.Month, fields.Day);
     const bool hasTime = fields.Hour || fields.Minute || fields.Second || fields.Microsecond;
-    const bool loses = (Type == dtDate && hasTime) || (Type == dtTime && day != DayOf1899);
+    const bool loses = (Type == dtDate && hasTime) || (Type == dtTime && day != DayOf1899 && day != 0);
     if (moment.Status == TConvertStatus::csSuccess && loses) moment.Status = TConvertStatus::csDataTruncated;
     if (moment.Status != TConvertStatus::csSuccess && !info.IgnoreConvertErrors) return moment.Status;
     if constexpr (Type == dtDate) Store<Type>(info, day);

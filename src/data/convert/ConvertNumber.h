@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <concepts>
 #include <cstdint>
@@ -19,11 +20,20 @@
 // The numbers of DataConverters.cpp: how each storage type lies in memory, and how any number becomes one of them.
 //
 // A number that does not fit is reported, and stored only with errors ignored: then the nearest limit takes its place, or 0 when
-// it is beyond 64 bits.
+// it is beyond 64 bits. Of several things that are lost the first is reported, of a text the worst.
 
 constexpr bool IsIntegerType(TDataType type) { return type >= dtInt8 && type <= dtUInt64; }
 constexpr bool IsFloatType(TDataType type) { return type >= dtSingle && type <= dtCurrency; }
 constexpr bool IsMomentType(TDataType type) { return type >= dtDate && type <= dtSQLTimeStampOffset; }
+
+// For a value that is none of the type.
+constexpr TConvertStatus InvalidStatusOf(TDataType type) {
+    if (type == dtBoolean) return TConvertStatus::csInvalidBooleanValue;
+    if (type == dtGuid) return TConvertStatus::csInvalidGUIDValue;
+    if (IsMomentType(type)) return TConvertStatus::csInvalidDateTimeValue;
+    if (IsIntegerType(type)) return TConvertStatus::csInvalidIntegerValue;
+    return type >= dtSingle && type <= dtFMTBCD ? TConvertStatus::csInvalidNumericValue : TConvertStatus::csInvalidDataMapping;
+}
 
 template <TDataType Type> auto StoredValue() {
     if constexpr (Type == dtInt8) return std::int8_t{};
@@ -82,7 +92,7 @@ template <class T> long double ToExtended(const T& value) {
 
 // Integers
 
-// `status` is what was already lost on the way to the whole number. The worse of the two statuses counts.
+// `status` is what was already lost on the way to the whole number.
 template <TDataType Type, std::integral T>
 TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus status = TConvertStatus::csSuccess) {
     using Limits = std::numeric_limits<Stored<Type>>;
@@ -91,7 +101,8 @@ TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus sta
         return StoreInteger<Type>(info, int{value}, status);
     } else {
         if (!std::in_range<Stored<Type>>(value)) {
-            return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, value < T{} ? Limits::min() : Limits::max());
+            const auto first = status == TConvertStatus::csSuccess ? TConvertStatus::csValueOutOfRange : status;
+            return Refuse<Type>(info, first, value < T{} ? Limits::min() : Limits::max());
         }
         Store<Type>(info, static_cast<Stored<Type>>(value));
         return status;
@@ -100,9 +111,10 @@ TConvertStatus StoreInteger(TValueConvertInfo& info, T value, TConvertStatus sta
 
 template <TDataType Type, std::floating_point T> TConvertStatus StoreInteger(TValueConvertInfo& info, T value) {
     constexpr bool isUnsigned64 = Type == dtUInt64;
+    if (std::isnan(value)) return Refuse<Type>(info, TConvertStatus::csFractionTruncated, 0);
     using Whole = std::conditional_t<isUnsigned64, std::uint64_t, std::int64_t>;
     const long double number = value, low = isUnsigned64 ? 0 : -0x1p63L, end = isUnsigned64 ? 0x1p64L : 0x1p63L;
-    if (!(number >= low && number < end)) return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);  // NaN too
+    if (!(number >= low && number < end)) return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);
     const bool isWhole = std::trunc(number) == number;
     return StoreInteger<Type>(info, static_cast<Whole>(number),
                               isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated);
@@ -120,8 +132,11 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, s
     } else {
         if (const auto value = TryParseInt64(text)) return StoreInteger<Type>(info, *value);
     }
-    if (const auto value = TryParseFloat<long double>(text)) return StoreInteger<Type>(info, *value);
-    return Refuse<Type>(info, TConvertStatus::csInvalidIntegerValue, 0);
+    const auto value = TryParseFloat<long double>(text);
+    if (!value) return Refuse<Type>(info, TConvertStatus::csInvalidIntegerValue, 0);
+    const auto status = StoreInteger<Type>(info, *value);
+    const bool isCut = status == TConvertStatus::csFractionTruncated && info.IgnoreConvertErrors;
+    return isCut ? std::max(status, StoreInteger<Type>(info, std::trunc(*value))) : status;
 }
 
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, const TBcd& value) {
@@ -178,7 +193,18 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
         const auto flag = TryParseBool(value);
         return flag ? Store<Type>(info, *flag ? -1 : 0) : Refuse<Type>(info, TConvertStatus::csInvalidBooleanValue, 0);
     } else if constexpr (Type == dtBoolean) {
-        return Store<Type>(info, ToExtended(value) != 0 ? -1 : 0);
+        if constexpr (std::is_same_v<T, Currency> || std::is_same_v<T, TBcd>) {
+            // Of a decimal only the whole part counts.
+            auto whole = std::int64_t{};
+            TValueConvertInfo toWhole{.Dest = &whole, .IgnoreConvertErrors = true};
+            const auto status = StoreInteger<dtInt64>(toWhole, value);
+            const bool isHuge = status == TConvertStatus::csValueOutOfRange;
+            const std::int16_t flag = whole != 0 || isHuge ? -1 : 0;
+            if (status == TConvertStatus::csFractionTruncated) return Refuse<Type>(info, status, flag);
+            return Store<Type>(info, flag);
+        } else {
+            return Store<Type>(info, value != 0 ? -1 : 0);
+        }
     } else if constexpr (Type == dtFMTBCD) {
         if constexpr (std::is_same_v<T, TBcd>) {
             return StoreFmtBcd(info, value);
@@ -186,6 +212,8 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
             return StoreFmtBcd(info, value, TConvertStatus::csInvalidNumericValue);
         } else if constexpr (std::is_same_v<T, bool>) {
             return StoreFmtBcd(info, value ? "1" : "0", TConvertStatus::csValueOutOfRange);
+        } else if constexpr (std::floating_point<T>) {
+            return StoreFmtBcd(info, FloatToText(value), TConvertStatus::csValueOutOfRange);  // without its binary noise
         } else {
             return StoreFmtBcd(info, NumberText(value), TConvertStatus::csValueOutOfRange);
         }

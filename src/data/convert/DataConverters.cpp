@@ -26,7 +26,7 @@ template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& in
     } else if constexpr (IsBytesType(To)) {
         return StoreBytes(info, To, image);
     } else if constexpr (IsTextType(To)) {
-        return StoreValueText(info, To, NumberText(value));
+        return StoreValueText(info, To, NumberText(value), !std::is_integral_v<T>);
     } else {
         return StoreNumber<To>(info, value);
     }
@@ -39,7 +39,9 @@ template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertI
     } else {
         const auto moment = MomentOfValue<From>(value);
         if constexpr (IsTextType(To)) {
-            if (moment.Status == csSuccess) return StoreValueText(info, To, MomentText<From>(info, value, moment.Fields));
+            constexpr bool hasFields = From == dtSQLTimeStamp || From == dtSQLTimeStampOffset;  // which are shown as they are
+            if (hasFields || moment.Status == csSuccess)
+                return StoreValueText(info, To, MomentText<From>(info, value, moment.Fields));
             StoreText(info, To, "");
             return moment.Status;
         } else if constexpr (To == dtVariant) {
@@ -58,7 +60,12 @@ template <TDataType To> TConvertStatus FromText(TValueConvertInfo& info, std::st
     } else if constexpr (To == dtGuid) {
         return StoreGuid(info, text);
     } else if constexpr (IsMomentType(To)) {
-        return StoreMoment<To>(info, ParseMoment(info, text, To == dtTime));
+        const auto status = StoreMoment<To>(info, ParseMoment(info, text, To == dtTime));
+        if constexpr (To == dtDate) {
+            // The day of a text is stored in any case.
+            if (status == csDataTruncated) info.IgnoreConvertErrors = true, StoreMoment<To>(info, ParseMoment(info, text, false));
+        }
+        return status;
     } else {
         return StoreNumber<To>(info, Trim(text));
     }
@@ -116,14 +123,15 @@ TConvertStatus StoreVariantBytes(TValueConvertInfo& info, TDataType type, const 
         return StoreBytes(info, type, {reinterpret_cast<const char*>(text->c_str()), (text->size() + 1) * sizeof(char16_t)});
     }
     if (const auto* bytes = value.Get<Bytes>()) return StoreBytes(info, type, AsText(*bytes));
+    if (const auto* flag = value.Get<bool>()) return StoreBytes(info, type, {*flag ? "\xFF" : "\0", 1});
     const auto image = [&]<class T>(const T* held) {
         return held ? std::string_view(reinterpret_cast<const char*>(held), sizeof(T)) : std::string_view();
     };
     for (const auto bytes :
-         {image(value.Get<bool>()), image(value.Get<std::int8_t>()), image(value.Get<std::uint8_t>()),
-          image(value.Get<std::int16_t>()), image(value.Get<std::uint16_t>()), image(value.Get<std::int32_t>()),
-          image(value.Get<std::uint32_t>()), image(value.Get<std::int64_t>()), image(value.Get<std::uint64_t>()),
-          image(value.Get<float>()), image(value.Get<double>()), image(value.Get<Currency>()), image(value.Get<DateTime>())}) {
+         {image(value.Get<std::int8_t>()), image(value.Get<std::uint8_t>()), image(value.Get<std::int16_t>()),
+          image(value.Get<std::uint16_t>()), image(value.Get<std::int32_t>()), image(value.Get<std::uint32_t>()),
+          image(value.Get<std::int64_t>()), image(value.Get<std::uint64_t>()), image(value.Get<float>()),
+          image(value.Get<double>()), image(value.Get<Currency>()), image(value.Get<DateTime>())}) {
         if (!bytes.empty()) return StoreBytes(info, type, bytes);
     }
     return csInvalidDataMapping;
@@ -154,14 +162,19 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
             if constexpr (To == dtUInt64) return StoreNumber<To>(info, value.ToUInt64());
             if constexpr (IsIntegerType(To)) return StoreNumber<To>(info, value.ToInt64());
             if constexpr (To == dtBoolean) return StoreNumber<To>(info, value.ToBool());
+            if constexpr (To == dtBCD || To == dtFMTBCD) {
+                // What is exact stays so.
+                if (value.IsText()) return StoreNumber<To>(info, std::string_view(value.ToText()));
+                if (const auto* amount = value.Get<Currency>()) return StoreNumber<To>(info, *amount);
+                if (const auto* decimal = value.Get<std::shared_ptr<const TBcd>>()) return StoreNumber<To>(info, **decimal);
+                if (value.Type() == VarType::UInt64) return StoreNumber<To>(info, value.ToUInt64());
+                if (value.IsWhole()) return StoreNumber<To>(info, value.ToInt64());
+            }
             return StoreNumber<To>(info, value.ToExtended());
         } catch (const ERangeError&) {
             return Refuse<To>(info, csValueOutOfRange, StoredValue<To>());
         } catch (const Exception&) {
-            const auto status = To == dtBoolean     ? csInvalidBooleanValue
-                                : IsIntegerType(To) ? csInvalidIntegerValue
-                                                    : csInvalidNumericValue;
-            return Refuse<To>(info, status, StoredValue<To>());
+            return Refuse<To>(info, InvalidStatusOf(To), StoredValue<To>());
         }
     }
 }
@@ -170,11 +183,13 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
     if constexpr (From == dtVariant) {
         return FromVariant<To>(info);
     } else if constexpr (From == dtGuid) {
+        if constexpr (To == dtString || To == dtHeapString) FindLength(info, From);
         const auto text = LoadBytes(info, dtGuid);
         return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
     } else if constexpr (IsTextType(From) && IsBytesType(To)) {
         return StoreBytes(info, To, LoadBytes(info, From));
     } else if constexpr (IsTextType(From)) {
+        if constexpr (IsStringType(To) && IsWideText(From) == IsWideText(To)) FindLength(info, From);
         std::string memory;
         const auto text = LoadText(info, From, memory);
         if constexpr (To == dtVariant) {

@@ -17,16 +17,21 @@ struct PgColumnInfo {
     std::string Name;
     std::string Table;
     std::string Schema;
+    std::string Type;  // as statements write it
     std::string DefaultExpression;
     bool IsNotNull = false;
-    bool IsKey = false;       // part of the primary key
+    bool IsKey = false;  // part of the primary key
+    bool IsInherited =
+        false;  // other tables inherit from its table: a query finds their records, too, which may have the same key
     bool IsIdentity = false;  // numbered by the server
     bool IsComputed = false;  // always set by the server: it takes no value
 };
 using PgColumnInfos = std::vector<PgColumnInfo>;
 
-// All columns of the tables, in one query.
+// All columns of the tables, in one query and in their order.
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables);
+// The same for tables by their names, as SQL text.
+PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<std::string>& tables);
 
 // Reads column infos on a connection of its own, while the caller goes on.
 class TPgExtFieldsInfoThread {

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "data/FieldDesc.h"
 #include "pg/values/TypeCodes.h"
+
+class MappedColumn;
 
 // A column as the server described it.
 class TPgSQLFieldDesc final : public TFieldDesc {
@@ -14,4 +17,8 @@ public:
     std::int32_t TypeModifier = -1;
     PgDatabaseType DatabaseType = dbNone;
     bool TextFormat = false;
+    std::shared_ptr<MappedColumn> Mapping;  // when a rule shows it as another type
+
+    const TPgSQLFieldDesc& Stored() const override;
+    const Cell& Show(const Cell& cell) const override;
 };

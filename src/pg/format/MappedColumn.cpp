@@ -2,6 +2,7 @@
 
 #include <fmt/printf.h>
 
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <span>
@@ -13,6 +14,8 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
+#include "pg/format/Decoders.h"
+#include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -23,6 +26,9 @@
 #include "runtime/Text.h"
 
 using enum TConvertStatus;
+
+const TPgSQLFieldDesc& TPgSQLFieldDesc::Stored() const { return Mapping ? Mapping->Stored() : *this; }
+const Cell& TPgSQLFieldDesc::Show(const Cell& cell) const { return cell.IsNull || !Mapping ? cell : Mapping->Read(cell); }
 
 const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection) {
     if (!own.Enabled || own.Count() + connection.Count() == 0) return nullptr;
@@ -40,21 +46,33 @@ const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& o
 namespace {
 
 bool IsText(TDataType type) { return (type >= dtString && type <= dtFixedWideChar) || IsMemoType(type); }
+bool IsWide(TDataType type) { return IsWideText(type) || type == dtFixedWideChar; }
 bool IsSlice(TDataType type) { return IsText(type) || IsBytesType(type); }
-bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPythonTime; }
+bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == PgFamily::ServerMoment; }
+bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
+bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
-// Whether the column is already of the wanted kind: a cast changes nothing.
+bool IsZoned(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTimeTZ || side.SubDataType == dtPgTimeStampTZ; }
+bool HoldsTime(const TPgSQLFieldDesc& side) { return IsTimeOfDay(side.DataType) || side.SubDataType == dtPgTimeTZ; }
+
+// What Python values are built from.
+TDataType TypeForCast(TDataType wanted) {
+    if (wanted == dtDate) return dtPgDate;
+    if (wanted == dtTime || wanted == dtPythonTime) return dtPgTime;
+    return IsMomentType(wanted) ? dtSQLTimeStamp : wanted;
+}
+
+// Whether a cast changes nothing, because the column is of that kind already.
 bool IsOfKind(TDataType type, TDataType wanted) {
     switch (std::uint16_t{wanted}) {
         case dtInt64:
             return FamilyOf(type) == PgFamily::Integer;
         case dtFloat:
             return FamilyOf(type) == PgFamily::Float;
-        case dtDate:
-            return type == dtPgDate || type == dtDate;
-        case dtTime:
-        case dtPythonTime:
-            return type == dtPgTime || type == dtTime;
+        case dtPgDate:
+            return IsDate(type);
+        case dtPgTime:
+            return IsTimeOfDay(type);
         case dtSQLTimeStamp:
             return type == dtSQLTimeStamp || type == dtPgTimeStamp;
         default:
@@ -62,12 +80,32 @@ bool IsOfKind(TDataType type, TDataType wanted) {
     }
 }
 
-// What the description says when the rule gives no length.
+// The same for a rule. The server's own times are one type here, with or without a zone.
+TDataType TypeForRule(const TPgSQLFieldDesc& field, TDataType wanted) {
+    const auto own = field.DataType;
+    if (own == dtHeapString && wanted == dtString) return own;
+    if (own == dtHeapWideString && wanted == dtWideString) return own;
+    if (wanted == dtPgTimeTZ) return dtPgTime;
+    if (wanted == dtPgTimeStampTZ) return dtPgTimeStamp;
+    return wanted == dtBytesRef ? dtHeapVarBytes : wanted;
+}
+
+std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
+    const bool keepsZone = wanted == dtPgTime || wanted == dtPgTimeStamp;
+    if (keepsZone && IsZoned(field)) return field.SubDataType;
+    return wanted == dtSQLTimeStamp && HoldsTime(field) ? dtPgTimeTZ : wanted;  // a time stamp can be a time alone
+}
+
+// What the description says when the rule gives no length or scale.
 int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted) {
     constexpr int usualLength = 32;
     const auto* pair = GetPgConverters().GetOnDemandConverter(field.DataType, wanted);
     if (pair && pair->LengthConverter) return pair->LengthConverter(field.Length);
     return IsSlice(wanted) ? usualLength : field.Length;
+}
+int MappedScale(const TPgSQLFieldDesc& field, TDataType wanted) {
+    const auto* pair = GetPgConverters().GetOnDemandConverter(field.DataType, wanted);
+    return pair && pair->ScaleConverter ? pair->ScaleConverter(field.Scale) : field.Scale;
 }
 
 std::string ShowValue(const Variant& value) {
@@ -79,103 +117,235 @@ std::string ShowValue(const Variant& value) {
     }
 }
 
-// What a converter has stored, as a cell.
-template <TDataType Type> void SetCell(Cell& cell, const void* stored, Arena& memory) {
-    if constexpr (!IsMomentType(Type)) {
-        const auto value = LoadStored<Type>(stored);
-        if constexpr (Type == dtExtended || Type == dtFMTBCD) {
-            cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
-        } else if constexpr (Type == dtBCD) {
-            cell.SetInteger(value.Units);
-        } else if constexpr (IsFloatType(Type)) {
-            cell.SetNumber(value);
-        } else {
-            cell.SetInteger(Type == dtBoolean ? value != 0 : static_cast<std::int64_t>(value));
+// Dates and times
+
+Ref<TCustomPgTimeStamp> NewMoment(std::int32_t days, std::int64_t ticks) {
+    auto moment = New<TPgTimeStamp>();
+    moment->Days = days;
+    moment->Ticks = ticks;
+    moment->SetIsNull(false);
+    return moment;
+}
+Ref<TCustomPgTimeStamp> NewMoment(const DateTimeFields& fields) { return NewMoment(EncodePgDate(fields), EncodePgTime(fields)); }
+
+Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
+    auto time = New<TPgTime>();
+    time->Ticks = ticks;
+    time->SetIsNull(false);
+    return time;
+}
+
+constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
+constexpr auto DayTicks = static_cast<double>(PgDayTicks);
+
+// Also for the types that no column has by itself.
+Ref<TCustomPgTimeStamp> LoadMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
+    if (type == dtDateTime) {
+        const double day = std::trunc(cell.Number);
+        const auto ticks = std::llround(std::fabs(cell.Number - day) * DayTicks);  // they count forward before 1899, too
+        const auto rest = SplitTicks(ticks);
+        return NewMoment(static_cast<std::int32_t>(day) + Day1899 + rest.Days, rest.Ticks);
+    }
+    if (type != dtSQLTimeStampOffset) return CellToMoment(cell, type, subType);
+    auto moment = NewMoment(FieldsOf(UnpackTimeStamp(cell.Integer)));
+    moment->HasTimeZone = true;
+    moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
+    return moment;
+}
+
+void SetMoment(Cell& cell, const TCustomPgTimeStamp& moment, TDataType type) {
+    const auto zone = moment.HasTimeZone ? moment.TimeZoneOffset : 0;
+    const double day = moment.IsInfinite() ? (moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL) : moment.Days - Day1899;
+    switch (std::uint16_t{type}) {
+        case dtPgDate:
+            return cell.SetInteger(std::isinf(day) ? (day > 0 ? PgInfinity : PgMinusInfinity)
+                                                   : std::int64_t{moment.Days} + DayOf2000);
+        case dtPgTime:
+            return cell.SetInteger(moment.Ticks, static_cast<std::uint32_t>(zone));
+        case dtPgTimeStamp:
+            if (std::isinf(day)) return cell.SetInteger(day > 0 ? PgInfinity : PgMinusInfinity);
+            return cell.SetInteger(moment.Days * PgDayTicks + moment.Ticks - zone * std::int64_t{1'000'000},
+                                   static_cast<std::uint32_t>(zone));
+        case dtDate:
+            return cell.SetNumber(day);
+        case dtTime:
+            return cell.SetNumber(static_cast<double>(moment.Ticks) / DayTicks);
+        case dtDateTime: {
+            const double time = static_cast<double>(moment.Ticks) / DayTicks;
+            return cell.SetNumber(day < 0 ? day - time : day + time);
         }
+        default:
+            cell.SetInteger(PackTimeStamp(ToSQLTimeStamp(moment.GetFields())), static_cast<std::uint32_t>(zone / 60));
     }
 }
 
-template <int... Types>
-void SetCell(Cell& cell, TDataType type, const void* stored, Arena& memory, std::integer_sequence<int, Types...>) {
-    ((type == Types + dtInt8 ? SetCell<TDataType{Types + dtInt8}>(cell, stored, memory) : void()), ...);
+// What converters store and read, as a cell.
+template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& memory) {
+    const auto value = LoadStored<Type>(stored);
+    if constexpr (IsMomentType(Type)) {
+        SetMoment(cell, *NewMoment(MomentOfValue<Type>(value).Fields), Type);
+    } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
+        cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
+    } else if constexpr (Type == dtBCD) {
+        cell.SetInteger(value.Units);
+    } else if constexpr (IsFloatType(Type)) {
+        cell.SetNumber(value);
+    } else {
+        cell.SetInteger(Type == dtBoolean ? value != 0 : static_cast<std::int64_t>(value));
+    }
+}
+template <TDataType Type> std::string_view MakeImage(const TCustomPgTimeStamp& moment, Arena& memory) {
+    if constexpr (IsMomentType(Type)) {
+        auto value = StoredValue<Type>();
+        TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
+        StoreMoment<Type>(info, {moment.GetFields()});
+        return memory.Copy(ImageOf<Type>(value));
+    }
+    return {};
+}
+
+// The common type whose image stands for a date or time.
+TDataType TypeOfImage(TDataType type) {
+    if (FamilyOf(type) != PgFamily::ServerMoment) return type;
+    return type == dtPgDate ? dtDate : type == dtPgTime ? dtTime : dtSQLTimeStamp;
+}
+
+// Calls action<Type> for a number, Boolean or common moment.
+template <class Action> void ForType(TDataType type, Action action) {
+    [&]<int... Types>(std::integer_sequence<int, Types...>) {
+        ((type == Types + dtInt8 ? action.template operator()<TDataType{Types + dtInt8}>() : void()), ...);
+    }
+    (std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
 }
 
 }  // namespace
 
 MappedColumn::MappedColumn(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection)
-    : field_(&field), dataType_(field.DataType), subDataType_(field.SubDataType), length_(field.Length), scale_(field.Scale) {
-    const auto* rule = FindMapRule(field, own, connection);
+    : MappedColumn({std::shared_ptr<void>(), &field}, FindMapRule(field, own, connection), true) {}
+
+MappedColumn::MappedColumn(std::shared_ptr<const TPgSQLFieldDesc> column, const TVkMapRule* rule, bool isCast)
+    : column_(std::move(column)), isCast_(isCast), length_(column_->Length), scale_(column_->Scale) {
+    const auto own = column_->DataType;
+    shown_.DataType = own;
+    shown_.SubDataType = column_->SubDataType;
     if (!rule) return;
     rule_ = *rule;
     memory_ = std::make_unique<Arena>();
-    const auto wanted = rule->FieldType;
+    const auto wanted = isCast ? TypeForCast(rule->FieldType) : TypeForRule(*column_, rule->FieldType);
     const bool hasLength = IsSlice(wanted) && rule->FieldLength >= 0;
-    isOfWantedKind_ = IsOfKind(field.DataType, wanted) && !hasLength;
-    if (isOfWantedKind_ && FamilyOf(field.DataType) <= PgFamily::Float) dataType_ = wanted;
+    isOfWantedKind_ = isCast && IsOfKind(own, wanted) && !hasLength;
+    if (isOfWantedKind_ && FamilyOf(own) > PgFamily::Float) return;
+    shown_.DataType = wanted;
     if (isOfWantedKind_) return;
-    length_ = hasLength ? rule->FieldLength : MappedLength(field, wanted);
-    dataType_ = wanted == dtDate ? dtPgDate : IsTimeOfDay(wanted) ? dtPgTime : IsMomentType(wanted) ? dtSQLTimeStamp : wanted;
-    subDataType_ = dataType_;
+    shown_.SubDataType = isCast ? std::uint16_t{wanted} : SubTypeFor(*column_, wanted);
+    length_ = rule->FieldLength >= 0 && (hasLength || !isCast) ? rule->FieldLength : MappedLength(*column_, wanted);
+    if (!isCast) scale_ = rule->FieldScale >= 0 ? rule->FieldScale : MappedScale(*column_, wanted);
 }
+
+void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::int32_t shownZoneOffset) {
+    const auto modifier = DecodeTypeModifier(field.TypeOID, field.TypeModifier);
+    const bool hasLength = rule.FieldLength != -1 && rule.FieldLength != modifier.Length;
+    const bool hasScale = rule.FieldScale != -1 && rule.FieldScale != modifier.Scale;
+    if (TypeForRule(field, rule.FieldType) == field.DataType && !hasLength && !hasScale) return;
+
+    std::shared_ptr<MappedColumn> mapping(new MappedColumn(std::make_shared<const TPgSQLFieldDesc>(field), &rule, false));
+    mapping->shownZoneOffset_ = shownZoneOffset;
+    auto& shown = mapping->shown_;
+    shown.Name = field.Name;
+    shown.FieldNo = field.FieldNo;
+    shown.TypeOID = GetTypeOid(shown.DataType, shown.SubDataType);
+    field.DataType = shown.DataType;
+    field.SubDataType = shown.SubDataType;
+    field.Length = mapping->length_;
+    field.Scale = mapping->scale_;
+    field.Size = GetFieldDataSize(field.DataType, field.Length);
+    field.Mapping = std::move(mapping);
+}
+
+// Errors
 
 void MappedColumn::Fail(TConvertStatus status, std::string_view value) const {
     constexpr std::size_t maxShown = 200;
     std::string shown(CutText(value, maxShown));
     if (value.size() > maxShown) shown += "...";
-    throw EDataMappingError("Field: " + field_->Name + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), shown));
+    throw EDataMappingError("Field: " + column_->Name + "\r\n" + fmt::sprintf(GetConvertStatusMessage(status), shown));
 }
 
-void MappedColumn::Fail(TConvertStatus status, const Cell& cell) {
-    const bool isBytes = FamilyOf(field_->DataType) == PgFamily::Bytes;
-    Fail(status, isBytes ? "\\x" + BytesToHex(AsBytes(cell.Text())) : std::string(TextOf(cell)));
+void MappedColumn::Fail(TConvertStatus status, const Cell& cell, const TPgSQLFieldDesc& side) {
+    const bool isBytes = FamilyOf(side.DataType) == PgFamily::Bytes;
+    Fail(status, isBytes ? "\\x" + BytesToHex(AsBytes(cell.Text())) : std::string(TextOf(cell, side)));
 }
 
-// The value of a column in a form that converters read.
-MappedColumn::Source MappedColumn::SourceOf(const Cell& cell) {
-    const auto type = field_->DataType;
+void MappedColumn::Refuse(const Variant& given) const { Fail(InvalidStatusOf(shown_.DataType), ShowValue(given)); }
+
+// Converting
+
+namespace {
+
+// What converters take the values of a column for.
+TDataType TypeForConverters(const TPgSQLFieldDesc& side) {
+    const auto type = side.DataType;
     switch (const auto family = FamilyOf(type)) {
         case PgFamily::Integer:
-            return {type == dtPgLargeObject || field_->SubDataType == dtPgOid ? dtUInt32 : type, cell};
+            return type == dtPgLargeObject || side.SubDataType == dtPgOid ? dtUInt32 : type;
         case PgFamily::Float:
-            if (const auto money = ExactMoney(cell, type)) {
-                ByteBuffer wire;
-                money->WriteWire(wire);
-                Source source{dtPgNumeric, cell};
-                source.Value.SetSlice(memory_->Copy(AsText(wire.Data())));
-                return source;
-            }
-            return {type == dtCurrency ? dtCurrency : dtFloat, cell};
+            return type == dtCurrency || type == dtSingle ? type : dtFloat;
         case PgFamily::Boolean:
         case PgFamily::Decimal:
         case PgFamily::Guid:
         case PgFamily::Numeric:
-            return {type, cell};
+            return type;
         case PgFamily::Bytes:
-            return {dtBlob, cell};
-        default: {
-            if (family != PgFamily::Text && family != PgFamily::WideText && !HasParts(family)) return {dtUnknown, cell};
-            Source source{dtMemo, cell};
-            source.Value.SetSlice(TextOf(cell));
-            return source;
-        }
+            return dtBlob;
+        default:
+            if (type == dtExtended) return type;
+            return family == PgFamily::Text || family == PgFamily::WideText || HasParts(family) ? dtMemo : dtUnknown;
     }
 }
 
-// What a converter makes of the value becomes value_.
-TConvertStatus MappedColumn::Convert(const Source& source, TDataType to) {
-    const auto* pair = GetPgConverters().GetOnDemandConverter(source.Type, to);
-    if (!pair) return csInvalidDataMapping;
+}  // namespace
+
+// The value of a column in a form that converters read.
+MappedColumn::Source MappedColumn::SourceOf(const Cell& cell, const TPgSQLFieldDesc& side) {
+    Source source{TypeForConverters(side), cell};
+    if (source.Type == dtMemo) source.Value.SetSlice(TextOf(cell, side));
+    if (const auto money = ExactMoney(cell, side.DataType)) {
+        ByteBuffer wire;
+        money->WriteWire(wire);
+        source.Type = dtPgNumeric;
+        source.Value.SetSlice(memory_->Copy(AsText(wire.Data())));
+    }
+    return source;
+}
+
+// What a converter makes of the value becomes value_. isBack: the converter for the way from the shown type to the column's.
+TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool isBack) {
+    // Texts and bytes of any length have but one type on the way back.
+    const TDataType from = !isBack                 ? source.Type
+                           : source.Type == dtMemo ? dtHeapString
+                           : source.Type == dtBlob ? dtHeapVarBytes
+                                                   : source.Type;
+    const auto* pair =
+        isBack ? GetPgConverters().GetOnDemandConverter(to, from) : GetPgConverters().GetOnDemandConverter(from, to);
+    const auto converter = !pair ? nullptr : isBack ? pair->BackConverter : pair->Converter;
     const auto& cell = source.Value;
+    if (!converter && from == to) {
+        value_ = cell;
+        return csSuccess;
+    }
+    if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
     const auto slice = cell.Kind == CellKind::Slice ? cell.Text() : std::string_view();
+    const auto single = from == dtSingle ? static_cast<float>(cell.Number) : 0.0F;
     // The slice of these types is the stored value itself; for other slices converters want a pointer to the string_view.
-    const bool isImage = source.Type == dtFMTBCD || source.Type == dtGuid || source.Type == dtVariant;
+    const bool isImage = from == dtFMTBCD || from == dtGuid || from == dtExtended;
     alignas(16) std::byte result[64] = {};
     constexpr int anyPrecision = 64;
-    const bool hasScale = (to == dtBCD || to == dtFMTBCD) && rule_.FieldScale >= 0;
+    const bool hasScale = (to == dtBCD || to == dtFMTBCD) && rule_.FieldScale >= 0 && !isBack;
 
     TValueConvertInfo info;
     info.Memory = memory_.get();
-    info.Source = source.Type == dtPgNumeric     ? static_cast<const void*>(&cell)
+    info.Source = from == dtPgNumeric            ? static_cast<const void*>(&cell)
+                  : from == dtSingle             ? static_cast<const void*>(&single)
                   : isImage                      ? slice.data()
                   : cell.Kind == CellKind::Slice ? static_cast<const void*>(&slice)
                                                  : &cell.Integer;
@@ -187,21 +357,61 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to) {
                                                : anyPrecision;
     info.DestScale = hasScale ? rule_.FieldScale : 0;
     info.IgnoreConvertErrors = rule_.IgnoreErrors;
-    const auto status = pair->Converter(info);
+    const auto status = converter ? converter(info) : csInvalidDataMapping;
     const bool isLossWanted = (status == csFractionTruncated && (IsIntegerType(to) || rule_.FieldScale >= 0)) ||
                               (status == csInvalidValueScale && rule_.FieldScale >= 0);
-    if (status != csSuccess && !(rule_.IgnoreErrors && isLossWanted)) return status;
+    if (status != csSuccess && !IgnoresAll() && !(rule_.IgnoreErrors && isLossWanted)) return status;
 
     if (to == dtGuid) {
-        value_.SetSlice(memory_->Copy({reinterpret_cast<const char*>(result), GuidTextSize}));
+        value_.SetSlice(memory_->Copy(converter ? std::string_view(reinterpret_cast<const char*>(result), GuidTextSize) : ""));
     } else if (IsSlice(to)) {
         std::string_view text;
         std::memcpy(static_cast<void*>(&text), result, sizeof text);
         value_.SetSlice(text);
     } else {
-        SetCell(value_, to, result, *memory_, std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
+        ForType(to, [&]<TDataType Type> { LoadCell<Type>(value_, result, *memory_); });
     }
     return csSuccess;
+}
+
+// The date or time that a value is, or that its text says. Values with a time zone are shown in one, also where the type has no
+// room for it.
+Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFieldDesc& side, bool timeOnly) {
+    if (auto moment = LoadMoment(cell, side.DataType, side.SubDataType)) {
+        if (!isCast_ && IsZoned(side) && !moment->HasTimeZone) {
+            moment->HasTimeZone = true;
+            moment->TimeZoneOffset = shownZoneOffset_;
+        }
+        return moment;
+    }
+    auto status = csInvalidDataMapping;
+    if (TypeForConverters(side) == dtMemo) {
+        const auto parsed = ParseMoment({.Format = rule_.Format}, TextOf(cell, side), timeOnly);
+        if (parsed.Status == csSuccess) return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
+        status = parsed.Status;
+    }
+    if (!IgnoresAll()) Fail(status, cell, side);
+    return timeOnly ? NewTime(0) : NewMoment(Day1899, 0);
+}
+
+// The whole value as text. Bytes count as one already.
+std::string_view MappedColumn::TextOf(const Cell& cell, const TPgSQLFieldDesc& side) {
+    const auto type = side.DataType;
+    const auto family = FamilyOf(type);
+    if (family == PgFamily::WideText) return memory_->Copy(EncodeUtf8(WideTextOf(cell.Text())));
+    if (IsMoment(type)) {
+        const auto moment = MomentOf(cell, side, false);
+        if (rule_.Format.empty()) return memory_->Copy(moment->GetServerText());
+        const auto format = rule_.FieldLength < 0 ? rule_.Format : TrimDateTimeFormat(rule_.Format, rule_.FieldLength);
+        return memory_->Copy(FormatTimeStamp(moment->Days, moment->Ticks, std::nullopt, format));
+    }
+    if (const auto money = ExactMoney(cell, type)) return memory_->Copy(money->GetServerText());
+    if (cell.Kind == CellKind::Inline || family == PgFamily::Decimal || type == dtExtended) {
+        Convert(SourceOf(cell, side), dtHeapString);
+        return value_.Text();
+    }
+    const auto object = HasParts(family) ? nullptr : CellToObject(cell, type, side.SubDataType);
+    return object ? memory_->Copy(object->GetServerText()) : cell.Text();
 }
 
 // Reading
@@ -209,136 +419,143 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to) {
 const Cell& MappedColumn::Read(const Cell& cell) {
     if (isOfWantedKind_) return cell;
     memory_->Clear();
-    const auto wanted = rule_.FieldType;
+    const auto wanted = shown_.DataType;
+    const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && !isCast_;
     if (IsSlice(wanted)) {
         ReadSlice(cell);
-    } else if (IsMomentType(wanted) || wanted == dtPythonTime) {
+    } else if (IsMoment(wanted) && !isImage) {
         ReadMoment(cell);
+    } else if (FamilyOf(wanted) >= PgFamily::Numeric) {
+        ReadObject(cell);
     } else {
-        const auto source = SourceOf(cell);
-        if (source.Type == dtBlob && cell.Length == 0) Fail(csInvalidBlobValue, cell);  // it would pass for a zero
-        if (const auto status = Convert(source, wanted); status != csSuccess) Fail(status, cell);
+        const auto source = SourceOf(cell, *column_);
+        const bool isNothing = source.Type == dtBlob && cell.Length == 0;
+        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);  // it would pass for a zero
+        if (const auto status = Convert(source, wanted); status != csSuccess) Fail(status, cell, *column_);
     }
     return value_;
 }
 
-Variant MappedColumn::ReadVariant(const Cell& cell) {
-    const auto& value = Read(cell);
-    const auto moment = CellToMoment(value, dataType_, subDataType_);
-    if (!moment) return TData::GetDataAsVariant(value, dataType_);
-    const auto fields = GetFields(*moment, cell);
-    if (rule_.FieldType <= dtDateTime) return EncodeDateTime(fields);
-    const auto stamp = ToSQLTimeStamp(fields);
-    return rule_.FieldType == dtSQLTimeStampOffset ? Variant(WithLocalOffset(stamp)) : stamp;
-}
-
-// The whole value as text. Bytes count as one already.
-std::string_view MappedColumn::TextOf(const Cell& cell) {
-    const auto type = field_->DataType;
-    const auto family = FamilyOf(type);
-    if (family == PgFamily::WideText) return memory_->Copy(EncodeUtf8(WideTextOf(cell.Text())));
-    if (const auto moment = CellToMoment(cell, type, field_->SubDataType)) {
-        if (rule_.Format.empty()) return memory_->Copy(moment->GetServerText());
-        return memory_->Copy(FormatTimeStamp(moment->Days, moment->Ticks, std::nullopt, rule_.Format));
-    }
-    if (const auto money = ExactMoney(cell, type)) return memory_->Copy(money->GetServerText());
-    if (cell.Kind == CellKind::Inline || family == PgFamily::Decimal) {
-        Convert(SourceOf(cell), dtHeapString);
-        return value_.Text();
-    }
-    const auto object = HasParts(family) ? nullptr : CellToObject(cell, type, field_->SubDataType);
-    return object ? memory_->Copy(object->GetServerText()) : cell.Text();
-}
-
 void MappedColumn::ReadSlice(const Cell& cell) {
-    const auto wanted = rule_.FieldType;
-    const auto source = SourceOf(cell);
-    const bool isSliceAlready = source.Type == dtMemo || source.Type == dtBlob || (source.Type == dtGuid && IsText(wanted));
-    auto slice = isSliceAlready ? source.Value.Text() : std::string_view();
-    if (!isSliceAlready && IsBytesType(wanted)) {
-        if (const auto status = Convert(source, dtHeapVarBytes); status != csSuccess) Fail(status, cell);
+    const auto wanted = shown_.DataType;
+    const bool wantsText = IsText(wanted);
+    const TDataType own = TypeForConverters(*column_);
+    const bool isSliceAlready = own == dtMemo || own == dtBlob || (own == dtGuid && wantsText);
+    std::string_view slice;
+    if (wantsText || isSliceAlready) {
+        slice = TextOf(cell, *column_);
+    } else if (IsMoment(column_->DataType) && !isCast_) {
+        const auto moment = NearMomentOf(cell, false);
+        ForType(TypeOfImage(column_->DataType), [&]<TDataType Type> { slice = MakeImage<Type>(*moment, *memory_); });
+    } else {
+        if (const auto status = Convert(SourceOf(cell, *column_), dtHeapVarBytes); status != csSuccess) {
+            Fail(status, cell, *column_);
+        }
         slice = value_.Text();
-    } else if (!isSliceAlready) {
-        slice = TextOf(cell);
     }
 
     if (const auto length = rule_.FieldLength; length >= 0) {
-        const auto cut = IsText(wanted) ? CutToCharacters(slice, length) : slice.substr(0, static_cast<std::size_t>(length));
+        const auto room = static_cast<std::size_t>(length);
+        const auto cut = wantsText ? CutToCharacters(slice, room) : slice.substr(0, room);
         const bool isCut = cut.size() < slice.size();
-        if (isCut && !isSliceAlready) Fail(csValueOverflow, cell);  // half a number or date would be another one
-        if (isCut && !rule_.IgnoreErrors) Fail(IsText(wanted) ? csStringTruncated : csBinaryTruncated, cell);
+        // Half a number or date would be another one.
+        if (isCut && !isSliceAlready && !IgnoresAll()) Fail(csValueOverflow, cell, *column_);
+        if (isCut && !rule_.IgnoreErrors) Fail(wantsText ? csStringTruncated : csBinaryTruncated, cell, *column_);
         slice = cut;
     }
-    if (IsWideText(wanted) || wanted == dtFixedWideChar) {
+    if (IsWide(wanted)) {
         const auto wide = DecodeUtf8(slice);
+        if (own == dtBlob && !rule_.IgnoreErrors && EncodeUtf8(wide) != slice) Fail(csInvalidDataMapping, cell, *column_);
         slice = memory_->Copy(AsText(std::as_bytes(std::span(wide))));
     }
     value_.SetSlice(slice);
 }
 
-// The fields of a moment that has them in every form. A time alone is one on 1899-12-30.
-DateTimeFields MappedColumn::GetFields(const TCustomPgTimeStamp& moment, const Cell& cell) {
-    if (moment.IsInfinite()) Fail(csValueOutOfRange, cell);
-    const bool isTime = dynamic_cast<const TPgTime*>(&moment) != nullptr;
-    const auto fields = DecodePgTimeStamp(isTime ? DayOf1899 - DayOf2000 : moment.Days, moment.Ticks);
-    if (fields.Year < 1 || fields.Year > 9999 || fields.Hour > 23) Fail(csValueOutOfRange, cell);
-    return fields;
+// Only the server's own types hold what is infinite or far away.
+Ref<TCustomPgTimeStamp> MappedColumn::NearMomentOf(const Cell& cell, bool timeOnly) {
+    auto moment = MomentOf(cell, *column_, timeOnly);
+    const auto day = std::int64_t{moment->Days} + DayOf2000;
+    constexpr std::int32_t lastDay = 3652059;  // 9999-12-31
+    if (!moment->IsInfinite() && day >= 1 && day <= lastDay && moment->Ticks < PgDayTicks) return moment;
+    if (!IgnoresAll()) Fail(csValueOutOfRange, cell, *column_);
+    return timeOnly ? NewTime(0) : NewMoment(Day1899, 0);
 }
 
 void MappedColumn::ReadMoment(const Cell& cell) {
-    const auto wanted = rule_.FieldType;
-    const bool wantsTime = IsTimeOfDay(wanted);
-    DateTimeFields fields;
-    bool hasDate = true;
-    if (const auto moment = CellToMoment(cell, field_->DataType, field_->SubDataType)) {
-        const bool isDate = dynamic_cast<const TPgDate*>(moment.Get()) != nullptr;
-        hasDate = dynamic_cast<const TPgTime*>(moment.Get()) == nullptr;
-        // What the value does not say is not made up. Only a day count has a form for a time alone.
-        if (wantsTime ? isDate : !hasDate && wanted != dtDateTime) Fail(csInvalidDataMapping, cell);
-        fields = GetFields(*moment, cell);
-    } else {
-        const auto source = SourceOf(cell);
-        if (source.Type != dtMemo) Fail(csInvalidDataMapping, cell);
-        TValueConvertInfo info;
-        info.Format = rule_.Format;
-        const auto parsed = ParseMoment(info, source.Value.Text(), wantsTime);
-        if (parsed.Status != csSuccess) Fail(parsed.Status, cell);
-        fields = parsed.Fields;
-        hasDate = !wantsTime;
-    }
-    const auto ticks = EncodePgTime(fields);
-    const bool isCut = wantsTime ? hasDate : wanted == dtDate && ticks != 0;
-    if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, cell);
-    value_.SetInteger(wantsTime          ? ticks
-                      : wanted == dtDate ? DayNumber(fields.Year, fields.Month, fields.Day)
-                                         : PackTimeStamp(ToSQLTimeStamp(fields)));
+    const auto wanted = shown_.DataType;
+    const bool wantsTime = IsTimeOfDay(wanted), isFarFine = FamilyOf(wanted) == PgFamily::ServerMoment && !isCast_;
+    auto moment = isFarFine ? MomentOf(cell, *column_, wantsTime) : NearMomentOf(cell, wantsTime);
+    const bool isDate = dynamic_cast<const TPgDate*>(moment.Get()) != nullptr;
+    const bool isTime = dynamic_cast<const TPgTime*>(moment.Get()) != nullptr;
+    // What the value does not say is not made up. Only some fields can show a time alone.
+    const bool takesTime = wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_);
+    if ((wantsTime ? isDate : isTime && !takesTime) && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
+    const bool isCut = wantsTime ? !isTime && (isCast_ || moment->Days != Day1899) : IsDate(wanted) && moment->Ticks != 0;
+    if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, cell, *column_);
+
+    if (isTime && wanted == dtDateTime) moment = NewMoment(Day1899, moment->Ticks);
+    const bool wantsZone = IsZoned(shown_) || wanted == dtSQLTimeStampOffset;
+    if (wantsZone && !moment->HasTimeZone) moment->TimeZoneOffset = shownZoneOffset_;
+    moment->HasTimeZone = wantsZone;
+    SetMoment(value_, *moment, wanted);
+}
+
+// Numbers and the like come as their text, also as one that somebody else has written.
+void MappedColumn::ReadObject(const Cell& cell) {
+    const auto wanted = shown_.DataType;
+    auto object = NewValueObject(wanted);
+    if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
+    if (!object) return value_.SetSlice({});
+    auto text = TextOf(cell, *column_);
+    text = text.substr(0, text.find_last_not_of('\0') + 1);  // bytes of a fixed size are filled up with zeros
+    object->SetAsString(text);
+    if (HasParts(FamilyOf(wanted))) return value_.SetSlice(memory_->Copy(object->GetServerText()));
+    const Variant value = Ref<TSharedObject>(object);
+    const bool isBinary = CanWriteBinary(shown_.TypeOID, value);
+    ByteBuffer bytes;
+    WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
+    FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
 }
 
 // Writing
 
-Variant MappedColumn::Write(const Variant& given) {
+Variant MappedColumn::Write(const Cell& shown) {
     memory_->Clear();
-    const auto own = field_->DataType;
-    if (const auto family = FamilyOf(own); family == PgFamily::Moment || family == PgFamily::ServerMoment) {
-        // Without a pattern the field reads the text as it does without a rule.
-        if (!given.IsText() || rule_.Format.empty()) return given;
-        const auto text = given.ToText();
-        const bool isTime = field_->SubDataType == dtPgTime || field_->SubDataType == dtPgTimeTZ;
-        const auto parsed = ParseMoment({.Format = rule_.Format}, text, isTime);
-        if (parsed.Status != csSuccess) Fail(parsed.Status, text);
-        return ToSQLTimeStamp(parsed.Fields);
+    const auto wanted = shown_.DataType;
+    const auto family = FamilyOf(column_->DataType);
+    if (IsMoment(column_->DataType)) return WriteMoment(shown);
+    // These fields take any number, and those any text.
+    if (family == PgFamily::Numeric && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
+    const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
+    if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
+    if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
+
+    const auto to = TypeForConverters(*column_);
+    if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);
+    return TData::GetDataAsVariant(value_, to);
+}
+
+Variant MappedColumn::WriteMoment(const Cell& shown) {
+    const auto wanted = shown_.DataType, own = column_->DataType;
+    // Without a pattern the field reads a text as it does without a rule.
+    if (IsText(wanted) && rule_.Format.empty()) return TextOf(shown, shown_);
+    const bool isTime = HoldsTime(*column_), isZoned = IsZoned(*column_), isServers = FamilyOf(own) == PgFamily::ServerMoment;
+    Ref<TCustomPgTimeStamp> moment;
+    if (IsBytesType(wanted)) {
+        const auto type = TypeOfImage(own);
+        if (const auto status = Convert(SourceOf(shown, shown_), type, true); status != csSuccess) Fail(status, shown, shown_);
+        moment = LoadMoment(value_, type, type);
+    } else {
+        moment = MomentOf(shown, shown_, isTime);
     }
-    // First it has to be what the rule says, and then what the field can hold.
-    auto value = given;
-    for (const auto type : {rule_.FieldType, own}) {
-        const bool isNumber = type >= dtInt8 && type <= dtBoolean && !IsMomentType(type);
-        if (!isNumber && type != dtGuid) continue;
-        const bool isText = value.IsText() || value.Type() == VarType::Bcd;  // where every digit counts
-        const auto text = isText ? value.ToText() : "";
-        Source source{isText ? dtHeapString : dtVariant, {}};
-        source.Value.SetSlice(isText ? text : std::string_view(reinterpret_cast<const char*>(&value), sizeof value));
-        if (const auto status = Convert(source, type); status != csSuccess) Fail(status, isText ? text : ShowValue(value));
-        value = TData::GetDataAsVariant(value_, type);
+    if (IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite() && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
+    if (!isTime && dynamic_cast<const TPgTime*>(moment.Get())) moment = NewMoment(Day1899, moment->Ticks);
+    if (isZoned && !moment->HasTimeZone) {
+        moment->HasTimeZone = true;
+        moment->TimeZoneOffset = shownZoneOffset_;
     }
-    return value;
+    if (isServers) return Ref<TSharedObject>(moment);
+    // The common types say no zone: they hold the fields as they are shown.
+    if (isZoned) ShiftTimeStampBySeconds(moment->Days, moment->Ticks, shownZoneOffset_ - moment->TimeZoneOffset);
+    return ToSQLTimeStamp(moment->GetFields());
 }

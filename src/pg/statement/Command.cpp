@@ -53,13 +53,37 @@ private:
     bool isSet_;
 };
 
+// Makes the markers of a text take the parameters that are there: by their names, and a "?" by its place. Those that find none
+// have an index behind the last one.
+void BindToParams(ParsedSql& sql, const TParamDescs& params) {
+    const auto names = std::exchange(sql.Params, {});
+    for (const auto& param : params) sql.Params.push_back(param->Name);
+    std::vector<int> found(names.size(), -1);
+    for (auto& marker : sql.Markers) {
+        auto& index = found[static_cast<std::size_t>(marker.Param)];
+        const auto isFree = [&](int param) {
+            return EqualsNoCase(params[param].Name, names[static_cast<std::size_t>(marker.Param)]) &&
+                   std::ranges::find(found, param) == found.end();
+        };
+        if (index < 0 && !marker.HasName && marker.Param < params.Count()) index = marker.Param;
+        for (int param = 0; param < params.Count() && index < 0; ++param) index = isFree(param) ? param : -1;
+        if (index < 0) {
+            index = static_cast<int>(sql.Params.size());
+            sql.Params.push_back(names[static_cast<std::size_t>(marker.Param)]);
+        }
+        marker.Param = index;
+    }
+    for (int& param : sql.Bound) param = found[static_cast<std::size_t>(param)];
+}
+
 }  // namespace
 
 // Text
 
 void TPgSQLCommand::SetSQL(std::string_view text) {
-    SetSQL(std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts())),
-           std::string(text));
+    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts()));
+    if (!AutoCreateParams) BindToParams(*sql, Params);
+    SetSQL(std::move(sql), std::string(text));
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
@@ -76,6 +100,8 @@ void TPgSQLCommand::CheckText() const {
     if (parsed_->AsksForData) throw EPgError(TPgSeverity::sError, NoDataToCopy);
     // The server would count them from 0 again.
     if (std::ssize(parsed_->Bound) > MaxParameters) throw Exception("A statement takes at most 65535 parameters");
+    const auto isMissing = [this](int param) { return param >= Params.Count(); };
+    if (std::ranges::any_of(parsed_->Bound, isMissing)) throw Exception("Invalid parameters specified");
     if (parsed_->HasSeveralStatements && !parsed_->Bound.empty())
         throw Exception("Several statements in one text take no values");
     // The server would find other texts and markers in the statement.

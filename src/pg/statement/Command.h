@@ -11,6 +11,7 @@
 #include "access/Command.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
+#include "sql/PgDialect.h"
 
 class TPgSQLConnection;
 struct PgArgument;
@@ -34,6 +35,7 @@ public:
     const std::shared_ptr<const ParsedSql>& GetParsedSQL() const { return parsed_; }
 
     TParsedSQLType GetSQLType() const override { return parsed_->Type; }
+    const TSQLInfo& GetSQLInfo() const override { return parsed_->HasEscapes ? PgEscapingSQLInfo : PgSQLInfo; }
     bool IsDML() const override { return ::IsDML(GetSQLType()); }
 
     // Has the server check the text and say what it takes and returns. Does nothing for texts such as CREATE or DO.

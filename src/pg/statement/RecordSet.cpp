@@ -81,8 +81,7 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
         const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
         const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
         return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
-               a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name) &&
-               (b->DataType == dtUnknown || (a->DataType == b->DataType && a->SubDataType == b->SubDataType));
+               a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
     };
     const auto count = fields.Count();
     bool areKept = keptFields_.Count() >= count && count > 0;
@@ -94,7 +93,11 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
     if (!AutoDescribeFields && keptFields_.Count() > 0) {
         throw Exception("Fields of received result set do not correspond to fields of source dataset");
     }
-    if (OnFieldDescsCreated) OnFieldDescsCreated(fields);
+    if (!OnFieldDescsCreated) return;
+    OnFieldDescsCreated(fields);
+    for (int i = count; i < fields.Count(); ++i) {
+        if (fields[i].Kind == TFieldDescKind::fdkData) fields[i].Kind = TFieldDescKind::fdkCalculated;
+    }
 }
 
 // Running
@@ -129,6 +132,7 @@ void TPgSQLRecordSet::Run(int iterations) {
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
+    if (returnsRows_ && !SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
 }
 
 void TPgSQLRecordSet::AfterOpen() {
@@ -224,9 +228,11 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const auto restore = [&, createsParams = std::exchange(command_.AutoCreateParams, false)] {
+    const bool createsParams = command_.AutoCreateParams;
+    command_.AutoCreateParams = false;
+    const auto restore = [&] {
         command_.SetSQL(call, text);
-        command_.AutoCreateParams = createsParams;
+        command_.AutoCreateParams.Restore(createsParams);
     };
     try {
         command_.SetCursor(name);

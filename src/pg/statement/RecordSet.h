@@ -11,7 +11,7 @@
 
 #include "access/RecordSet.h"
 #include "data/SharedObject.h"
-#include "pg/format/MappedColumn.h"
+#include "data/convert/MapRules.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
 #include "pg/statement/Command.h"
@@ -57,7 +57,7 @@ public:
     void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all iterations
 
-    // Fields are shown, and written, as these rules or those of the connection say.
+    // Fields are shown, and written, as these rules or those of the connection say when the result is described.
     TVkMapRules MapRules{PgDBTypeInfos};
 
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
@@ -65,7 +65,7 @@ public:
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
-    TFieldOrigins DescribeFieldOrigins(std::string_view query) override;
+    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
     Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
     bool HasExactValue(const TFieldDesc& field) const override;
     // The server's order of its own types.
@@ -102,8 +102,8 @@ private:
     void FieldChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
-    MappedColumn* FindMapping(const TFieldDesc& field) const;
-    Variant GetOwnValue(const TFieldDesc& field, const Item& record) const;
+    Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
     std::unique_ptr<RowReader> NewReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
     void Run(int iterations);
@@ -115,7 +115,7 @@ private:
     void StartReadAhead();
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::set<std::uint32_t> GetFieldTables() const;
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 
@@ -124,8 +124,6 @@ private:
     std::shared_ptr<RowReader> reader_;                   // reads the rows of stream_
     TFieldDescs keptFields_;                              // of the prepared statement, or as the program wants them
     RowLayout layout_;                                    // of the last result, when SharesFields
-    mutable std::weak_ptr<RecordStorage> mappedRecords_;  // for which mappings_ were made
-    mutable std::vector<std::unique_ptr<MappedColumn>> mappings_;
     std::unordered_map<std::uint32_t, Ref<TBlob>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;

@@ -1,8 +1,12 @@
 #include <cmath>
+#include <utility>
 
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/MappedColumn.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
@@ -13,26 +17,8 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 
-// Found when somebody asks for the first value of a result.
-MappedColumn* TPgSQLRecordSet::FindMapping(const TFieldDesc& field) const {
-    const auto& rules = command_.GetConnection().MapRules;
-    if (!MapRules.Enabled || MapRules.Count() + rules.Count() == 0) return nullptr;
-    if (mappedRecords_.lock() != storage_) {
-        mappings_.clear();
-        for (const auto& one : Fields()) {
-            const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-            auto mapping = column ? std::make_unique<MappedColumn>(*column, MapRules, rules) : nullptr;
-            mappings_.push_back(mapping && *mapping ? std::move(mapping) : nullptr);
-        }
-        mappedRecords_ = storage_;
-    }
-    return mappings_[static_cast<std::size_t>(field.FieldNo - 1)].get();
-}
-
 Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = GetCell(field, record);
-    auto* mapping = cell.IsNull ? nullptr : FindMapping(field);
-    return mapping ? mapping->ReadVariant(cell) : AsRead(field, GetOwnValue(field, record));
+    return AsRead(field, GetOwnValue(field, field.Show(GetCell(field, record))));
 }
 
 namespace {
@@ -60,20 +46,19 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = GetCell(field, record);
+    const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
-    if (cell.IsNull || FindMapping(field)) return ReadValue(field, record);
+    if (cell.IsNull) return Variant::NullValue();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
-    if (family != PgFamily::Numeric && family != PgFamily::Interval) return ReadValue(field, record);
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
     const auto object = CellToObject(cell, field.DataType, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
 }
 
-Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = GetCell(field, record);
+Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) const {
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
@@ -81,7 +66,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Item& record
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = GetCell(field, record);
+    const auto& cell = field.Show(GetCell(field, record));
     if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
@@ -105,9 +90,26 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
 
 // Values for statements
 
-Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& record) const {
+namespace {
+
+// With AllFieldsAsText the field holds the server's text for the bytes.
+Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
+    Arena memory;
+    Cell bytes;
+    const auto settings = connection.GetCodecSettings();
+    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
+    return TData::GetDataAsVariant(bytes, dtBlob);
+}
+
+}  // namespace
+
+Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
+    const auto& field = shown.Stored();
     const auto& cell = GetCell(field, record);
     if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
+        return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
+    }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
         const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
@@ -122,10 +124,11 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& field, const Item& re
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
     if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
-    return GetOwnValue(field, record);
+    return GetOwnValue(field, cell);
 }
 
-bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& field) const {
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
+    const auto& field = shown.Stored();
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     if (!column) return false;
     switch (command_.GetConnection().GetTypes().GetWireType(column->TypeOID)) {
@@ -168,11 +171,23 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
     }
 }
 
+// First the value has to be what the field shows, and then what the column can hold.
+void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const {
+    auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
+    const Cell before = cell;
+    try {
+        PutDataFromVariant(mapping.Shown(), record, value, true);
+    } catch (const EConvertError&) {
+        mapping.Refuse(value);
+    }
+    const Cell shown = std::exchange(cell, before);
+    PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+}
+
 // Whatever can be sent to a column can be put into its field.
-void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
-    auto* mapping = FindMapping(field);
-    const auto value = mapping ? mapping->Write(given) : given;
+void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, value);
     const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject && field.DataType != dtTime;
     if (!column || isCommon) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
 

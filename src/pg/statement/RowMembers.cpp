@@ -24,6 +24,7 @@ void RowMembers::Describe(TFieldDescs& fields) {
             member->Fixed = attribute.Fixed;
             member->TypeOID = attribute.TypeOID;
             member->TextFormat = true;
+            if (const auto* type = FindBuiltInType(attribute.TypeOID)) member->DatabaseType = type->DatabaseType;
             member->IsTableColumn = false;
             fields.Insert(++place, std::move(member));
         }
@@ -41,7 +42,8 @@ RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, cons
         }
         const auto type = types.GetWireType(static_cast<const TPgSQLFieldDesc&>(*field).TypeOID);
         const auto parent = static_cast<std::size_t>(field->ParentField->FieldNo - 1);
-        std::ranges::find(rows_, parent, &Row::Index)->Members.push_back({index, FindDecoder(field->DataType, type, false)});
+        std::ranges::find(rows_, parent, &Row::Index)
+            ->Members.push_back({index, FindDecoder(field->Stored().DataType, type, false)});
     }
 }
 

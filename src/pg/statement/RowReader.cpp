@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "data/convert/ConvertCopy.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
@@ -63,7 +64,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     changesBehind_ = false;
     if (Script) changes_ = connection_.GetProtocol().CountChanges();
     settingsFollow_ = isResult && Script && hasRun_;
-    if (!settingsFollow_ && TakeLayout(columns)) return;
+    if (!settingsFollow_ && !HasRules() && TakeLayout(columns)) return;
     decoders_.clear();
     decoders_.reserve(columns.size());
     keepsRows_ = false;
@@ -78,18 +79,25 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         field->TypeModifier = column.TypeModifier;
         field->TextFormat = column.FormatCode == TextFormat;
         decoders_.push_back(&KeepBytes);
-        const auto& types = connection_.GetTypes();
-        const bool isUnclear = types.GetWireType(column.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
-        const bool mayHaveChanged = isResult && types.GetRowType(column.TypeOID);
-        if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(column.TypeOID) || !SetType(*field)) {
-            laterFields_.push_back(field->ActualFieldNo);
-            keepsRows_ = true;
-        }
         storage_->Fields.Add(std::move(field));
     }
     if (OnDescribed) OnDescribed(storage_->Fields);
     storage_->Fields.MakeNamesUnique();
-    if (laterFields_.empty()) DescribeMembers();
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
+        field.Mapping = nullptr;
+        const auto& types = connection_.GetTypes();
+        const bool isUnclear = types.GetWireType(field.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
+        const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
+        if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(field.TypeOID) || !SetType(field)) {
+            laterFields_.push_back(field.ActualFieldNo);
+            keepsRows_ = true;
+        }
+    }
+    if (laterFields_.empty()) {
+        DescribeMembers();
+        ApplyRules();
+    }
     KeepLayout(columns);
 }
 
@@ -107,7 +115,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 // Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
-    if (!Layout || !laterFields_.empty() || !std::ranges::all_of(columns, isBuiltIn)) return;
+    if (!Layout || HasRules() || !laterFields_.empty() || !std::ranges::all_of(columns, isBuiltIn)) return;
     *Layout = {columns, options_, connection_.GetTypes().Options, {}, decoders_, keepsRows_};
     Layout->Fields.Share(storage_->Fields);
 }
@@ -116,18 +124,43 @@ void RowReader::DescribeMembers() {
     const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
     RowMembers::Describe(storage_->Fields);
+    for (const auto& one : storage_->Fields) {
+        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
+        if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
+    }
     members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
+}
+
+// Mapping rules
+
+bool RowReader::HasRules() const { return MapRules && MapRules->Enabled && MapRules->Count() + connection_.MapRules.Count() > 0; }
+
+const TVkMapRule* RowReader::FindRule(const TPgSQLFieldDesc& field) const {
+    return HasRules() ? FindMapRule(field, *MapRules, connection_.MapRules) : nullptr;
+}
+
+// A rule gets all digits, whatever the options make of a number. Only as bytes a number is what it is to the options.
+bool RowReader::WantsDigits(const TPgSQLFieldDesc& field) const {
+    if (field.DataType == dtPgNumeric || connection_.GetTypes().GetWireType(field.TypeOID) != oidNumeric) return false;
+    const auto* rule = FindRule(field);
+    return rule && !IsBytesType(rule->FieldType);
+}
+
+void RowReader::ApplyRules() {
+    if (!HasRules()) return;
+    for (const auto& one : storage_->Fields) {
+        if (one->Kind != TFieldDescKind::fdkData) continue;  // those that the program has added
+        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
+        if (const auto* rule = FindRule(field)) MappedColumn::Apply(*rule, field, settings_.ShownZoneOffset);
+    }
 }
 
 bool RowReader::SetType(TPgSQLFieldDesc& field) {
     const auto& types = connection_.GetTypes();
     auto type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_);
     field.DatabaseType = type.DatabaseType;
-    // A rule gets all digits, whatever the options make of a number.
-    const bool isRounded = type.WireType == oidNumeric && type.DataType != dtPgNumeric;
-    if (isRounded && MapRules && FindMapRule(field, *MapRules, connection_.MapRules)) {
-        type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_, dtPgNumeric);
-    }
+    field.DataType = type.DataType;
+    if (WantsDigits(field)) type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_, dtPgNumeric);
     field.DataType = type.DataType;
     field.SubDataType = type.SubDataType;
     field.Length = type.Length;
@@ -207,6 +240,7 @@ void RowReader::Finish() {
     laterFields_.clear();
 
     DescribeMembers();
+    ApplyRules();
     if (!members_) return;
     for (auto*& item : storage_->Items) {
         const auto* columns = item->Cells();

@@ -72,7 +72,11 @@ private:
     void ReadLaterSettings();
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
+    bool HasRules() const;
+    const TVkMapRule* FindRule(const TPgSQLFieldDesc& field) const;
+    bool WantsDigits(const TPgSQLFieldDesc& field) const;
     bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
+    void ApplyRules();
     void HaveTextsOf(TPgSQLFieldDesc& field);
     void DescribeMembers();
     void ReserveFor(RowBatch rows);

@@ -245,6 +245,7 @@ TEST(Converters, TurnTextsAndFloatsIntoNumbers) {
         {"12.7", dtInt32, {}, {csFractionTruncated, untouched}},
         {"12.7", dtInt32, {lenient}, {csFractionTruncated, "12"}},
         {"-3e9", dtInt32, {lenient}, {csValueOutOfRange, "-2147483648"}},
+        {"-3000000000.5", dtInt32, {lenient}, {csValueOutOfRange, "-2147483648"}},
         {"1e30", dtInt32, {lenient}, {csValueOutOfRange, "0"}},
         {"9223372036854775807", dtInt64, {}, {csSuccess, "9223372036854775807"}},
         {"9223372036854775808", dtInt64, {}, {csValueOutOfRange, untouched}},
@@ -274,10 +275,11 @@ TEST(Converters, TurnTextsAndFloatsIntoNumbers) {
         Outcome Expected;
     } numbers[] = {
         {-12.9, dtInt32, {lenient}, {csFractionTruncated, "-12"}},
-        {-3e9 - 0.5, dtInt32, {lenient}, {csValueOutOfRange, "-2147483648"}},
+        {-3e9 - 0.5, dtInt32, {lenient}, {csFractionTruncated, "-2147483648"}},
         {0x1p63, dtInt64, {}, {csValueOutOfRange, untouched}},
         {-0x1p63, dtInt64, {}, {csSuccess, "-9223372036854775808"}},
-        {std::nan(""), dtInt64, {lenient}, {csValueOutOfRange, "0"}},
+        {std::nan(""), dtInt64, {lenient}, {csFractionTruncated, "0"}},
+        {19.99, dtFMTBCD, {}, {csSuccess, "19.99"}},
         {0.1, dtBCD, {}, {csSuccess, "1000"}},
         {-1.23456, dtBCD, {lenient}, {csFractionTruncated, "-12345"}},
         {1e15, dtBCD, {lenient}, {csValueOutOfRange, "9223372036854770000"}},
@@ -313,6 +315,8 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
               (Outcome{csInvalidSQLTimeStampValue, untouched}));
     EXPECT_EQ(converter.Run(dtDate, std::int32_t{693594}, dtString), (Outcome{csSuccess, "1899-12-30"}));
     EXPECT_EQ(converter.Run(dtDate, std::int32_t{0}, dtDateTime), (Outcome{csInvalidDateTimeValue, untouched}));
+    EXPECT_EQ(converter.Run(dtDateTime, 5000.0, dtTime), (Outcome{csSuccess, "5000"}));  // a day count has a day 0
+    EXPECT_EQ(converter.Run(dtHeapString, std::string_view("2024-03-05 10:20"), dtDate), (Outcome{csDataTruncated, "738950"}));
 
     const auto parse = [&](std::string_view source, std::string_view format) {
         return converter.Run(dtHeapString, source, dtSQLTimeStamp, {.Format = format});
@@ -327,6 +331,11 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
     const TSQLTimeStampOffset zoned{{2024, 3, 1, 0, 10, 0, 5}, 2, 0};
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, zoned, dtSQLTimeStamp), (Outcome{csSuccess, "2024-02-29 23:40:00.000005"}));
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, zoned, dtString), (Outcome{csSuccess, "2024-03-01 00:10:00 +02:00"}));
+    const TSQLTimeStampOffset farWest{{2024, 3, 1, 0, 10}, -15, 0}, odd{{2024, 3, 1, 0, 10}, 2, 75};
+    EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, farWest, dtSQLTimeStamp), (Outcome{csSuccess, "2024-03-01 16:40:00.000000"}));
+    EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, odd, dtSQLTimeStamp), (Outcome{csInvalidSQLTimeStampValue, untouched}));
+    EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, odd, dtSQLTimeStamp, {lenient}),
+              (Outcome{csInvalidSQLTimeStampValue, "2024-02-29 23:40:00.000000"}));
     SetUtcOffsetSeconds(offset);
 }
 
@@ -357,6 +366,53 @@ TEST(Converters, ReadVariantsWithoutRaising) {
     EXPECT_EQ(converter.Run(dtVariant, Variant(1.25), dtBCD), (Outcome{csSuccess, "12500"}));
     EXPECT_EQ(converter.Run(dtVariant, Variant(DateTime{1.5}), dtDate, {lenient}), (Outcome{csDataTruncated, "693595"}));
     EXPECT_EQ(converter.Run(dtVariant, Variant(std::int32_t{258}), dtBytes), (Outcome{csSuccess, "02010000"}));
+}
+
+TEST(Converters, TakeOnlyTheWholePartOfADecimalForABoolean) {
+    for (const auto& [units, status, expected] : {std::tuple{5000, csFractionTruncated, 0},
+                                                  {15000, csFractionTruncated, -1},
+                                                  {-10000, csSuccess, -1},
+                                                  {0, csSuccess, 0}}) {
+        const Currency value{units};
+        std::int16_t flag = 42;
+        TValueConvertInfo info{.Source = &value, .Dest = &flag, .IgnoreConvertErrors = true};
+        EXPECT_EQ(Find(dtBCD, dtBoolean)->Converter(info), status) << units;
+        EXPECT_EQ(flag, expected) << units;
+    }
+}
+
+// A length of -1 goes up to the closing zero, where the text keeps its width.
+TEST(Converters, FindTheEndOfATextThatHasNoLength) {
+    Arena memory;
+    for (const auto& [from, to, expected] :
+         {std::tuple{dtString, dtHeapString, "abc"}, {dtGuid, dtHeapString, "abc"}, {dtString, dtHeapWideString, ""}}) {
+        std::string_view stored;
+        TValueConvertInfo info{.Memory = &memory, .Source = "abc\0what follows", .SourceLen = -1, .Dest = &stored, .DestLen = 20};
+        EXPECT_EQ(Find(from, to)->Converter(info), csSuccess);
+        EXPECT_EQ(stored, expected) << from << " to " << to;
+    }
+}
+
+// At an offset, texts end with what is written, and blobs keep the rest.
+TEST(Converters, WriteAtAnOffset) {
+    Arena memory;
+    const struct {
+        TDataType From, To;
+        int Offset;
+        const char* Expected;
+        int End;
+    } cases[] = {{dtString, dtMemo, 2, "abXYef", 4},     {dtBytes, dtBlob, 2, "abXYef", 4},
+                 {dtString, dtHeapString, 2, "abXY", 4}, {dtString, dtMemo, 5, "abcdeXY", 7},
+                 {dtString, dtMemo, 9, "abcdefXY", 8},   {dtString, dtMemo, 0, "XY", 2}};
+    for (const auto& test : cases) {
+        std::string_view stored = "abcdef";
+        const int room = test.To == dtHeapString ? 20 : 0;
+        TValueConvertInfo info{
+            .Memory = &memory, .Source = "XY", .SourceLen = 2, .Dest = &stored, .DestOffset = test.Offset, .DestLen = room};
+        EXPECT_EQ(Find(test.From, test.To)->Converter(info), csSuccess);
+        EXPECT_EQ(stored, test.Expected) << test.To << " at " << test.Offset;
+        EXPECT_EQ(info.DestLen, test.End);
+    }
 }
 
 // Parameter values are converted where they lie.

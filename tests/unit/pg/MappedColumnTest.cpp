@@ -343,6 +343,87 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
     }
 }
 
+// What a field shows can be put into the field of another record, and says all of the value there.
+TEST_F(MappedFieldTest, CarriesWholeValues) {
+    const std::vector<int> numbers = {dtInt32,  dtInt64, dtUInt32, dtFloat,      dtExtended,   dtCurrency, dtBCD,
+                                      dtFMTBCD, dtBytes, dtString, dtWideString, dtHeapString, dtVarBytes, dtHeapVarBytes};
+    const std::vector<int> texts = {dtString, dtHeapString, dtWideString, dtHeapWideString, dtMemo, dtWideMemo, dtBytes};
+    const struct {
+        const char *Type, *Value, *Other;
+        std::vector<int> Rules;
+    } cases[] = {
+        {"int2", "-7", "1", {dtInt8, dtInt16, dtInt32, dtInt64, dtSingle, dtFloat, dtBCD, dtFMTBCD, dtString, dtBytes}},
+        {"int4", "2147483647", "1", numbers},
+        {"int8", "9223372036854775807", "1", {dtUInt64, dtFMTBCD, dtString, dtWideString, dtBytes, dtHeapVarBytes}},
+        {"oid", "2000000000", "1", {dtInt32, dtInt64, dtUInt32, dtFloat, dtString}},
+        {"bool", "true", "false", {dtInt32, dtFloat, dtBCD, dtFMTBCD, dtString, dtWideString, dtBytes}},
+        {"float4", "1.1", "1", {dtSingle, dtFloat, dtExtended, dtFMTBCD, dtString, dtBytes}},
+        {"float8", "0.30000000000000004", "1", {dtFloat, dtExtended, dtString, dtWideString, dtBytes}},
+        {"money", "1234.56", "1", {dtFloat, dtCurrency, dtBCD, dtFMTBCD, dtString}},
+        {"numeric(10,2)", "12345678.90", "1", {dtFloat, dtCurrency, dtBCD, dtFMTBCD, dtPgNumeric, dtString, dtWideString}},
+        {"numeric(12,0)", "123456789012", "1", {dtInt64, dtUInt64, dtFloat, dtBCD, dtString}},
+        {"text", "a\u00e9\u20ac", "x", texts},
+        {"varchar(40)", "a\u00e9\u20ac", "x", texts},
+        {"char(5)", "ab", "x", texts},
+        {"bytea", "ab", "x", texts},
+        {"bytea", "\\x05000000", "x", {dtInt32, dtUInt32, dtSingle, dtBytes, dtVarBytes}},
+        {"bytea", "\\x000000000000f03f", "x", {dtFloat, dtInt64, dtBCD, dtCurrency}},
+        {"uuid",
+         "00112233-4455-6677-8899-aabbccddeeff",
+         "{10112233-4455-6677-8899-aabbccddeeff}",
+         {dtString, dtWideString, dtBytes, dtVarBytes, dtHeapVarBytes, dtGuid}},
+        {"date",
+         "1821-03-04",
+         "2000-01-01",
+         {dtDate, dtDateTime, dtSQLTimeStamp, dtPgDate, dtString, dtWideString, dtMemo, dtBytes}},
+        {"time", "10:11:12.345", "00:00", {dtTime}},
+        {"time", "10:11:12.345678", "00:00", {dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtString, dtWideString, dtMemo}},
+        {"timetz", "10:11:12.345678+00", "00:00+00", {dtPgTime, dtPgTimeTZ, dtSQLTimeStamp}},
+        {"timestamp", "2024-07-04 10:11:12.345678", "2000-01-01", {dtDateTime, dtSQLTimeStamp, dtString, dtMemo, dtBytes}},
+        {"timestamp", "2024-07-04 10:11:12", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
+        {"timestamptz",
+         "2024-07-04 10:11:12.345678+00",
+         "2000-01-01",
+         {dtDateTime, dtSQLTimeStamp, dtSQLTimeStampOffset, dtBytes}},
+        {"timestamptz", "2024-07-04 10:11:12+00", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
+        {"text", "2024-07-04", "x", {dtDate}},
+        {"text", "10:11:12.345", "x", {dtTime}},
+        {"text", "2024-07-04 10:11:12.345678", "x", {dtDateTime, dtSQLTimeStamp}},
+        {"text", "12.5", "x", {dtFloat, dtBCD, dtFMTBCD, dtSingle}},
+        {"interval", "1 year 2 days 03:04:05.6", "0", {dtString, dtWideString, dtMemo, dtPgInterval}},
+        {"point", "(1.5,2)", "(0,0)", {dtString, dtPgPoint}},
+        {"int4[]", "{1,NULL,3}", "{}", {dtString, dtMemo, dtPgArray}},
+        {"jsonb", "{\"a\": [1, 2]}", "1", {dtString, dtWideMemo}},
+    };
+    for (const bool asObjects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = options.ArrayTypes = asObjects;
+        for (const auto& test : cases) {
+            const std::string type = test.Type;
+            for (const int rule : test.Rules) {
+                SCOPED_TRACE(type + " " + test.Value + " as " + std::to_string(rule) + (asObjects ? ", objects" : ""));
+                TPgSQLRecordSet rows(connection);
+                rows.FieldOptions.OidAsInteger = true;
+                rows.MapRules.AddRule({.FieldName = "c", .FieldType = TDataType(rule)});
+                rows.GetCommand().SetSQL("SELECT c::" + type + " AS c FROM (VALUES ('" + test.Value + "'), ('" + test.Other +
+                                         "')) AS v(c)");
+                try {
+                    rows.Execute();
+                    const auto& field = rows.Fields()[0];
+                    const auto value = rows.GetFieldAsVariant(field, *rows.GetNextRecord());
+                    rows.GetNextRecord();
+                    auto record = rows.GetRecord();
+                    rows.PutFieldAsVariant(field, record, value);
+                    EXPECT_EQ(Run("SELECT (:p::" + type + ")::text", {rows.GetFieldAsParam(field, record)}),
+                              Run("SELECT ('" + std::string(test.Value) + "'::" + type + ")::text"));
+                } catch (const std::exception& error) {
+                    ADD_FAILURE() << error.what();
+                }
+            }
+        }
+    }
+}
+
 TEST_F(MappedFieldTest, RulesOfTheConnectionCountToo) {
     connection.MapRules.AddRule({.DBType = 511, .FieldType = dtString});
     TPgSQLRecordSet rows(connection);

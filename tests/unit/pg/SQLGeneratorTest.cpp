@@ -204,16 +204,22 @@ TEST_F(SQLGeneratorTest, WithoutKeyEveryFieldCounts) {
     }
     EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 5"), "4;");
 
-    // A shape cannot tell records apart. Then nothing is changed.
-    records.Close();
-    records.GetCommand().SetSQL("SELECT * FROM log");
-    records.Open();
-    records.GetNextRecord();
-    EXPECT_THROW(Change(records, "a", 6), Exception);
-    EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 6"), "0;");
-    generator.SetOptions({.KeyFields = "a; note"});
-    Change(records, "a", 6);
-    EXPECT_EQ(touched, "1");
+    // Two records are alike but for the shape. Where the query does not show it, nothing is changed.
+    for (const bool showsShape : {false, true}) {
+        records.Close();
+        records.GetCommand().SetSQL(std::string("SELECT a, note") + (showsShape ? ", shape" : "") +
+                                    " FROM log WHERE note IS NULL");
+        records.Open();
+        records.GetNextRecord();
+        touched = "none";
+        if (showsShape) {
+            Change(records, "a", 6);
+        } else {
+            EXPECT_THROW(Change(records, "a", 6), Exception);
+        }
+        EXPECT_EQ(touched, showsShape ? "1" : "none");
+        EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 6"), showsShape ? "1;" : "0;");
+    }
 
     // The table has a key, but the query does not show it: there may be others of that name.
     Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text); INSERT INTO people (name) VALUES ('Ann'), ('Ann')");
@@ -274,8 +280,10 @@ TEST_F(SQLGeneratorTest, ChangesReachWhatIsShown) {
                     } else if (const auto& field = records.Fields()[column]; field.DataType == dtMemo) {
                         Change(records, field.Name, "Zoe");
                     }
-                } catch (const Exception& error) {
-                    EXPECT_STREQ(error.what(), "Key fields not found") << sql;
+                } catch (const EPgError& error) {
+                    ADD_FAILURE() << error.what() << sql;
+                } catch (const Exception&) {
+                    // It says why there is no way to the table.
                 }
                 if (touched.empty()) continue;
                 ++changes;
@@ -362,22 +370,26 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     EXPECT_EQ(describe("SELECT a, name FROM two"), "two|a name ||");  // half a key is none
     EXPECT_EQ(describe("SELECT x.id, y.name, y.id AS other FROM one x, one y", {.UpdatingTable = "y"}),
               "one|name other |other |id other ");
-    EXPECT_EQ(describe("SELECT * FROM one x, one y"), "|||");  // whose fields are they?
+    EXPECT_EQ(describe("SELECT * FROM one x, one y"), "one|id name |id |id id_1 ");
+    EXPECT_EQ(describe("SELECT id, x.name FROM one x JOIN one y USING (id)"), "one|name ||");  // whose number is it?
     // What a subquery brings of the same table belongs to other records of it.
     const std::string inner = " FROM one JOIN (SELECT id AS first_id, name AS first FROM one WHERE id = 1) q ON true";
     EXPECT_EQ(describe("SELECT id, first" + inner), "one|id |id |");
     EXPECT_EQ(describe("SELECT first_id, name" + inner), "one|name ||");
     EXPECT_EQ(describe("SELECT first, one.*, first_id" + inner), "one|id name |id |");
-    EXPECT_EQ(describe("SELECT *" + inner), "|||");
+    EXPECT_EQ(describe("SELECT *" + inner), "one|id name |id |");
     EXPECT_EQ(describe("WITH q AS (SELECT id AS first_id, name AS first FROM one) SELECT first_id, name FROM one, q"),
               "one|name ||");
     EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.* FROM q"), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.id, r.name FROM q, q r"), "|||");
     EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
     EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
               "one|id name |id name |id name ");
     EXPECT_EQ(describe("SELECT 1"), "|||");
     EXPECT_EQ(generator.GenerateInsertSQL(records.InitRecord()).Text, "");
+    EXPECT_THROW(generator.GenerateDeleteSQL(*records.GetNextRecord()), Exception);
     try {
         describe("SELECT * FROM one", {.UpdatingTable = "Three"});
         ADD_FAILURE();

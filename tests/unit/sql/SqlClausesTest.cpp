@@ -14,6 +14,9 @@ TEST(SqlClauses, FindsTheClausesOfTheOuterQuery) {
         {"SELECT 1 FROM t UNION SELECT 2 FROM u WHERE a ORDER BY 1", "t", "", "1"},
         {"UPDATE t SET a=1 WHERE b=2", "", "", ""},
         {"SELECT 1 FROM t -- where x\n WHERE a -- c", "t -- where x\n", "a -- c\n", ""},
+        {"SELECT a, row_number() OVER (ORDER BY b) FROM (SELECT b FROM t GROUP BY b ORDER BY c) u WHERE a IN (SELECT 1 ORDER BY "
+         "1)",
+         "(SELECT b FROM t GROUP BY b ORDER BY c) u", "a IN (SELECT 1 ORDER BY 1)", ""},
     };
     for (const auto& [sql, from, where, orderBy] : cases) {
         EXPECT_EQ(GetFromClause(sql, SqlLexer), from) << sql;
@@ -40,6 +43,12 @@ TEST(SqlClauses, AddsAndReplacesConditions) {
         EXPECT_EQ(AddWhereCondition(sql, " ", SqlLexer), sql);
     }
     EXPECT_EQ(ReplaceWhereCondition("SELECT * FROM t WHERE b=2 ORDER BY c", "", SqlLexer), "SELECT * FROM t ORDER BY c");
+    EXPECT_EQ(SetWhereCondition("SELECT * FROM t WHERE b=2 ORDER BY c", "a=1", SqlLexer),
+              "SELECT * FROM t WHERE  a=1 ORDER BY c");
+    EXPECT_EQ(SetWhereCondition("SELECT * FROM t WHERE b=2", " ", SqlLexer), "SELECT * FROM t WHERE b=2");
+    EXPECT_EQ(SetWhereCondition("SELECT * FROM t", "a=1", SqlLexer), "SELECT * FROM t\nWHERE a=1 ");
+    // A word behind the marker is none of the statement.
+    EXPECT_EQ(GetWhereClause("SELECT * FROM t & WHERE x WHERE a", SqlLexer, "&"), "a");
     EXPECT_EQ(ReplaceWhereCondition("SELECT * FROM t -- c\n WHERE b=2 LIMIT 1", "", SqlLexer), "SELECT * FROM t -- c\n LIMIT 1");
 }
 
