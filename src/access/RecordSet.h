@@ -41,8 +41,8 @@ public:
     // Another set on the same connection. Its fields are read and written as those of this one.
     virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;
 
-    using TMemData::GetSortOptions;
     using TMemData::FieldChanged;
+    using TMemData::GetSortOptions;
     using TMemData::PutDataFromVariant;
     using TMemData::ReadBlob;
     using TMemData::ReadFilterValue;

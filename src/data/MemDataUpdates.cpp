@@ -20,6 +20,9 @@ bool IsNowhereElse(const Item& item) {
     return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
 }
 
+// Deleted here before its source has got it.
+bool IsForgotten(const Item& item) { return item.Status == isDeleted && IsNowhereElse(item); }
+
 Item* CopyOf(RecordStorage& records, const Item& record) {
     Item* copy = records.NewItem();
     records.CopyRecord(record, *copy);
@@ -287,7 +290,8 @@ void TMemData::DeleteRecord() {
         held.Check(storage_);
     }
     const bool isLast = position_ + 1 == Count();
-    if (!KeepsChanges(&item) || (IsNowhereElse(item) && item.UpdateResult != urSuspended)) {
+    const bool mayGetThere = records->IsApplying && (&item == records->Handed || item.UpdateResult == urSuspended);
+    if (!KeepsChanges(&item) || (IsNowhereElse(item) && !mayGetThere)) {
         RemoveRecord(item);
     } else {
         CompleteRecord(item);
@@ -387,7 +391,9 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
         const auto& changes = records->Changes;
         constexpr auto none = static_cast<std::size_t>(-1);
         std::size_t firstSuspended = none;  // its answer comes with that of a later one
-        for (std::size_t i = 0; i < changes.size() && storage_ == records;) {
+        for (std::size_t i = 0; i < changes.size();) {
+            Arrange();
+            if (storage_ != records) break;
             Item* item = changes[i];
             const bool isWaiting = item && item->UpdateResult != urApplied;
             if (!isWaiting || !kinds.Contains(KindOf(*item))) {
@@ -425,12 +431,12 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
         }
     };
 
-    Arrange();
     SetToItem(item);
     const auto kind = KindOf(item);
     const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
     RecBuf newRecord(records, item);
     item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
+    records->Handed = &item;
     try {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
@@ -440,11 +446,15 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
         if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && records->Owner) {
             records->Owner->Recalculate(item);
         }
+        records->Handed = nullptr;
     } catch (...) {
+        records->Handed = nullptr;
         if (isThere() && item.UpdateResult == urSuspended) item.UpdateResult = urFail;
         result = urFail;
         setOtherResults();
-        if (isThere() && storage_ == records) SetToItem(item);
+        if (storage_ == records && isThere()) {
+            IsForgotten(item) ? RemoveRecord(item) : SetToItem(item);
+        }
         throw;
     }
     setOtherResults();
@@ -456,7 +466,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
         SetSource(*records, item, newRecord, kind == ukDelete);
         if (item.Status != isDeleted) item.Status = IsInSource(item) ? isUpdated : isAppended;
         item.UpdateResult = urNone;
-    } else if (item.Status == isDeleted && IsNowhereElse(item)) {
+    } else if (storage_ == records && IsForgotten(item)) {
         RemoveRecord(item);
     }
     return result;
@@ -467,7 +477,8 @@ void TMemData::CommitUpdates() {
     if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
     auto& records = *storage_;
     if (records.Changes.empty()) return;
-    const auto applied = TakeChanges(records, [](const Item& item) { return item.UpdateResult == urApplied; });
+    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
+    const auto applied = TakeChanges(records, isFinal);
     for (auto* item : records.Changes) {
         if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
     }

@@ -197,6 +197,7 @@ public:
     std::size_t Known = 0;        // of Items: those behind them have just arrived
     std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
     bool IsApplying = false;
+    const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
 
     Item& TakeArrival();                           // the next one, which is known then
     void Insert(std::size_t index, Item& item);    // among the known records

@@ -72,7 +72,8 @@ void TPgSQLRecordSet::InitData() {
     if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
     TVkRecordSet::InitData();
     largeObjects_.clear();
-    if (keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
+    const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
+    if (areWanted && keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
 }
 
 // Fields that the program may know stay the same objects, with what it has set in them.
@@ -89,7 +90,12 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
         const auto& kept = keptFields_[i];
         areKept = !kept.ObjectType && (i < count ? isSame(kept, fields[i]) : kept.Kind != TFieldDescKind::fdkData);
     }
-    if (areKept) return fields.Share(keptFields_);
+    if (areKept) {
+        for (int i = 0; i < count; ++i) {
+            static_cast<TPgSQLFieldDesc&>(keptFields_[i]).TextFormat = static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
+        }
+        return fields.Share(keptFields_);
+    }
     if (!AutoDescribeFields && keptFields_.Count() > 0) {
         throw Exception("Fields of received result set do not correspond to fields of source dataset");
     }
@@ -136,7 +142,7 @@ void TPgSQLRecordSet::Run(int iterations) {
 }
 
 void TPgSQLRecordSet::AfterOpen() {
-    TVkRecordSet::AfterOpen();
+    if (OnCalcFields) TVkRecordSet::AfterOpen();
     const std::weak_ptr<RecordStorage> records = storage_;
     if (OnAfterFetch) OnAfterFetch();
     if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
@@ -222,6 +228,7 @@ void TPgSQLRecordSet::InternalOpen() {
         if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
     }
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
+    TVkRecordSet::AfterOpen();  // a filter or an order that does not fit fails Open, but not Execute
 }
 
 // Reads the rows of a cursor that the command, a call, has opened. Afterwards the command is that call again.

@@ -120,10 +120,10 @@ private:
     void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
-    std::shared_ptr<TPgSQLReadStream> stream_;            // of a result that is read in blocks, as long as it may have more rows
-    std::shared_ptr<RowReader> reader_;                   // reads the rows of stream_
-    TFieldDescs keptFields_;                              // of the prepared statement, or as the program wants them
-    RowLayout layout_;                                    // of the last result, when SharesFields
+    std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::shared_ptr<RowReader> reader_;         // reads the rows of stream_
+    TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
+    RowLayout layout_;                          // of the last result, when SharesFields
     std::unordered_map<std::uint32_t, Ref<TBlob>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
