@@ -141,5 +141,11 @@ enum class TQsECName : std::uint8_t {
 // Compression of SSH: none, from the start, after authentication.
 enum class TQsCompressionAlgorithm : std::uint8_t { csaNone, csaZLib, csaZLibOpenSSH };
 
-// Where events are delivered: on the event thread, on the main thread, or on the thread that raised them.
-enum class TQsEventCallMode : std::uint8_t { ecAsynchronous, ecSynchronous, ecDirectly };
+// Whether compression is off, offered or demanded.
+enum class TQsCompression : std::uint8_t { csNone, csAllowed, csRequired };
+
+// What a user of SSH may do.
+enum class TQsSSHChannelPermission : std::uint8_t { cpAllowLocalForwarding, cpAllowRemoteForwarding, cpAllowShell, cpAllowSFTP };
+
+// No TLS, from the start, or after a command that must or may succeed.
+enum class TQsTLSMode : std::uint8_t { tmDisableTLS, tmImplicitTLS, tmRequireExplicitTLS, tmAllowExplicitTLS };

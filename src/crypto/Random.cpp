@@ -1,8 +1,11 @@
 #include "crypto/Random.h"
 
+#include <fcntl.h>
 #include <sys/random.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <tuple>
 
 #include "runtime/Error.h"
 
@@ -19,6 +22,14 @@ public:
                 throw Exception("The operating system gives no random bytes");
             }
         }
+    }
+
+    // The system mixes in whatever is written there; without it, its own is enough.
+    void Randomize(std::span<const std::byte> seed) override {
+        const int handle = open("/dev/urandom", O_WRONLY | O_CLOEXEC);
+        if (handle < 0) return;
+        std::ignore = write(handle, seed.data(), seed.size());
+        close(handle);
     }
 };
 

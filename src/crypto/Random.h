@@ -7,6 +7,8 @@
 class IQsRandom {
 public:
     virtual void Random(std::span<std::byte> buffer) = 0;
+    // Mixes something that others cannot know into what follows. Nobody has to.
+    virtual void Randomize(std::span<const std::byte> /*seed*/) {}
 
 protected:
     ~IQsRandom() = default;

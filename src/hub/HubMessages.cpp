@@ -47,3 +47,10 @@ struct Describer {
 }  // namespace
 
 std::string ToString(const TQsHubMessage& message) { return std::visit(Describer(), message); }
+
+void TQsInvocationCaller::Call(const Handler& handler, void* data) {
+    try {
+        if (handler) handler(*this, data);
+    } catch (...) {
+    }
+}

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -57,6 +58,20 @@ using TQsHubMessage = std::variant<TQsInvocationMessage, TQsStreamItemMessage, T
 
 // For people: invocations, completions and stream items with their contents, the others by name.
 std::string ToString(const TQsHubMessage& message);
+
+// Up to three handlers that are told of something. What they raise is dropped.
+class TQsInvocationCaller {
+public:
+    using Handler = std::function<void(TQsInvocationCaller& sender, void* data)>;
+    Handler Handler1, Handler2, Handler3;
+
+    void CallHandler1(void* data) { Call(Handler1, data); }
+    void CallHandler2(void* data) { Call(Handler2, data); }
+    void CallHandler3(void* data) { Call(Handler3, data); }
+
+private:
+    void Call(const Handler& handler, void* data);
+};
 
 // The first message of each side.
 struct TQsHandshakeRequestMessage {

@@ -1,6 +1,7 @@
 #include "hub/HubProtocol.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "json/JsonDeserializer.h"
@@ -22,19 +23,15 @@ enum MessageType {
 
 constexpr auto ErrorOrResult = "Expected either \"Error\" or \"Result\" to be provided, but not both";
 
-std::optional<std::string_view> TakeMessage(std::string_view& input) {
-    const std::size_t end = input.find(RecordSeparator);
-    if (end == input.npos) return std::nullopt;
-    return std::exchange(input, input.substr(end + 1)).substr(0, end);
-}
-
 std::string Finish(TJSONTextWriter& writer) {
     writer.WriteObjectEnd();
-    return std::move(writer).GetText() + RecordSeparator;
+    std::string message = std::move(writer).GetText();
+    TQsTextMessageFormatter::WriteRecordSeparator(message);
+    return message;
 }
 
-[[noreturn]] void RaiseMissing(std::string_view name) {
-    throw InvalidDataException("Missing required property '" + std::string(name) + "'. ");
+[[noreturn]] void RaiseMissing(std::string_view name, const std::string& content = {}) {
+    throw InvalidDataException("Missing required property '" + std::string(name) + "'. " + content);
 }
 
 // Reads a part of a message. When that fails, it is the message that makes no sense.
@@ -51,22 +48,42 @@ template <class Read> auto ReadJson(Read read) {
 // The members of one message, with their errors.
 class Members {
 public:
-    explicit Members(std::string_view text) {
-        auto value = ReadJson([&] { return TJSONDeserializer::FromText(text); });
-        if (!value) throw InvalidDataException("Unexpected end when reading JSON");
-        if (value->Tag != jtObject) {
-            throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(value->Tag)) +
-                                       "'. Expected a JSON Object");
-        }
-        object_.reset(static_cast<TVkJSONObject*>(value.release()));
+    // Passes over members with other names, whatever they hold. A handshake says what it is: there is nothing but members in it.
+    Members(std::string_view text, std::span<const std::string_view> names, const std::string& handshake = {}) {
+        ReadJson([&] {
+            TJSONTextReader reader(text);
+            TVkJSONTag tag = reader.ReadTag();
+            if (tag == jtNone && Trim(text).empty()) throw InvalidDataException("Unexpected end when reading JSON");
+            if (tag >= jtObjectId) {  // an object that seems to stand for something: its first member is none of ours
+                if (reader.ReadTag() != jtColon) throw JSONException("Invalid Object");
+                reader.SkipValue(reader.ReadTag());
+            } else if (tag != jtObject) {
+                throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(tag)) +
+                                           "'. Expected a JSON Object");
+            }
+            while ((tag = reader.ReadTag()) != jtObjectEnd) {
+                if (tag == jtComma) continue;
+                if (tag == jtNone) throw JSONException("Invalid Object");
+                if (tag != jtString && !handshake.empty()) {
+                    throw InvalidDataException("Unexpected token '" + std::string(GetTokenString(tag)) +
+                                               "' when reading handshake " + handshake);
+                }
+                std::string name = UnescapeJSONString(reader.ReadName(tag));
+                if (std::ranges::find(names, name) == names.end()) {
+                    reader.SkipValue(tag);
+                } else {
+                    object_.AddPair(std::move(name), TJSONDeserializer::FromReader(reader, tag));
+                }
+            }
+        });
     }
 
     // The last one of exactly that name; nullptr when there is none.
     const TVkJSONValue* Find(std::string_view name) const {
-        const auto& pairs = object_->Pairs();
-        const auto pair =
-            std::find_if(pairs.rbegin(), pairs.rend(), [&](const auto& each) { return UnescapeJSONString(each.Name) == name; });
-        return pair == pairs.rend() ? nullptr : pair->Value.get();
+        const TVkJSONValue* found = nullptr;
+        for (const auto& pair : object_.Pairs())
+            if (pair.Name == name) found = pair.Value.get();
+        return found;
     }
     // nullptr, or a value of the kind, else an error.
     const TVkJSONValue* Find(std::string_view name, TVkJSONTag tag) const {
@@ -80,9 +97,9 @@ public:
         const TVkJSONValue* value = Find(name, jtString);
         return value ? *value->Text() : "";
     }
-    std::string RequireText(std::string_view name) const {
+    std::string RequireText(std::string_view name, const std::string& content = {}) const {
         std::string text = Text(name);
-        if (text.empty()) RaiseMissing(name);
+        if (text.empty()) RaiseMissing(name, content);
         return text;
     }
     std::optional<std::int32_t> Number(std::string_view name) const {
@@ -112,7 +129,7 @@ public:
     }
 
 private:
-    std::unique_ptr<TVkJSONObject> object_;
+    TVkJSONObject object_;
 };
 
 std::vector<Variant> BindArguments(const TVkJSONArray& values, const IQsInvocationBinder::Parameters& parameters) {
@@ -162,7 +179,9 @@ template <class Message> TQsHubMessage ParseInvocation(const Members& members, I
 }
 
 std::optional<TQsHubMessage> ParseMessage(std::string_view text, IQsInvocationBinder& binder) {
-    const Members members(text);
+    static constexpr std::string_view names[] = {"type", "invocationId", "target",  "error",    "streamIds",
+                                                 "item", "result",       "headers", "arguments"};
+    const Members members(text, names);
     const auto type = members.Number("type");
     if (!type) RaiseMissing("type");
     const auto invocation = [&] { return TQsHubInvocationMessage{members.RequireText("invocationId"), members.Headers()}; };
@@ -286,6 +305,12 @@ private:
 
 }  // namespace
 
+std::optional<std::string_view> TQsTextMessageParser::TryParseMessage(std::string_view& input) {
+    const std::size_t end = input.find(RecordSeparator);
+    if (end == input.npos) return std::nullopt;
+    return std::exchange(input, input.substr(end + 1)).substr(0, end);
+}
+
 std::string TQsHandshakeProtocol::WriteRequestMessage(const TQsHandshakeRequestMessage& message) {
     TJSONTextWriter writer;
     writer.WriteObjectBegin();
@@ -309,18 +334,22 @@ std::string TQsHandshakeProtocol::WriteResponseMessage(const TQsHandshakeRespons
 }
 
 std::optional<TQsHandshakeRequestMessage> TQsHandshakeProtocol::TryParseRequestMessage(std::string_view& input) {
-    const auto text = TakeMessage(input);
+    static constexpr std::string_view names[] = {"protocol", "version"};
+    const auto text = TQsTextMessageParser::TryParseMessage(input);
     if (!text) return std::nullopt;
-    const Members members(*text);
+    const std::string content = "Message content: " + std::string(*text);
+    const Members members(*text, names, "request JSON. " + content);
+    std::string protocol = members.RequireText("protocol", content);
     const auto version = members.Number("version");
-    if (!version) RaiseMissing("version");
-    return TQsHandshakeRequestMessage{members.RequireText("protocol"), *version};
+    if (!version) RaiseMissing("version", content);
+    return TQsHandshakeRequestMessage{std::move(protocol), *version};
 }
 
 std::optional<TQsHandshakeResponseMessage> TQsHandshakeProtocol::TryParseResponseMessage(std::string_view& input) {
-    const auto text = TakeMessage(input);
+    static constexpr std::string_view names[] = {"type", "error", "minorVersion"};
+    const auto text = TQsTextMessageParser::TryParseMessage(input);
     if (!text) return std::nullopt;
-    const Members members(*text);
+    const Members members(*text, names, "response JSON");
     if (members.Find("type")) throw InvalidDataException("Expected a handshake response from the server");
     return TQsHandshakeResponseMessage{members.Number("minorVersion").value_or(0), members.Text("error")};
 }
@@ -328,7 +357,7 @@ std::optional<TQsHandshakeResponseMessage> TQsHandshakeProtocol::TryParseRespons
 std::string TQsJsonHubProtocol::WriteMessage(const TQsHubMessage& message) { return std::visit(MessageWriter(), message); }
 
 std::optional<TQsHubMessage> TQsJsonHubProtocol::TryParseMessage(std::string_view& input, IQsInvocationBinder& binder) {
-    while (const auto text = TakeMessage(input)) {
+    while (const auto text = TQsTextMessageParser::TryParseMessage(input)) {
         if (auto message = ParseMessage(*text, binder)) return message;
     }
     return std::nullopt;

@@ -1,5 +1,7 @@
 #include "hub/Pipe.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <utility>
 
 #include "runtime/Error.h"
@@ -17,26 +19,76 @@ void TQsPipe::Wake(End& end, Lock& lock) {
     if (resume) resume();
 }
 
-TQsPipe::FlushResult TQsPipe::Write(std::string_view bytes, int milliseconds) {
+// Until the end can go on. The token ends the wait as CancelPendingRead and CancelPendingFlush do.
+template <class Predicate>
+void TQsPipe::WaitFor(End& end, Lock& lock, int milliseconds, TQsCancellationToken* token, Predicate isDone) {
+    struct Registration {
+        TQsCancellationToken& Token;
+        const Method Cancel;
+        ~Registration() { Token.Unregister(Cancel); }
+    };
+    const bool isReader = &end == &reader_;
+    std::optional<Registration> registration;
+    if (token) {
+        token->ThrowIfCancellationRequested();
+        lock.unlock();
+        registration.emplace(
+            *token, isReader ? MakeMethod<&TQsPipe::CancelPendingRead>(*this) : MakeMethod<&TQsPipe::CancelPendingFlush>(*this));
+        token->Register(registration->Cancel);
+        lock.lock();
+    }
+    const bool isInTime = WaitUntil(changed_, lock, Deadline(milliseconds), isDone);
+    if (token) {
+        lock.unlock();
+        registration.reset();
+        const bool isCanceled = token->GetIsCancellationRequested();
+        lock.lock();
+        if (isCanceled) {
+            end.IsCanceled = false;
+            throw OperationCanceledException("Operation canceled");
+        }
+    }
+    if (isInTime) return;
+    throw OperationCanceledException(std::string(isReader ? "The reading" : "The writing") + " timed out after " +
+                                     std::to_string(milliseconds) + " milliseconds");
+}
+
+TQsPipe::FlushResult TQsPipe::Write(std::string_view bytes, int milliseconds, TQsCancellationToken* token) {
     Lock lock(mutex_);
     if (writer_.IsCompleted) throw InvalidOperationException("Writing is not allowed after writer was completed");
+    Commit();
     if (!reader_.IsCompleted) arrived_ += bytes;
     if (pauseWriterThreshold_ > 0 && Unexamined() >= pauseWriterThreshold_) isPaused_ = true;
     Wake(reader_, lock);
 
     lock.lock();
-    if (!WaitUntil(changed_, lock, Deadline(milliseconds), [this] { return CanWrite(); })) {
-        throw OperationCanceledException("The writing timed out after " + std::to_string(milliseconds) + " milliseconds");
-    }
+    WaitFor(writer_, lock, milliseconds, token, [this] { return CanWrite(); });
     TakeError(reader_);
     return {std::exchange(writer_.IsCanceled, false), reader_.IsCompleted};
 }
 
-TQsPipe::ReadResult TQsPipe::Read(int milliseconds) {
+std::span<char> TQsPipe::GetMemory(std::size_t sizeHint) {
+    constexpr std::size_t usualRoom = 4096;
+    const Lock lock(mutex_);
+    if (writer_.IsCompleted) throw InvalidOperationException("Writing is not allowed after writer was completed");
+    if (writing_.size() - written_ < std::max<std::size_t>(sizeHint, 1))
+        writing_.resize(written_ + std::max(sizeHint, usualRoom));
+    return std::span(writing_).subspan(written_);
+}
+
+void TQsPipe::Advance(std::size_t count) {
+    if (count > writing_.size() - written_) throw ArgumentException("Count");
+    written_ += count;
+}
+
+void TQsPipe::Commit() {
+    if (!reader_.IsCompleted) arrived_.append(writing_, 0, written_);
+    written_ = 0;
+}
+
+TQsPipe::ReadResult TQsPipe::Read(int milliseconds, TQsCancellationToken* token) {
     Lock lock(mutex_);
-    if (!WaitUntil(changed_, lock, Deadline(milliseconds), [this] { return CanRead() || reader_.IsCompleted; })) {
-        throw OperationCanceledException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds");
-    }
+    WaitFor(reader_, lock, milliseconds, token, [this] { return CanRead() || reader_.IsCompleted; });
     return TakeBuffer();
 }
 
@@ -48,9 +100,9 @@ std::optional<TQsPipe::ReadResult> TQsPipe::TryRead() {
 
 TQsPipe::ReadResult TQsPipe::TakeBuffer() {
     if (reader_.IsCompleted) throw InvalidOperationException("Reading is not allowed after reader was completed");
-    if (isReading_) throw InvalidOperationException("Reading is already in progress");
+    if (state_ == Reading::Begun) throw InvalidOperationException("Reading is already in progress");
     TakeError(writer_);
-    isReading_ = true;
+    state_ = reader_.IsCanceled ? Reading::Canceled : Reading::Begun;
     // What is used goes only when it is the larger part, so that many small steps cost no more than one.
     if (start_ > reading_.size() / 2) {
         reading_.erase(0, start_);
@@ -67,7 +119,7 @@ TQsPipe::ReadResult TQsPipe::TakeBuffer() {
 
 void TQsPipe::AdvanceTo(std::size_t consumed, std::size_t examined) {
     Lock lock(mutex_);
-    if (!isReading_) throw InvalidOperationException("No reading operation to complete");
+    if (state_ == Reading::None) throw InvalidOperationException("No reading operation to complete");
     if (examined < consumed) {
         throw InvalidOperationException("The examined position must be greater than or equal to the consumed position");
     }
@@ -75,7 +127,7 @@ void TQsPipe::AdvanceTo(std::size_t consumed, std::size_t examined) {
         throw InvalidOperationException("The examined position cannot be less than the previously examined position");
     }
     if (examined > reading_.size() - start_) throw ArgumentException("Examined");
-    isReading_ = false;
+    state_ = Reading::None;
     start_ += consumed;
     examined_ = examined - consumed;
     if (Unexamined() < resumeWriterThreshold_) isPaused_ = false;
@@ -92,13 +144,21 @@ void TQsPipe::CancelPendingRead() { Cancel(reader_); }
 
 void TQsPipe::Complete(End& end, End& other, std::exception_ptr error) {
     Lock lock(mutex_);
+    if (&end == &writer_ && !end.IsCompleted) Commit();
     end.IsCompleted = true;
-    if (const OnCompleted callback = std::exchange(other.OnOtherCompleted, nullptr)) {
+    const OnCompleted callback = std::exchange(other.OnOtherCompleted, nullptr);
+    if (!callback) end.Error = std::move(error);
+    changed_.notify_all();  // whatever the callback does, and as long as it takes
+    if (callback) {
         lock.unlock();
-        callback(std::move(error));
+        try {
+            callback(std::move(error));
+        } catch (...) {
+            lock.lock();
+            Wake(other, lock);
+            throw;
+        }
         lock.lock();
-    } else {
-        end.Error = std::move(error);
     }
     Wake(other, lock);
 }
@@ -135,5 +195,27 @@ void TQsPipe::Reset() {
     arrived_.clear();
     reading_.clear();
     start_ = examined_ = 0;
-    isReading_ = isPaused_ = false;
+    written_ = 0;
+    state_ = Reading::None;
+    isPaused_ = false;
+}
+
+int TQsPipeWriterStream::overflow(int character) {
+    if (character == EOF) return 0;
+    const char byte = static_cast<char>(character);
+    xsputn(&byte, 1);
+    return character;
+}
+
+std::streamsize TQsPipeWriterStream::xsputn(const char* from, std::streamsize count) {
+    const auto size = static_cast<std::size_t>(count);
+    if (size == 0) return 0;
+    std::copy_n(from, size, pipe_.GetMemory(size).begin());
+    pipe_.Advance(size);
+    return count;
+}
+
+int TQsPipeWriterStream::sync() {
+    pipe_.Flush();
+    return 0;
 }

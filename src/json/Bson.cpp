@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "json/JsonSerializer.h"
+#include "json/JsonWriter.h"
 #include "runtime/Number.h"
 
 using enum TVkJSONTag;
@@ -22,7 +23,12 @@ constexpr std::uint8_t MinKeyType = 0xFF, MaxKeyType = 0x7F;
 std::uint8_t TypeOfTag(TVkJSONTag tag) {
     if (tag == jtMinKey) return MinKeyType;
     if (tag == jtMaxKey) return MaxKeyType;
-    return static_cast<std::uint8_t>(std::ranges::find(tagOfType, tag) - tagOfType.begin());
+    const auto type = std::ranges::find(tagOfType, tag);
+    if (type == tagOfType.end()) {
+        throw Exception("Internal error in TJSONBinaryWriter.WriteTag.\r\nInvalid Value.Tag: " +
+                        std::to_string(static_cast<int>(tag)));
+    }
+    return static_cast<std::uint8_t>(type - tagOfType.begin());
 }
 
 constexpr double MillisecondsOfDay = 86400000, DaysTo1970 = 25569;
@@ -55,13 +61,13 @@ public:
     explicit BsonWriter(ByteBuffer& to) : to_(to) {}
 
     void operator()(const TVkJSONObject& value) {
-        WriteSized([&] {
+        WriteSized(value, [&] {
             for (const auto& pair : value.Pairs()) WriteElement(UnescapeJSONString(pair.Name), *pair.Value);
             WriteByte(0);
         });
     }
     void operator()(const TVkJSONArray& value) {
-        WriteSized([&] {
+        WriteSized(value, [&] {
             std::size_t index = 0;
             for (const auto& element : value.Elements()) WriteElement(std::to_string(index++), *element);
             WriteByte(0);
@@ -87,7 +93,7 @@ public:
     }
     void operator()(const TVkJSONJavaCode& value) { (*this)(value.Code); }
     void operator()(const TVkJSONJavaScopeCode& value) {
-        WriteSized([&] {
+        WriteSized(value, [&] {
             (*this)(value.Code);
             (*this)(value.Scope);
         });
@@ -129,11 +135,12 @@ private:
     }
 
     // Puts the length in front of what the function writes; it counts itself.
-    template <class Write> void WriteSized(Write write) {
+    template <class Write> void WriteSized(const TVkJSONValue& value, Write write) {
         const std::size_t start = to_.Size();
         to_.Extend(sizeof(std::int32_t));
         write();
-        StoreLE<std::int32_t>(to_.Data().data() + start, NarrowTo<std::int32_t>(to_.Size() - start));
+        value.Size = NarrowTo<std::int32_t>(to_.Size() - start);
+        StoreLE<std::int32_t>(to_.Data().data() + start, value.Size);
     }
 
     ByteBuffer& to_;
@@ -148,6 +155,16 @@ Bytes TJSONSerializer::ToBinary(const TVkJSONValue& value) {
     ByteBuffer document;
     VisitValue(value, BsonWriter(document));
     return ToBytes(document.Data());
+}
+
+void TJSONSerializer::ToBinary(const TVkJSONValue& value, std::ostream& stream) {
+    WriteToStream(stream, AsText(ToBinary(value)));
+}
+
+std::int32_t TJSONBinaryWriter::CalcSize(const TVkJSONValue& value) {
+    ByteBuffer written;
+    VisitValue(value, BsonWriter(written));
+    return NarrowTo<std::int32_t>(written.Size());
 }
 
 std::span<const std::byte> TJSONBinaryReader::Take(std::size_t size) {
@@ -194,9 +211,10 @@ TVkJSONTag TJSONBinaryReader::ReadTag() {
 }
 
 // The end is found by its mark.
-void TJSONBinaryReader::BeginContainer() {
+std::int32_t TJSONBinaryReader::BeginContainer() {
     const auto size = TakeNumber<std::int32_t>();
     if (size < 5 || static_cast<std::size_t>(size) - sizeof size > document_.size() - position_) RaiseTooShort();
+    return size;
 }
 
 std::string TJSONBinaryReader::ReadJavaCode(TVkJSONTag tag, bool& hasScope) {

@@ -49,7 +49,7 @@ private:
     void ReadObject(TVkJSONObject& object) {
         const Level level(depth_);
         object.Source.Start = reader_.TagPosition();
-        reader_.BeginContainer();
+        object.Size = reader_.BeginContainer();
         for (;;) {
             TVkJSONTag tag = reader_.ReadTag();
             if (tag == jtObjectEnd) break;
@@ -66,7 +66,7 @@ private:
         const Level level(depth_);
         auto array = std::make_unique<TVkJSONArray>();
         array->Source.Start = reader_.TagPosition();
-        reader_.BeginContainer();
+        array->Size = reader_.BeginContainer();
         for (;;) {
             const TVkJSONTag tag = reader_.ReadTag();
             if (tag == reader_.ArrayEnd()) break;
@@ -101,7 +101,11 @@ private:
 }  // namespace
 
 std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromReader(TCustomJSONReader& reader) {
-    return TreeReader(reader).ReadValue(reader.ReadTag());
+    return FromReader(reader, reader.ReadTag());
+}
+
+std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromReader(TCustomJSONReader& reader, TVkJSONTag tag) {
+    return TreeReader(reader).ReadValue(tag);
 }
 
 std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromText(std::string_view text) {
@@ -120,5 +124,8 @@ std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromBinary(std::span<const std:
 }
 
 std::unique_ptr<TVkJSONValue> TJSONDeserializer::FromBinaryStream(std::istream& stream) {
-    return FromBinary(ReadBsonDocument(stream));
+    const std::int64_t start = PositionOf(stream);
+    const Bytes document = ReadBsonDocument(stream);
+    TJSONBinaryReader reader(document, start);
+    return FromReader(reader);
 }

@@ -18,5 +18,6 @@ std::unique_ptr<TVkJSONValue> FromBinary(std::span<const std::byte> bson);
 std::unique_ptr<TVkJSONValue> FromBinaryStream(std::istream& stream);  // one BSON document; stops behind it
 // The next value of a document that the caller goes on reading.
 std::unique_ptr<TVkJSONValue> FromReader(TCustomJSONReader& reader);
+std::unique_ptr<TVkJSONValue> FromReader(TCustomJSONReader& reader, TVkJSONTag tag);  // whose tag has been read
 
 }  // namespace TJSONDeserializer

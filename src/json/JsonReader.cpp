@@ -38,9 +38,12 @@ const LexerConfig jsonLexer = [] {
 
 }  // namespace
 
+std::int64_t PositionOf(std::istream& stream) { return std::max<std::int64_t>(stream.tellg(), 0); }
+
 TJSONTextReader::TJSONTextReader(std::string_view text) : parser_(text, jsonLexer) { parser_.KeepQuotes = true; }
 
-TJSONTextReader::TJSONTextReader(std::istream& stream, std::int64_t size) : parser_(stream, size, jsonLexer) {
+TJSONTextReader::TJSONTextReader(std::istream& stream, std::int64_t size)
+    : start_(PositionOf(stream)), parser_(stream, size, jsonLexer) {
     parser_.KeepQuotes = true;
 }
 
@@ -135,6 +138,36 @@ std::string TJSONTextReader::ReadName(TVkJSONTag& tag) {
     ReadSymbol(":", "Invalid Object");
     tag = ReadTag();
     return name;
+}
+
+void TJSONTextReader::SkipValue(TVkJSONTag tag) {
+    int depth = 0;
+    switch (tag) {
+        case jtNone:
+        case jtObjectEnd:
+        case jtArrayEnd:
+        case jtComma:
+        case jtColon:
+            throw JSONException("Invalid value");
+        case jtNull:
+            return;
+        case jtString:
+        case jtNumber:
+        case jtBoolean:
+            break;
+        default:  // the tag has taken the first bracket
+            depth = 1;
+    }
+    while (NextLexem() != lkEnd) {
+        if (lexem_ == "{" || lexem_ == "[") {
+            ++depth;
+        } else if (lexem_ == "}" || lexem_ == "]") {
+            if (depth == 0) return Back();
+            if (--depth == 0) return;
+        } else if (depth == 0 && code_ == syComma) {
+            return Back();
+        }
+    }
 }
 
 void TJSONTextReader::Check(bool condition, const char* error) {

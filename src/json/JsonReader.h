@@ -16,8 +16,8 @@ public:
 
     virtual TVkJSONTag ReadTag() = 0;  // of what comes next; jtNone for the end of the input and for what fits nowhere
 
-    // Called behind the tag of an object, array or scope, before its first member.
-    virtual void BeginContainer() = 0;
+    // Called behind the tag of an object, array or scope, before its first member. Returns its size where the document tells it.
+    virtual std::int32_t BeginContainer() = 0;
     virtual TVkJSONTag ArrayEnd() const = 0;  // the tag behind the last element
     // Called behind the tag of a member or element. ReadName turns the tag into that of the value.
     virtual std::string ReadName(TVkJSONTag& tag) = 0;
@@ -29,7 +29,7 @@ public:
     virtual std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) = 0;
     virtual void EndJavaCode() = 0;
 
-    virtual std::int64_t TagPosition() const = 0;  // before the last tag, from the start of the input
+    virtual std::int64_t TagPosition() const = 0;  // before the last tag, from the start of the text or stream
     virtual std::int64_t Position() const = 0;
 };
 
@@ -41,15 +41,16 @@ public:
     explicit TJSONTextReader(std::istream& stream, std::int64_t size = -1);  // -1: to the end
 
     TVkJSONTag ReadTag() override;
-    void BeginContainer() override {}
+    std::int32_t BeginContainer() override { return 0; }
     TVkJSONTag ArrayEnd() const override { return TVkJSONTag::jtArrayEnd; }
     std::string ReadName(TVkJSONTag& tag) override;
     void ReadIndex() override {}
     std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
     std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
     void EndJavaCode() override;
+    void SkipValue(TVkJSONTag tag);  // the value behind a tag, whatever it holds
     std::int64_t TagPosition() const override { return tagPosition_; }
-    std::int64_t Position() const override { return isBack_ ? parser_.PrevPos() : parser_.CurrPos(); }
+    std::int64_t Position() const override { return start_ + (isBack_ ? parser_.PrevPos() : parser_.CurrPos()); }
 
 private:
     int NextLexem();
@@ -69,9 +70,13 @@ private:
     std::int32_t ReadInt32(const char* error);
     template <class Value, class Read> std::unique_ptr<Value> ReadExtended(const char* error, Read read);
 
+    const std::int64_t start_ = 0;  // where the stream was when reading began
     TParser parser_;
     int code_ = 0;
     std::string_view lexem_;
     bool isBack_ = false;  // the last lexeme is to be read again
     std::int64_t tagPosition_ = 0;
 };
+
+// 0 for one that cannot tell.
+std::int64_t PositionOf(std::istream& stream);

@@ -98,6 +98,8 @@ bool IsQuoted(std::string_view text) { return text.size() > 1 && text.front() ==
 
 std::string_view UnquoteString(std::string_view text) { return IsQuoted(text) ? text.substr(1, text.size() - 2) : text; }
 
+std::string QuoteString(std::string_view text) { return IsQuoted(text) ? std::string(text) : '"' + std::string(text) + '"'; }
+
 std::string ObjectIdToString(const JsonObjectId& id) { return BytesToHex(id, true); }
 
 JsonObjectId ObjectIdFromString(std::string_view text) {

@@ -30,6 +30,7 @@ std::string FormatJSONDate(std::string_view pattern, DateTime value);
 // Between two double quotes.
 bool IsQuoted(std::string_view text);
 std::string_view UnquoteString(std::string_view text);
+std::string QuoteString(std::string_view text);  // nothing inside is escaped, and nothing quoted twice
 
 using JsonObjectId = std::array<std::byte, 12>;
 std::string ObjectIdToString(const JsonObjectId& id);

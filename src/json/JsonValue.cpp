@@ -69,6 +69,10 @@ std::unique_ptr<TVkJSONValue> CopyOf(const TVkJSONValue& value);
 
 // Takes over the contents of a value of the same kind: into a new value everything, else what both sides have.
 void CopyContents(TVkJSONValue& to, const TVkJSONValue& from, bool isNew) {
+    if (to.Tag == TVkJSONTag::jtString && from.Text()) {
+        static_cast<TVkJSONString&>(to).Value = *from.Text();
+        return;
+    }
     if (to.Tag != from.Tag) throw InvalidOperationException("Invalid class typecast");
     VisitValue(to, [&]<class T>(T& target) {
         const auto& source = static_cast<const T&>(from);
@@ -173,21 +177,33 @@ bool TVkJSONValue::IsEqual(const TVkJSONValue& other) const {
     });
 }
 
-TVkJSONPair& TVkJSONObject::AddPair(std::string name, std::unique_ptr<TVkJSONValue> value) {
+JsonMember::JsonMember(std::unique_ptr<TVkJSONValue> value) : value_(std::move(value)) {
+    if (!value_) throw JSONException("Invalid value");
+}
+
+JsonMember& JsonMember::operator=(std::unique_ptr<TVkJSONValue> value) {
     if (!value) throw JSONException("Invalid value");
-    Adopt(*value, pairs_.size());
-    return pairs_.emplace_back(TVkJSONPair{std::move(name), std::move(value), {}});
+    value->parent_ = value_->parent_;
+    value->place_ = value_->place_;
+    value_ = std::move(value);
+    return *this;
+}
+
+TVkJSONPair& TVkJSONObject::AddPair(std::string name, std::unique_ptr<TVkJSONValue> value) {
+    pairs_.push_back(std::make_unique<TVkJSONPair>(TVkJSONPair{std::move(name), std::move(value), {}}));
+    Adopt(*pairs_.back()->Value, pairs_.size() - 1);
+    return *pairs_.back();
 }
 
 const TVkJSONPair* TVkJSONObject::FindPair(std::string_view name) const {
-    const auto pair = std::ranges::find_if(pairs_, [&](const auto& each) { return EqualsNoCase(each.Name, name); });
-    return pair == pairs_.end() ? nullptr : &*pair;
+    const auto pair = std::ranges::find_if(pairs_, [&](const auto& each) { return EqualsNoCase(each->Name, name); });
+    return pair == pairs_.end() ? nullptr : pair->get();
 }
 
 void TVkJSONObject::RemovePair(const TVkJSONPair& pair) {
-    const auto found = std::ranges::find(pairs_, &pair, [](const auto& each) { return &each; });
+    const auto found = std::ranges::find(pairs_, &pair, [](const auto& each) { return each.get(); });
     if (found == pairs_.end()) return;
-    for (auto next = pairs_.erase(found); next != pairs_.end(); ++next) Adopt(*next->Value, next - pairs_.begin());
+    for (auto next = pairs_.erase(found); next != pairs_.end(); ++next) Adopt(*(*next)->Value, next - pairs_.begin());
 }
 
 const TVkJSONValue* TVkJSONObject::FindValueByPath(std::string_view text) const { return FindInside(*this, Path(), text); }

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -55,6 +56,8 @@ public:
     TVkJSONValue& operator=(const TVkJSONValue&) = delete;
 
     const TVkJSONTag Tag;
+    // Of its encoded form, as CalcSize has found it or a BSON document has told; 0: not known.
+    mutable std::int32_t Size = 0;
 
     // The value around this one; nullptr for a root.
     const TVkJSONValue* Parent() const { return parent_; }
@@ -71,8 +74,8 @@ public:
 
     // A deep copy that remembers the path.
     std::unique_ptr<TVkJSONValue> Clone(void* objectContext = nullptr) const;
-    // Takes over the contents of a value of the same kind. Containers keep their shape: members are assigned by name and
-    // elements by index where both sides have them.
+    // Takes over the contents of a value of the same kind; a string also those of numbers and decimals. Containers keep their
+    // shape: members are assigned by name and elements by index where both sides have them.
     void Assign(const TVkJSONValue& source);
     // Whether both have the same shape: equal kinds, and equal names in the same order. Scalars are not compared.
     bool IsEqual(const TVkJSONValue& other) const;
@@ -82,6 +85,7 @@ protected:
     void Adopt(TVkJSONValue& child, std::size_t place) const;  // the place is that of the member, element or part
 
 private:
+    friend class JsonMember;
     struct Own {
         std::string Path;
         void* ObjectContext = nullptr;
@@ -131,9 +135,23 @@ struct JsonSource {
     std::int64_t Start = 0, End = 0;
 };
 
+// The value of a member: there always is one. Another one that is assigned takes its place in the document.
+class JsonMember {
+public:
+    JsonMember(std::unique_ptr<TVkJSONValue> value);
+    JsonMember& operator=(std::unique_ptr<TVkJSONValue> value);
+
+    TVkJSONValue& operator*() const { return *value_; }
+    TVkJSONValue* operator->() const { return value_.get(); }
+    TVkJSONValue* get() const { return value_.get(); }
+
+private:
+    std::unique_ptr<TVkJSONValue> value_;
+};
+
 struct TVkJSONPair {
     std::string Name;  // as it stands in JSON text, with its escapes
-    std::unique_ptr<TVkJSONValue> Value;
+    JsonMember Value;
     JsonSource Source;
 };
 
@@ -141,10 +159,14 @@ class TVkJSONObject final : public TVkJSONValue {
 public:
     TVkJSONObject() : TVkJSONValue(TVkJSONTag::jtObject) {}
 
-    const std::vector<TVkJSONPair>& Pairs() const { return pairs_; }
+    // Each stays where it is until it is removed.
+    auto Pairs() const {
+        return std::views::transform(pairs_, [](const auto& pair) -> const TVkJSONPair& { return *pair; });
+    }
     TVkJSONPair& AddPair(std::string name, std::unique_ptr<TVkJSONValue> value);  // names may repeat
     const TVkJSONPair* FindPair(std::string_view name) const;                     // the first, ignoring ASCII case; or nullptr
-    void RemovePair(const TVkJSONPair& pair);                                     // nothing when it is not one of them
+    TVkJSONPair* FindPair(std::string_view name) { return const_cast<TVkJSONPair*>(std::as_const(*this).FindPair(name)); }
+    void RemovePair(const TVkJSONPair& pair);  // nothing when it is not one of them
 
     // The first value in the document whose path or member name is this one, ignoring ASCII case; or nullptr.
     const TVkJSONValue* FindValueByPath(std::string_view text) const;
@@ -155,7 +177,7 @@ public:
     JsonSource Source;
 
 private:
-    std::vector<TVkJSONPair> pairs_;
+    std::vector<std::unique_ptr<TVkJSONPair>> pairs_;
 };
 
 class TVkJSONArray final : public TVkJSONValue {

@@ -1,10 +1,16 @@
 #include "json/JsonWriter.h"
 
 #include <cmath>
+#include <iterator>
+#include <ostream>
 
 #include "crypto/Base64.h"
 #include "json/JsonSerializer.h"
 #include "runtime/Number.h"
+
+void WriteToStream(std::ostream& stream, std::string_view bytes) {
+    if (!stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()))) throw Exception("The stream cannot be written");
+}
 
 void TJSONTextWriter::Separate() {
     if (!text_.empty() && std::string_view("{[:").find(text_.back()) == std::string_view::npos) text_ += ',';
@@ -15,27 +21,63 @@ void TJSONTextWriter::Begin(char bracket) {
     text_ += bracket;
 }
 
+void TJSONTextWriter::Flush() {
+    if (!stream_ || text_.empty()) return;
+    WriteToStream(*stream_, std::string_view(text_).substr(sent_));
+    text_.erase(0, text_.size() - 1);
+    sent_ = 1;
+}
+
+void TJSONTextWriter::Clear() {
+    text_.clear();
+    sent_ = 0;
+}
+
+void TJSONTextWriter::WriteObjectBegin() {
+    Begin('{');
+    Flush();
+}
+
+void TJSONTextWriter::WriteObjectEnd() {
+    text_ += '}';
+    Flush();
+}
+
+void TJSONTextWriter::WriteArrayBegin() {
+    Begin('[');
+    Flush();
+}
+
+void TJSONTextWriter::WriteArrayEnd() {
+    text_ += ']';
+    Flush();
+}
+
 void TJSONTextWriter::WriteName(std::string_view name) {
     Begin('"');
     AppendEscapedName(text_, name);
     text_ += "\":";
+    Flush();
 }
 
 void TJSONTextWriter::WriteEscapedName(std::string_view name) {
     Begin('"');
     text_ += name;
     text_ += "\":";
+    Flush();
 }
 
 void TJSONTextWriter::WriteString(std::string_view text) {
     Begin('"');
     AppendEscaped(text_, text);
     text_ += '"';
+    Flush();
 }
 
 void TJSONTextWriter::WriteRaw(std::string_view json) {
     Separate();
     text_ += json;
+    Flush();
 }
 
 void TJSONTextWriter::WriteInt(std::int64_t value) { WriteRaw(std::to_string(value)); }
@@ -116,7 +158,61 @@ struct ValueWriter {
     }
 };
 
+// What each kind of value adds to the length of a text.
+struct SizeCounter {
+    TJSONTextWriter::Paths* Paths;
+
+    template <class Value> std::int32_t Of(const Value& value) const {
+        value.Size = NarrowTo<std::int32_t>((*this)(value));
+        if (!Paths) return value.Size;
+        if (std::string path = value.Path(); !path.empty()) Paths->emplace_back(std::move(path), &value);
+        return value.Size;
+    }
+
+    std::int64_t operator()(const TVkJSONObject& value) const {
+        std::int64_t size = 2 + Commas(value.Pairs().size());
+        for (const auto& pair : value.Pairs()) size += 1 + Quoted(pair.Name) + OfAny(*pair.Value);
+        return size;
+    }
+    std::int64_t operator()(const TVkJSONArray& value) const {
+        std::int64_t size = 2 + Commas(value.Elements().size());
+        for (const auto& element : value.Elements()) size += OfAny(*element);
+        return size;
+    }
+    std::int64_t operator()(const TVkJSONString& value) const { return Quoted(value.Value); }
+    std::int64_t operator()(const TVkJSONNumber& value) const { return std::ssize(value.Value); }
+    std::int64_t operator()(const TVkJSONBoolean&) const { return 5; }
+    std::int64_t operator()(const TVkJSONNull&) const { return 4; }
+    std::int64_t operator()(const TVkJSONObjectId&) const { return 35; }
+    std::int64_t operator()(const TVkJSONInt32& value) const { return std::ssize(std::to_string(value.Value)); }
+    std::int64_t operator()(const TVkJSONInt64& value) const { return 18 + std::ssize(std::to_string(value.Value)); }
+    std::int64_t operator()(const TVkJSONDateTime&) const { return 35; }
+    std::int64_t operator()(const TVkJSONJavaCode& value) const { return 10 + Of(value.Code); }
+    std::int64_t operator()(const TVkJSONUndefined&) const { return 19; }
+    std::int64_t operator()(const TVkJSONJavaScopeCode& value) const { return 20 + Of(value.Code) + Of(value.Scope); }
+    std::int64_t operator()(const TVkJSONRegex& value) const { return 23 + Of(value.Pattern) + Of(value.Options); }
+    std::int64_t operator()(const TVkJSONTimestamp& value) const { return 26 + Of(value.Time) + Of(value.Increment); }
+    std::int64_t operator()(const TVkJSONBinary& value) const { return 26 + (std::ssize(value.Data.Value) + 2) / 3 * 4; }
+    std::int64_t operator()(const TVkJSONDouble& value) const { return std::ssize(FloatToText(value.Value, 0)); }
+    std::int64_t operator()(const TVkJSONMinKey&) const { return 13; }
+    std::int64_t operator()(const TVkJSONMaxKey&) const { return 13; }
+    std::int64_t operator()(const TVkJSONDBPointer& value) const { return 18 + Of(value.Ref) + Of(value.Id); }
+    std::int64_t operator()(const TVkJSONDecimal128& value) const { return 21 + std::ssize(value.Value); }
+    std::int64_t operator()(const TVkJSONBytes&) const {
+        throw Exception("Internal error in TJSONTextWriter.CalcSize.\r\nInvalid Value.Tag: " +
+                        std::to_string(static_cast<int>(TVkJSONTag::jtBytes)));
+    }
+
+    std::int32_t OfAny(const TVkJSONValue& value) const {
+        return VisitValue(value, [this](const auto& exact) { return Of(exact); });
+    }
+    static std::int64_t Quoted(std::string_view text) { return 2 + std::ssize(text); }
+    static std::int64_t Commas(std::size_t count) { return count > 0 ? static_cast<std::int64_t>(count) - 1 : 0; }
+};
+
 }  // namespace
+
+std::int32_t TJSONTextWriter::CalcSize(const TVkJSONValue& value, Paths* paths) { return SizeCounter{paths}.OfAny(value); }
 
 void TJSONTextWriter::WriteValue(const TVkJSONValue& value) { VisitValue(value, ValueWriter{*this}); }
 
@@ -125,3 +221,5 @@ std::string TJSONSerializer::ToText(const TVkJSONValue& value) {
     writer.WriteValue(value);
     return std::move(writer).GetText();
 }
+
+void TJSONSerializer::ToStream(const TVkJSONValue& value, std::ostream& stream) { TJSONTextWriter(stream).WriteValue(value); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -11,10 +12,13 @@
 // whose name begins with "$".
 class TJSONTextWriter {
 public:
-    void WriteObjectBegin() { Begin('{'); }
-    void WriteObjectEnd() { text_ += '}'; }
-    void WriteArrayBegin() { Begin('['); }
-    void WriteArrayEnd() { text_ += ']'; }
+    TJSONTextWriter() = default;                                          // into a text of its own
+    explicit TJSONTextWriter(std::ostream& stream) : stream_(&stream) {}  // straight into the stream, which must outlive it
+
+    void WriteObjectBegin();
+    void WriteObjectEnd();
+    void WriteArrayBegin();
+    void WriteArrayEnd();
 
     void WriteName(std::string_view name);         // of a member
     void WriteEscapedName(std::string_view name);  // one that has its escapes already
@@ -27,13 +31,24 @@ public:
     void WriteNull();
     void WriteValue(const TVkJSONValue& value);
 
-    const std::string& GetText() const& { return text_; }
+    // How long the text of the value will be. An estimate: it counts neither escapes nor the bytes of a character. All values in
+    // it keep their Size, and those that have a path are added to `paths`.
+    using Paths = std::vector<std::pair<std::string, const TVkJSONValue*>>;
+    static std::int32_t CalcSize(const TVkJSONValue& value, Paths* paths = nullptr);
+
+    const std::string& GetText() const& { return text_; }  // not of a stream
     std::string GetText() && { return std::move(text_); }
-    void Clear() { text_.clear(); }
+    void Clear();
 
 private:
     void Separate();
     void Begin(char bracket);
+    void Flush();
 
-    std::string text_;
+    std::ostream* const stream_ = nullptr;
+    std::string text_;      // for a stream, just the last character and what follows it
+    std::size_t sent_ = 0;  // of it, to the stream
 };
+
+// Raises when the stream does not take them.
+void WriteToStream(std::ostream& stream, std::string_view bytes);

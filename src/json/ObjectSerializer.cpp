@@ -116,6 +116,7 @@ Variant TObjectDeserializer::ValueToVariant(const TVkJSONValue& value, const Jso
             return value.AsString();
         case VarType::Object: {
             if (value.Tag != jtObject) return fail(jtObject);
+            if (!type.NewObject) throw ArgumentException("Can not deserialize the nil class");
             auto object = type.NewObject();
             SetProperties(*object, static_cast<const TVkJSONObject&>(value));
             return object;

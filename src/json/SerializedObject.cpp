@@ -28,8 +28,25 @@ DateTime JSONTextToDateTime(std::string_view text) {
     };
     DateTimeFields fields{number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2)};
     // What follows the seconds may also be a zone.
-    if (text.size() >= 23 && text[19] == '.') fields.Microsecond = 1000 * number(20, 3);
+    if (text.size() > 19 && text[19] == '.') {
+        int unit = 100'000;
+        for (std::size_t i = 20; i < text.size() && IsDigit(text[i]); ++i, unit /= 10)
+            fields.Microsecond += unit * (text[i] - '0');
+    }
     return EncodeDateTime(fields);
+}
+
+bool IsTextual(const TVkJSONValue& value) {
+    switch (value.Tag) {
+        case TVkJSONTag::jtObject:
+        case TVkJSONTag::jtArray:
+        case TVkJSONTag::jtNumber:
+        case TVkJSONTag::jtBoolean:
+        case TVkJSONTag::jtNull:
+            return false;
+        default:
+            return true;
+    }
 }
 
 std::optional<std::string> NumberText(const TVkJSONValue& value) {

@@ -47,7 +47,7 @@ using DateTimeNullable = std::optional<DateTime>;
 using TIntArrNullable = std::optional<std::vector<std::int32_t>>;
 
 std::string DateTimeToJSONText(DateTime value);                    // 2020-01-02T03:04:05.678
-DateTime JSONTextToDateTime(std::string_view text);                // the milliseconds may be missing; an empty text is day 0
+DateTime JSONTextToDateTime(std::string_view text);                // the fraction may be missing; an empty text is day 0
 std::optional<std::string> NumberText(const TVkJSONValue& value);  // of every kind of number
 std::optional<DateTime> ToDateTime(const TVkJSONValue& value);     // of a date, a text or a day count
 
@@ -64,6 +64,15 @@ template <class T> constexpr bool IsObject = false;
 template <class T> constexpr bool IsObject<Ref<T>> = std::is_base_of_v<TSerializedObject, T>;
 
 }  // namespace detail
+
+// What a text takes: other texts, and the kinds that only BSON has, as they stand in JSON.
+bool IsTextual(const TVkJSONValue& value);
+
+// An array that may be null is null when it is empty.
+template <class T> bool IsEmptyArray(const T& value) {
+    if constexpr (detail::IsVector<T>) return value.empty();
+    return false;
+}
 
 // Any value that a property can have.
 template <class T> void WriteProperty(TJSONTextWriter& writer, const T& value) {
@@ -89,7 +98,7 @@ template <class T> void WriteProperty(TJSONTextWriter& writer, const T& value) {
             }
         }
         writer.WriteArrayEnd();
-    } else if (!value) {
+    } else if (!value || IsEmptyArray(*value)) {
         writer.WriteNull();
     } else if constexpr (detail::IsObject<T>) {
         writer.WriteObjectBegin();
@@ -121,8 +130,8 @@ template <class T> bool ReadProperty(const TVkJSONValue& value, T& to) {
             to = static_cast<T>(ParseDouble(*text));
         }
     } else if constexpr (std::is_same_v<T, std::string>) {
-        if (value.Tag != TVkJSONTag::jtString) return false;
-        to = *value.Text();
+        if (!IsTextual(value)) return false;
+        to = value.AsString();
     } else if constexpr (std::is_same_v<T, DateTime>) {
         const auto date = ToDateTime(value);
         if (!date) return false;

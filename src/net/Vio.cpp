@@ -104,7 +104,7 @@ void TVkVio::Fail(const std::string& text, int code) {
     throw SocketException(text, code);
 }
 
-void TVkVio::SetOnClose(std::function<void(TVkVio&)> handler) {
+std::function<void(TVkVio&)> TVkVio::SetOnClose(std::function<void(TVkVio&)> handler) {
     std::lock_guard guard(lock_);
-    onClose_ = std::move(handler);
+    return std::exchange(onClose_, std::move(handler));
 }

@@ -79,7 +79,8 @@ public:
     int LastErrorCode() const { return lastErrorCode_; }  // an errno value, 0: none
     bool IsTimeout() const;
 
-    void SetOnClose(std::function<void(TVkVio&)> handler);  // called once, by the call of Close that closes
+    // Called once, by the call of Close that closes. Returns the handler that was set before.
+    std::function<void(TVkVio&)> SetOnClose(std::function<void(TVkVio&)> handler);
 
 protected:
     virtual void InternalClose() {}  // gives the resource back; Shutdown has run before

@@ -113,8 +113,11 @@ TQsHashAlgorithm NameToHashAlgorithm(std::string_view name) {
     return FindByText(Hashes, &HashRow::Name, name, seInvalidHashAlgorithm);
 }
 
+std::string_view PublicKeyAlgorithmToSSHName(TQsAsymmetricAlgorithm algorithm) {
+    return GetRow(Keys, algorithm, seInvalidPublicKeyAlgorithm).SSHName;
+}
 std::string PublicKeyToSSHName(TQsAsymmetricAlgorithm algorithm, TQsECName curve) {
-    if (algorithm != aaEC) return std::string(GetRow(Keys, algorithm, seInvalidPublicKeyAlgorithm).SSHName);
+    if (algorithm != aaEC) return std::string(PublicKeyAlgorithmToSSHName(algorithm));
     const std::string name(ECNameToSSHName(curve));
     return curve == TQsECName::x25519 ? name : "ecdsa-sha2-" + name;
 }

@@ -23,6 +23,7 @@ TQsAsymmetricAlgorithm NameToPublicKeyAlgorithm(std::string_view name);
 std::string_view HashAlgorithmToName(TQsHashAlgorithm algorithm);
 TQsHashAlgorithm NameToHashAlgorithm(std::string_view name);
 
-// "ssh-rsa", "ecdsa-sha2-nistp256"... in the keys of SSH.
+// "ssh-rsa", "ecdsa-sha2-nistp256"... in the keys of SSH; without the curve just "ecdsa".
 std::string PublicKeyToSSHName(TQsAsymmetricAlgorithm algorithm, TQsECName curve);
+std::string_view PublicKeyAlgorithmToSSHName(TQsAsymmetricAlgorithm algorithm);
 TQsAsymmetricAlgorithm SSHNameToPublicKeyAlgorithm(std::string_view name);

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 using Bytes = std::vector<std::byte>;
@@ -66,9 +67,18 @@ template <class T>
 requires std::is_arithmetic_v<T>
 void StoreBE(void* to, std::type_identity_t<T> value) { StoreLE<T>(to, detail::SwapBytes<T>(value)); }
 
-// Bytes on their way out, or room to receive into. New room is not zeroed; Clear keeps it for the next message.
+// Bytes on their way out, or room to receive into. New room is not zeroed; Clear keeps it for the next message. One that was
+// moved away is empty.
 class ByteBuffer {
 public:
+    ByteBuffer() = default;
+    ByteBuffer(ByteBuffer&& other) noexcept { Swap(other); }
+    ByteBuffer& operator=(ByteBuffer&& other) noexcept {
+        ByteBuffer taken(std::move(other));
+        Swap(taken);
+        return *this;
+    }
+
     // Makes count more bytes, contents undefined. Earlier spans may move.
     std::span<std::byte> Extend(std::size_t count) {
         if (count > capacity_ - size_) Grow(count);
@@ -95,6 +105,11 @@ public:
 
 private:
     void Grow(std::size_t count);
+    void Swap(ByteBuffer& other) {
+        memory_.swap(other.memory_);
+        std::swap(size_, other.size_);
+        std::swap(capacity_, other.capacity_);
+    }
 
     std::unique_ptr<std::byte[]> memory_;
     std::size_t size_ = 0;

@@ -88,6 +88,21 @@ bool Event::Wait(int milliseconds, std::stop_token stop) {
     return set_;
 }
 
+void TQsSemaphore::Enter() {
+    const std::lock_guard lock(mutex_);
+    if (count_++ == 0) owner_ = std::this_thread::get_id();
+}
+
+void TQsSemaphore::Leave() {
+    const std::lock_guard lock(mutex_);
+    if (count_ > 0 && --count_ == 0) changed_.notify_all();
+}
+
+void TQsSemaphore::WaitForFree() {
+    std::unique_lock lock(mutex_);
+    if (owner_ != std::this_thread::get_id()) WaitUntil(changed_, lock, Deadline(-1), [this] { return count_ == 0; });
+}
+
 namespace {
 
 // How many forks lie between the first process and this one.

@@ -67,6 +67,20 @@ private:
     bool set_;
 };
 
+// Marks something as in use, for those who must wait until it no longer is.
+class TQsSemaphore {
+public:
+    void Enter();        // never waits
+    void Leave();        // nothing when nobody has entered
+    void WaitForFree();  // returns at once on the thread that entered first
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    int count_ = 0;
+    std::thread::id owner_;
+};
+
 // Raises a count by one as long as this object lives: a thread that waits, for instance.
 class Counted {
 public:

@@ -135,7 +135,9 @@ TVkTablesInfo ParseTablesInfo(std::string_view sql, const TSQLInfo& info) {
         const auto parts = info.SplitObjectName(table.TableName);
         table.Schema = info.UnQuote(parts.Schema);
         table.Name = info.UnQuote(parts.Name);
-        if (isFunction || (parts.Schema.empty() && queries.contains(table.Name))) table.TableName = table.Name = {};
+        if (isFunction || (parts.Schema.empty() && queries.contains(table.Name))) {
+            table = {.TableAlias = parts.Name};  // unless it gets another one
+        }
         if (reader.Peek() == syStar) reader.Next();
         tables.push_back(ReadAlias(reader, info, std::move(table)));
     }

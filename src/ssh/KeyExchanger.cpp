@@ -58,7 +58,8 @@ std::string ChooseAlgorithm(const std::string& ours, std::string_view theirs, TQ
 
 // The signatures that we take of a server. Those of the key that it is known by come first: a server has keys of several kinds.
 std::string HostKeyNames(const TSshConnectionParameters& parameters) {
-    const std::string names = parameters.HostKeyAlgorithms.GetAsString();
+    std::string names;
+    for (const auto algorithm : parameters.HostKeyAlgorithms) AddToList(names, HostKeyAlgorithmNames(algorithm), ",");
     if (!parameters.HostKey.IsReady()) return names;
     const auto kind = parameters.HostKey.GetAlgorithm();
     const TEcKey* ec = parameters.HostKey.GetEC();

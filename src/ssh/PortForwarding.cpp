@@ -1,7 +1,5 @@
 #include "ssh/PortForwarding.h"
 
-#include <cerrno>
-
 #include "crypto/QsError.h"
 #include "net/Proxy.h"
 #include "ssh/SSHClient.h"
@@ -86,42 +84,26 @@ TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwardin
         return;
     }
     const std::string host = settings_.GatewayPorts ? AnyAddress(settings_.IPVersion) : "localhost";
-    listener_ = std::make_unique<TVkVioTcp>(host, settings_.SourcePort, settings_.IPVersion);
-    listener_->SetBindAddress(host, settings_.SourcePort);
-    listener_->Bind();
-    listener_->Listen(SOMAXCONN);
-    port_ = listener_->GetLocalPort();
-    thread_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { AcceptConnections(stop); });
+    const auto tell = [this](auto&, const std::exception& error) {
+        if (settings_.OnError) settings_.OnError(error);
+    };
+    server_ = std::make_unique<TQsTCPServerThread>(
+        TQsTCPServerEvents{.OnAccept = [this](auto&, auto socket) { Accept(std::move(socket)); }, .OnError = tell}, host,
+        settings_.SourcePort, settings_.IPVersion);
+    port_ = server_->Listener().GetLocalPort();
+    ended_.emplace(connection_->Ended(), [this] { server_->Terminate(); });
+    server_->StartAccepting();
 }
 
 TQsSSHPortForwarding::~TQsSSHPortForwarding() {
-    if (thread_) {
-        thread_->RequestStop();
-        listener_->Shutdown();
-        thread_.reset();
-    } else {
-        connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
-    }
+    if (!server_) connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
 }
 
-void TQsSSHPortForwarding::AcceptConnections(std::stop_token stop) {
-    const std::stop_callback close(connection_->Ended(), [this] { listener_->Shutdown(); });
-    while (!stop.stop_requested() && !connection_->IsClosed()) {
-        try {
-            std::shared_ptr<TVkVioTcp> socket = listener_->Accept();
-            const std::string peer = socket->GetRemoteAddress();
-            if (settings_.OnSocketConnect) settings_.OnSocketConnect(peer);
-            const bool started = flows_.Start([this, socket, peer](std::stop_token stopFlow) {
-                Carry(*socket, stopFlow);
-                if (settings_.OnSocketDisconnect) settings_.OnSocketDisconnect(peer);
-            });
-            if (!started && settings_.OnSocketDisconnect) settings_.OnSocketDisconnect(peer);
-        } catch (const std::exception& error) {
-            if (stop.stop_requested() || connection_->IsClosed()) return;
-            if (settings_.OnError) settings_.OnError(error);
-            Event().Wait(100, stop);  // such as when there are no more files to open: the next try would fail, too
-        }
-    }
+void TQsSSHPortForwarding::Accept(std::shared_ptr<TVkVioTcp> socket) {
+    const std::string peer = socket->GetRemoteAddress();
+    if (settings_.OnSocketConnect) settings_.OnSocketConnect(peer);
+    if (settings_.OnSocketDisconnect) socket->SetOnClose([this, peer](TVkVio&) { settings_.OnSocketDisconnect(peer); });
+    flows_.Start([this, socket](std::stop_token stop) { Carry(*socket, stop); });
 }
 
 void TQsSSHPortForwarding::Carry(TVkVioTcp& socket, std::stop_token stop) {

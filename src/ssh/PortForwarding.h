@@ -2,7 +2,7 @@
 
 #include <list>
 
-#include "net/Tcp.h"
+#include "net/TcpServer.h"
 #include "ssh/Ssh2Connection.h"
 
 class TQsSSHClient;
@@ -55,7 +55,7 @@ public:
     int GetPort() const { return port_; }  // the one that is listened on
 
 private:
-    void AcceptConnections(std::stop_token stop);
+    void Accept(std::shared_ptr<TVkVioTcp> socket);
     void Carry(TVkVioTcp& socket, std::stop_token stop);
 
     const TQsSSHForwarding settings_;
@@ -63,6 +63,6 @@ private:
     const std::shared_ptr<TSsh2Connection> connection_;
     int port_ = 0;
     TListRWFlows flows_;
-    std::unique_ptr<TVkVioTcp> listener_;
-    std::unique_ptr<WorkerThread> thread_;
+    std::unique_ptr<TQsTCPServerThread> server_;
+    std::optional<std::stop_callback<std::function<void()>>> ended_;  // of the connection
 };

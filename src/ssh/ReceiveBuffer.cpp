@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "crypto/QsError.h"
+
 void TReceiveBuffer::Write(std::span<const std::byte> from) {
     while (!from.empty()) {
         if (blocks_.empty() || writePos_ == BlockSize) {
@@ -31,4 +33,10 @@ std::size_t TReceiveBuffer::Read(std::span<std::byte> to) {
         }
     }
     return total;
+}
+
+std::byte TReceiveBuffer::PeekByte(std::size_t index) const {
+    if (index >= GetDataLength()) throw EQsError(TQsErrorCode::seNotEnoughData);
+    const std::size_t position = readPos_ + index;
+    return blocks_[position / BlockSize][position % BlockSize];
 }

@@ -9,7 +9,8 @@ class TReceiveBuffer {
 public:
     std::size_t GetDataLength() const { return blocks_.empty() ? 0 : (blocks_.size() - 1) * BlockSize + writePos_ - readPos_; }
     void Write(std::span<const std::byte> from);
-    std::size_t Read(std::span<std::byte> to);  // as much as there is
+    std::size_t Read(std::span<std::byte> to);    // as much as there is
+    std::byte PeekByte(std::size_t index) const;  // beyond the data: seNotEnoughData
 
 private:
     static constexpr std::size_t BlockSize = 65536;

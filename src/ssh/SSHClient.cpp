@@ -94,7 +94,10 @@ std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
 TSshConnectionParameters TQsSSHClient::MakeParameters() {
     TSshConnectionParameters parameters = options_.Parameters;
     if (parameters.User.empty()) throw EQsError(seEmptyUsername);
-    if (options_.KeyStorage) {
+    if (!options_.KeyStorage) {
+        const bool isNamed = !options_.PrivateKeyName.empty() && !parameters.PrivateKey.IsReady();
+        if (isNamed || (!options_.HostKeyName.empty() && !parameters.HostKey.IsReady())) throw EQsError(seStorageNoSet);
+    } else {
         const std::string host = options_.HostName.empty() ? "localhost" : options_.HostName;
         const auto& keyName = options_.PrivateKeyName.empty() ? parameters.User : options_.PrivateKeyName;
         const auto& hostKeyName = options_.HostKeyName.empty() ? host : options_.HostKeyName;

@@ -35,7 +35,8 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     DispatchReceived();  // what has come together with the last answer
     transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
     minder_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { transport_->Turns.Mind(stop); });
-    if (parameters_.ServerAliveInterval > 0) StartKeepAlive();
+    const int interval = parameters_.ServerAliveInterval;
+    if (interval > 0) keepAlive_ = std::make_unique<TQsIntervalProcessor>(interval * 1000, [this] { CheckServerAlive(); });
 }
 
 void TSsh2Connection::RunKeyExchange() {
@@ -164,20 +165,8 @@ void TSsh2Connection::ProcessChannelMessage(std::uint8_t number, TSSHDataReader 
     }
 }
 
-// Whether the server is still there.
-
-void TSsh2Connection::StartKeepAlive() {
-    keepAlive_ = std::make_unique<WorkerThread>([this](std::stop_token stop) {
-        Event never;
-        while (!IsClosed()) {
-            never.Wait(parameters_.ServerAliveInterval * 1000, stop);
-            if (stop.stop_requested()) return;
-            CheckServerAlive();
-        }
-    });
-}
-
 void TSsh2Connection::CheckServerAlive() {
+    if (IsClosed()) return;
     int misses;
     {
         const std::lock_guard lock(requestLock_);

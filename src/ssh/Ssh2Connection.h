@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 
+#include "runtime/AsyncEvents.h"
 #include "ssh/KeyExchanger.h"
 #include "ssh/Ssh2Channel.h"
 
@@ -59,7 +60,6 @@ private:
 
     void End();
     void RunKeyExchange();
-    void StartKeepAlive();
     void CheckServerAlive();
 
     // On the thread that receives.
@@ -98,6 +98,6 @@ private:
     std::deque<std::shared_ptr<GlobalRequest>> globalRequests_;
     int keepAliveMisses_ = 0;
 
-    std::unique_ptr<WorkerThread> keepAlive_;
+    std::unique_ptr<TQsIntervalProcessor> keepAlive_;
     std::unique_ptr<WorkerThread> minder_;  // receives while nobody waits
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -17,7 +18,7 @@
 
 enum class TQsSSHAuthentication : std::uint8_t { atPublicKey, atPassword, atKeyboardInteractive };
 
-// Algorithms in the order of preference, with their names in SSH, separated by commas.
+// Algorithms in the order of preference, each once. As a text, their names in SSH with commas between.
 template <class T, std::string_view (*ToName)(T), T (*FromName)(std::string_view)> class TQsSSHAlgorithms
     : public std::vector<T> {
 public:
@@ -28,11 +29,14 @@ public:
         for (T algorithm : *this) AddToList(names, ToName(algorithm), ",");
         return names;
     }
-    // Raises EQsError for a name that is unknown.
+    // Several names may stand for one algorithm. An unknown one raises EQsError.
     void SetAsString(std::string_view names) {
         TQsSSHAlgorithms read;
-        for (std::string_view name : SplitText(names, ","))
-            if (!Trim(name).empty()) read.push_back(FromName(Trim(name)));
+        for (std::string_view name : SplitText(names, ",")) {
+            if (Trim(name).empty()) continue;
+            const T algorithm = FromName(Trim(name));
+            if (std::ranges::find(read, algorithm) == read.end()) read.push_back(algorithm);
+        }
         *this = std::move(read);
     }
 };
@@ -40,8 +44,9 @@ public:
 using TQsSSHCiphers = TQsSSHAlgorithms<TQsSymmetricAlgorithm, CipherToSSHName, SSHNameToCipher>;
 using TQsSSHHMacAlgorithms = TQsSSHAlgorithms<TQsHMACAlgorithm, HMACToSSHName, SSHNameToHMAC>;
 using TQsSSHKeyExchangeAlgorithms = TQsSSHAlgorithms<TQsKeyExchangeAlgorithm, KeyExchangeToSSHName, SSHNameToKeyExchange>;
-// These are offered by the names of their signatures.
-using TQsSSHHostKeyAlgorithms = TQsSSHAlgorithms<TQsAsymmetricAlgorithm, HostKeyAlgorithmNames, SSHNameToPublicKeyAlgorithm>;
+// Servers are offered the signatures of these instead: HostKeyAlgorithmNames.
+using TQsSSHHostKeyAlgorithms =
+    TQsSSHAlgorithms<TQsAsymmetricAlgorithm, PublicKeyAlgorithmToSSHName, SSHNameToPublicKeyAlgorithm>;
 
 // The terminal of a shell.
 struct TQsTerminalInfo {

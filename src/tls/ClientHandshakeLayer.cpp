@@ -4,6 +4,7 @@
 
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"
+#include "runtime/Text.h"
 
 using enum TQsAlertDescription;
 using enum TQsErrorCode;
@@ -17,7 +18,10 @@ constexpr std::uint16_t tls13Code = 0x0304;
 constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 and 511 bytes
 
 [[noreturn]] void RaiseUnsupportedExtension(TTLSExtensionType type) {
-    throw EQsAlertError(adUnsupportedExtension, seUnsupportedExtension, "Unsupported extension: " + ExtensionName(type));
+    const std::string name = ExtensionName(type);
+    if (IsDigit(name.front()))
+        throw EQsAlertError(adUnsupportedExtension, seUnknownExtensionClass, "Unknown extension class type: " + name);
+    throw EQsAlertError(adUnsupportedExtension, seUnsupportedExtension, "Unsupported extension: " + name);
 }
 
 }  // namespace

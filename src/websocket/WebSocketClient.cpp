@@ -97,7 +97,7 @@ void TQsWebSocketClient::Deliver(std::function<void()> event) {
         if (isLeaving_) return;
     }
     if (options_.EventsCallMode == TQsEventCallMode::ecAsynchronous) {
-        events_.Post([event = std::move(event), options = sharedOptions_] { event(); });
+        events_.Enqueue([event = std::move(event), options = sharedOptions_] { event(); });
     } else {
         event();
     }

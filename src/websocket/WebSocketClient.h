@@ -13,11 +13,10 @@
 #include <string>
 #include <thread>
 
-#include "crypto/Algorithms.h"
 #include "http/Connection.h"
 #include "http/Settings.h"
+#include "runtime/AsyncEvents.h"
 #include "runtime/Text.h"
-#include "websocket/EventQueue.h"
 #include "websocket/WebSocketFrame.h"
 
 enum class TQsWebSocketState { sConnecting, sOpen, sCloseSent, sCloseReceived, sClosed, sAborted };
@@ -218,5 +217,5 @@ private:
     TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;  // only for the thread of the connection
 
     std::optional<WorkerThread> keeper_;
-    EventQueue events_;
+    TQsAsyncEventProcessor events_;
 };

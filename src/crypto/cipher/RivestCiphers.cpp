@@ -88,6 +88,13 @@ void TCipher_RC4::SetupKey(std::span<const std::byte> key) {
         j += state_[i] + std::to_integer<std::uint8_t>(key[i % key.size()]);
         std::swap(state_[i], state_[j]);
     }
+    start_ = state_;
+    i_ = j_ = 0;
+}
+
+void TCipher_RC4::Reset() {
+    TSymmetricAlgorithm::Reset();
+    state_ = start_;
     i_ = j_ = 0;
 }
 

@@ -25,12 +25,14 @@ public:
 
     TCipher_RC4() : TSymmetricAlgorithm(Class) {}
 
+    void Reset() override;
+
 protected:
     void SetupKey(std::span<const std::byte> key) override;
     void EncryptBlocks(std::span<std::byte> data) override;
     void DecryptBlocks(std::span<std::byte> data) override { EncryptBlocks(data); }
 
 private:
-    Secret<std::array<std::uint8_t, 256>> state_;
+    Secret<std::array<std::uint8_t, 256>> state_, start_;
     std::uint8_t i_ = 0, j_ = 0;
 };

@@ -3,6 +3,7 @@
 #include <fmt/printf.h>
 
 #include "crypto/QsError.h"
+#include "crypto/Random.h"
 
 void TSymmetricAlgorithm::SetMode(TCipherMode mode) {
     if (mode == TCipherMode::cmGCM && !info_.HasGcm)
@@ -19,6 +20,25 @@ void TSymmetricAlgorithm::SetKey(std::span<const std::byte> key) {
                                      info_.MinKey, info_.MaxKey));
     SetupKey(key);
     hasKey_ = true;
+    keySize_ = key.size();
+}
+
+SecretBytes TSymmetricAlgorithm::GenerateKey() {
+    SecretBytes key(keySize_);
+    DefaultRandom().Random(key);
+    SetKey(key);
+    return key;
+}
+
+Bytes TSymmetricAlgorithm::GenerateIV() {
+    Bytes iv(info_.BlockSize);
+    DefaultRandom().Random(iv);
+    SetIV(iv);
+    return iv;
+}
+
+void TSymmetricAlgorithm::Reset() {
+    if (mode_ == TCipherMode::cmECB || mode_ == TCipherMode::cmCBC) register_ = iv_;
 }
 
 void TSymmetricAlgorithm::CheckKeySet() const {
@@ -178,8 +198,16 @@ void TSymmetricAlgorithm::IncrementInvocationCounter() {
     hasNonce_ = hasKey_;
 }
 
-std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::ComputeTag(std::span<const std::byte>) {
-    throw EQsError(TQsErrorCode::seInvalidOperation);
+std::array<std::byte, TSymmetricAlgorithm::TagSize> TSymmetricAlgorithm::ComputeTag(std::span<const std::byte> ciphertext) {
+    CheckKeySet();
+    if (mode_ != TCipherMode::cmGCM) throw Exception("GCM mode must be used");
+    BeginMessage();
+    Authenticate(ciphertext);
+    FinishMessage(ciphertext.size());
+    return tag_;
 }
 
-void TSymmetricAlgorithm::IncrementCounter() { throw EQsError(TQsErrorCode::seInvalidOperation); }
+void TSymmetricAlgorithm::IncrementCounter() {
+    if (mode_ != TCipherMode::cmCTR) throw EQsError(TQsErrorCode::seInvalidOperation);
+    NextCounter();
+}

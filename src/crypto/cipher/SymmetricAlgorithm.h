@@ -42,6 +42,11 @@ public:
     // An IV shorter than the block is followed by zero bytes.
     void SetIV(std::span<const std::byte> iv);
     void ClearIV();
+    // The same with random bytes, as many as the last key had, or else the longest, and as the block has.
+    SecretBytes GenerateKey();
+    Bytes GenerateIV();
+    // cmCBC goes on as after SetIV, and a stream cipher with the beginning of its key stream.
+    virtual void Reset();
 
     void EncryptInPlace(std::span<std::byte> data);
     // In cmGCM a message that does not match its tag raises "Encrypted data is corrupt" and stays encrypted.
@@ -54,10 +59,10 @@ public:
     // The next nonce of AES-GCM in SSH: counts bytes 4 to 11 of the IV up by one.
     void IncrementInvocationCounter();
 
-    // ChaCha20-Poly1305 as in SSH; other ciphers refuse. The tag over data that is already encrypted: encrypting or decrypting
-    // then begins at block 1, as it does after SetIV and one IncrementCounter.
+    // The tag over data that is already encrypted, in cmGCM, and of ChaCha20-Poly1305 also as in SSH: there encrypting or
+    // decrypting then begins at block 1, as it does after SetIV and one IncrementCounter.
     virtual std::array<std::byte, TagSize> ComputeTag(std::span<const std::byte> ciphertext);
-    virtual void IncrementCounter();
+    virtual void IncrementCounter();  // passes over one block of cmCTR
 
 protected:
     static constexpr std::size_t MaxBlockSize = 64;
@@ -98,5 +103,6 @@ private:
     TCipherMode mode_ = TCipherMode::cmCBC;
     bool hasKey_ = false;
     bool hasNonce_ = false;  // one that no message was encrypted with
+    std::size_t keySize_ = info_.MaxKey;
     Bytes expectedTag_;
 };

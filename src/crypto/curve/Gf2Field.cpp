@@ -38,7 +38,18 @@ Gf2Field::Gf2Field(const TBigInteger& polynomial) : degree_(polynomial.BitCount(
     for (std::size_t bit = degree_; bit-- > 0;)
         if (polynomial.TestBit(bit)) lowerTerms_.push_back(bit);
     const bool hasRightTerms = lowerTerms_.size() == 2 || lowerTerms_.size() == 4;
-    if (!hasRightTerms || limbs_ > MaxLimbs || degree_ - lowerTerms_[0] < 64) throw EQsError(TQsErrorCode::seInvalidInputArgs);
+    if (!hasRightTerms || limbs_ > MaxLimbs) throw EQsError(TQsErrorCode::seInvalidInputArgs);
+}
+
+Gf2Field::Element Gf2Field::Modulo(const TBigInteger& polynomial) const {
+    Element rest{};
+    const auto limbs = polynomial.GetLimbs();
+    for (std::size_t i = limbs.size(); i-- > 0;) {
+        Product next{limbs[i]};
+        std::copy_n(rest.begin(), limbs_, next.begin() + 1);
+        rest = Reduce(next);
+    }
+    return rest;
 }
 
 Gf2Field::Element Gf2Field::Add(const Element& a, const Element& b) const {
@@ -70,6 +81,29 @@ Gf2Field::Element Gf2Field::Square(const Element& a) const {
 
 // x^degree equals the sum of the lower terms, so whatever stands above it comes back once for each of them.
 Gf2Field::Element Gf2Field::Reduce(Product& product) const {
+    if (degree_ - lowerTerms_[0] < 64) {
+        ReduceBits(product);
+    } else {
+        ReduceLimbs(product);
+    }
+    Element result{};
+    std::copy_n(product.begin(), limbs_, result.begin());
+    return result;
+}
+
+// No curve needs this: what comes back may still stand in the same limb.
+void Gf2Field::ReduceBits(Product& product) const {
+    for (std::size_t bit = 128 * limbs_; bit-- > degree_;) {
+        const Limb isSet = product[bit / 64] >> bit % 64 & 1;
+        product[bit / 64] ^= isSet << bit % 64;
+        for (const std::size_t term : lowerTerms_) {
+            const std::size_t lower = bit - degree_ + term;
+            product[lower / 64] ^= isSet << lower % 64;
+        }
+    }
+}
+
+void Gf2Field::ReduceLimbs(Product& product) const {
     const auto addAt = [&](std::size_t bit, Limb limb) {
         const WideLimb shifted = WideLimb{limb} << bit % 64;
         product[bit / 64] ^= static_cast<Limb>(shifted);
@@ -83,10 +117,6 @@ Gf2Field::Element Gf2Field::Reduce(Product& product) const {
     const Limb above = top >> degree_ % 64;
     top ^= above << degree_ % 64;
     for (const std::size_t term : lowerTerms_) addAt(term, above);
-
-    Element result{};
-    std::copy_n(product.begin(), limbs_, result.begin());
-    return result;
 }
 
 // a^(2^degree - 2). `power` is a^(2^count - 1), and its count grows along the bits of degree - 1.

@@ -12,11 +12,12 @@ public:
     static constexpr std::size_t MaxLimbs = 9;
     using Element = std::array<Limb, MaxLimbs>;
 
-    // Other polynomials, longer ones, and those whose second term is less than 64 below the first: seInvalidInputArgs.
+    // Other polynomials and longer ones: seInvalidInputArgs.
     explicit Gf2Field(const TBigInteger& polynomial);
 
     std::size_t Degree() const { return degree_; }
 
+    Element Modulo(const TBigInteger& polynomial) const;  // of any length
     Element Add(const Element& a, const Element& b) const;
     Element Multiply(const Element& a, const Element& b) const;
     Element Square(const Element& a) const;
@@ -27,6 +28,8 @@ private:
     using Product = std::array<Limb, 2 * MaxLimbs>;
 
     Element Reduce(Product& product) const;
+    void ReduceLimbs(Product& product) const;
+    void ReduceBits(Product& product) const;
 
     std::size_t degree_;
     std::size_t limbs_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <utility>
 
 #include "crypto/QsError.h"
@@ -118,6 +119,12 @@ SecretBytes TBigInteger::GetBytesPadded(std::size_t size) const {
     return bytes;
 }
 
+SecretBytes TBigInteger::GetBytesLE() const {
+    SecretBytes bytes = GetBytes();
+    std::ranges::reverse(bytes);
+    return bytes;
+}
+
 std::size_t TBigInteger::BitCount() const {
     if (negative_) throw EQsError(TQsErrorCode::seNegativeUnderflow);
     return IsZero() ? 0 : magnitude_.size() * LimbBits - static_cast<std::size_t>(std::countl_zero(magnitude_.back()));
@@ -126,6 +133,39 @@ std::size_t TBigInteger::BitCount() const {
 bool TBigInteger::TestBit(std::size_t bit) const {
     return bit / LimbBits < magnitude_.size() && (magnitude_[bit / LimbBits] >> bit % LimbBits & 1) != 0;
 }
+
+void TBigInteger::SetBit(std::size_t bit) {
+    if (magnitude_.size() <= bit / LimbBits) magnitude_.resize(bit / LimbBits + 1);
+    magnitude_[bit / LimbBits] |= Limb{1} << bit % LimbBits;
+}
+
+// The two's complement in so many limbs.
+LimbVector TBigInteger::Complement(std::size_t size) const {
+    LimbVector limbs = magnitude_;
+    limbs.resize(size);
+    Limb carry = 1;
+    for (Limb& limb : limbs) {
+        if (!negative_) break;
+        limb = ~limb + carry;
+        carry &= limb == 0;
+    }
+    return limbs;
+}
+
+template <class Operation> TBigInteger TBigInteger::Combine(const TBigInteger& a, const TBigInteger& b, Operation combine) {
+    const std::size_t size = std::max(a.magnitude_.size(), b.magnitude_.size()) + 1;  // the last one has the sign alone
+    TBigInteger result;
+    result.magnitude_ = a.Complement(size);
+    std::ranges::transform(result.magnitude_, b.Complement(size), result.magnitude_.begin(), combine);
+    result.negative_ = result.magnitude_.back() >> (LimbBits - 1) != 0;
+    result.magnitude_ = result.Complement(size);
+    result.Normalize();
+    return result;
+}
+
+TBigInteger operator&(const TBigInteger& a, const TBigInteger& b) { return TBigInteger::Combine(a, b, std::bit_and()); }
+TBigInteger operator|(const TBigInteger& a, const TBigInteger& b) { return TBigInteger::Combine(a, b, std::bit_or()); }
+TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) { return TBigInteger::Combine(a, b, std::bit_xor()); }
 
 std::strong_ordering TBigInteger::operator<=>(const TBigInteger& other) const {
     if (negative_ != other.negative_) return negative_ ? std::strong_ordering::less : std::strong_ordering::greater;

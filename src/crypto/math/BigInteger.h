@@ -35,6 +35,11 @@ public:
     // The same with zeros in front; a number that needs more than `size` bytes is refused.
     SecretBytes GetBytesPadded(std::size_t size) const;
 
+    SecretBytes GetBytesLE() const;  // as GetBytes, the lowest byte first
+    // The lowest bits; of a negative number those of its two's complement.
+    std::uint64_t ToInt64() const { return IsZero() ? 0 : negative_ ? -magnitude_[0] : magnitude_[0]; }
+    std::uint32_t ToInt32() const { return static_cast<std::uint32_t>(ToInt64()); }
+
     bool IsNegative() const { return negative_; }
     bool IsZero() const { return magnitude_.empty(); }
     bool IsNonPositive() const { return negative_ || IsZero(); }
@@ -42,6 +47,7 @@ public:
     // Of a number that is not negative; 0 has none.
     std::size_t BitCount() const;
     bool TestBit(std::size_t bit) const;
+    void SetBit(std::size_t bit);
 
     std::strong_ordering operator<=>(const TBigInteger& other) const;
     bool operator==(const TBigInteger& other) const = default;
@@ -56,9 +62,15 @@ public:
     friend TBigInteger operator<<(const TBigInteger& a, std::size_t bits);
     friend TBigInteger operator>>(const TBigInteger& a, std::size_t bits);
 
+    // As if negative numbers had endless ones in front of their two's complement.
+    friend TBigInteger operator&(const TBigInteger& a, const TBigInteger& b);
+    friend TBigInteger operator|(const TBigInteger& a, const TBigInteger& b);
+    friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);
+
     static TBigInteger Abs(const TBigInteger& a) { return a.negative_ ? -a : a; }
     // The residue from 0 to |m| - 1, also of a negative number. That is not what % does, so there is no %.
     static TBigInteger Modulo(const TBigInteger& a, const TBigInteger& m);
+    static TBigInteger ModMultiply(const TBigInteger& a, const TBigInteger& b, const TBigInteger& m) { return Modulo(a * b, m); }
     static TBigInteger Gcd(const TBigInteger& a, const TBigInteger& b);
     static TBigInteger ModInverse(const TBigInteger& a, const TBigInteger& m);
     // base ^ exponent modulo |m|. For an odd m neither time nor memory access depends on the values, only on their sizes.
@@ -77,6 +89,8 @@ private:
     static constexpr int DefaultConfidence = 64;
 
     void Normalize();
+    LimbVector Complement(std::size_t size) const;
+    template <class Operation> static TBigInteger Combine(const TBigInteger& a, const TBigInteger& b, Operation combine);
     static TBigInteger Divide(const TBigInteger& a, const TBigInteger& b, TBigInteger& remainder);
     static TBigInteger Power(const TBigInteger& base, const TBigInteger& exponent, const TBigInteger& m, bool isPublic);
     bool PassesMillerRabin(int rounds) const;

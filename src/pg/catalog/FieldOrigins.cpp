@@ -65,7 +65,8 @@ private:
     void Add(const TVkColumnInfo& column) {
         const int item = column.Table.empty() ? -1 : FindItem(column.Table);
         if (column.Name != "*") {
-            entries_.push_back({{item, column.IsExpression ? "" : column.Name}});
+            const bool isClear = !column.IsExpression && (item >= 0 || column.Table.empty());
+            entries_.push_back({{item, isClear ? column.Name : ""}});
         } else if (!column.Table.empty()) {
             AddColumns(item);
         } else if (column.IsExpression || sources_.MergesColumns) {

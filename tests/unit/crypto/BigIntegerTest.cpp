@@ -40,6 +40,7 @@ TEST(BigInteger, CalculatesAsPythonDoes) {
         compare("quotient", a / b);
         compare("residue", TBigInteger::Modulo(a, b));
         compare("gcd", TBigInteger::Gcd(a, b));
+        compare("bits", ((a & b) << 1) + (a | m) - (b ^ m));
         compare("decimal", TBigInteger(a.ToString(), 10));
         const auto shift = static_cast<std::size_t>(std::stoull(TBigInteger::Modulo(b, 200).ToString()));
         compare("shifts", (a << shift) + (TBigInteger::Abs(a) >> shift));

@@ -340,3 +340,54 @@ TEST(Cipher, SaysWhatIsWrong) {
     TCipher_BlowfishLE blowfish;
     EXPECT_EQ(ErrorOf([&] { blowfish.ExpandKeySalted(Bytes(4), Bytes(6)); }), "Invalid Initialization Vector");
 }
+
+// A stream that is encrypted anew from its start gives the same bytes, where there is a start to go back to.
+TEST(Cipher, BeginsAgain) {
+    const auto encryptTwice = [](TSymmetricAlgorithm& cipher, TCipherMode mode) {
+        cipher.SetMode(mode);
+        cipher.GenerateKey();
+        cipher.GenerateIV();
+        Bytes first(48), second(48);
+        cipher.EncryptInPlace(first);
+        cipher.Reset();
+        cipher.EncryptInPlace(second);
+        return first == second;
+    };
+    TCipher_Rijndael aes;
+    TCipher_RC4 rc4;
+    EXPECT_TRUE(encryptTwice(aes, cmCBC));
+    EXPECT_FALSE(encryptTwice(aes, cmCTR));  // a counter never goes back
+    EXPECT_TRUE(encryptTwice(rc4, cmECB));
+}
+
+TEST(Cipher, GivesAndCountsOnItsOwn) {
+    TCipher_Rijndael cipher;
+    EXPECT_EQ(cipher.GenerateKey().size(), 32u);
+    cipher.SetKey(Bytes(16));
+    const SecretBytes key = cipher.GenerateKey();
+    EXPECT_EQ(key.size(), 16u);
+
+    const Bytes nonce = RandomBytes(12), aad = RandomBytes(5), data = RandomBytes(40);
+    cipher.SetMode(cmGCM);
+    cipher.SetIV(nonce);
+    cipher.SetAAD(aad);
+    Bytes encrypted = data;
+    cipher.EncryptInPlace(encrypted);
+    const auto tag = cipher.GetTag();
+    TCipher_Rijndael reader;
+    reader.SetMode(cmGCM);
+    reader.SetKey(key);
+    reader.SetIV(nonce);
+    reader.SetAAD(aad);
+    EXPECT_EQ(reader.ComputeTag(encrypted), tag);
+
+    Bytes iv(16, std::byte{0xFF}), zeros(32);
+    cipher.SetMode(cmCTR);
+    cipher.SetIV(iv);
+    cipher.EncryptInPlace(zeros);
+    cipher.SetIV(iv);
+    cipher.IncrementCounter();
+    Bytes second(16);
+    cipher.EncryptInPlace(second);
+    EXPECT_TRUE(std::ranges::equal(second, std::span(zeros).last(16)));
+}

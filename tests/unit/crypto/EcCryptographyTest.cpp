@@ -1,4 +1,5 @@
 #include "crypto/curve/EcCryptography.h"
+#include "crypto/curve/Gf2Field.h"
 
 #include "Reference.h"
 #include "crypto/QsError.h"
@@ -280,4 +281,15 @@ TEST(Curve25519, RefusesWhatIsMalformed) {
         signing.Verify(key, signature, FromHex("0200000000000000000000000000000000000000000000000000000000000000"), Der));
     EXPECT_FALSE(
         signing.Verify(key, signature, FromHex("ffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff7f"), Der));
+}
+
+// Expected values by hand: x^3 = x + 1.
+TEST(Gf2Field, CalculatesWithShortPolynomials) {
+    const Gf2Field field(0b1011);
+    const auto of = [&](int polynomial) { return field.Modulo(polynomial); };
+    EXPECT_EQ(field.Inverse(of(0b10)), of(0b101));
+    EXPECT_EQ(field.Square(of(0b100)), of(0b110));
+    EXPECT_EQ(field.Multiply(of(0b10), of(0b101)), of(1));
+    EXPECT_EQ(field.Modulo(TBigInteger(1) << 700), of(1));  // x^7 is 1
+    EXPECT_THROW(Gf2Field(0b1111), EQsError);
 }

@@ -139,6 +139,7 @@ def answer_number(operation, *numbers):
         "quotient": lambda: abs(a) // abs(b) * (1 if (a < 0) == (b < 0) else -1),
         "residue": lambda: a % abs(b),
         "gcd": lambda: math.gcd(a, b),
+        "bits": lambda: ((a & b) << 1) + (a | m) - (b ^ m),
         "inverse": lambda: pow(a, -1, abs(m)) if math.gcd(a, m) == 1 else -1,
         "power": lambda: pow(abs(a), abs(b), abs(m)),
         "shifts": lambda: (a << b % 200) + (abs(a) >> b % 200),

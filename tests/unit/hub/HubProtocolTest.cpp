@@ -79,6 +79,17 @@ TEST(HubProtocol, MessagesComeBackAsTheyWere) {
     }
 }
 
+// Whatever newer servers add means nothing, and need not make sense.
+TEST(HubProtocol, PassesOverUnknownMembers) {
+    for (const char* extra : {"{}", "[[],{\"a\":[1,{}]}]", "\"},\"", "-1.5", "null", "true", R"({"$ref":"1"})",
+                              R"([{"$date":5}])", R"({"$oid":{"$oid":""}})", R"({"type":7})"}) {
+        EXPECT_EQ(Read(R"({"type":5,"extra":)" + std::string(extra) + R"(,"invocationId":"1"})"),
+                  R"({"type":5,"invocationId":"1"})");
+        EXPECT_EQ(Read(R"({"$ref":)" + std::string(extra) + R"(,"type":6})"), R"({"type":6})");
+        EXPECT_EQ(Read(R"({"type":6,"extra":)" + std::string(extra) + "}"), R"({"type":6})");
+    }
+}
+
 // Servers write names as they write texts.
 TEST(HubProtocol, UnderstandsEscapedNames) {
     EXPECT_EQ(Read(R"({"t\u0079pe":2,"invocationId":"1","it\u0065m":{"\u0078":1,"y":2}})"),
@@ -145,6 +156,22 @@ TEST(HubProtocol, ShakesHands) {
     EXPECT_THROW(TryParseResponseMessage(input), InvalidDataException);
     EXPECT_THROW(TryParseRequestMessage(input), InvalidDataException);
     EXPECT_FALSE(TryParseRequestMessage(input));
+
+    const std::pair<std::string, std::string> wrong[] = {
+        {"{\"version\":1}", "Missing required property 'protocol'. Message content: {\"version\":1}"},
+        {"{\"protocol\":\"json\"}", "Missing required property 'version'. Message content: {\"protocol\":\"json\"}"},
+        {"{[]}", "Unexpected token 'jtArray' when reading handshake request JSON. Message content: {[]}"},
+    };
+    for (const auto& [text, expected] : wrong) {
+        const std::string message = text + RecordSeparator;
+        input = message;
+        try {
+            TryParseRequestMessage(input);
+            ADD_FAILURE() << text;
+        } catch (const InvalidDataException& error) {
+            EXPECT_EQ(error.what(), expected);
+        }
+    }
 }
 
 TEST(HubProtocol, DescribesMessages) {

@@ -99,3 +99,79 @@ TEST(Pipe, TellsEachEndHowTheOtherEnded) {
     EXPECT_EQ(error, "cut");
     EXPECT_TRUE(pipe.Read().IsCompleted);
 }
+
+// Whoever waits learns at once that the other end has completed, whatever its callback does.
+TEST(Pipe, WakesTheOtherEndBeforeItsCallback) {
+    for (const bool raises : {true, false}) {
+        TQsPipe pipe;
+        std::atomic<bool> isWoken = false;
+        std::thread reader([&] {
+            EXPECT_TRUE(pipe.Read().IsCompleted);
+            isWoken = true;
+        });
+        pipe.OnWriterCompleted([&](std::exception_ptr) {
+            if (raises) throw Exception("callback");
+            while (!isWoken) std::this_thread::yield();
+        });
+        if (raises) {
+            EXPECT_THROW(pipe.CompleteWriter(), Exception);
+        } else {
+            pipe.CompleteWriter();
+        }
+        reader.join();
+    }
+}
+
+TEST(Pipe, TakesBytesInSteps) {
+    TQsPipe pipe(4, 2);
+    const std::span<char> memory = pipe.GetMemory(10'000);
+    ASSERT_GE(memory.size(), 10'000u);
+    memory[0] = 'a';
+    memory[1] = 'b';
+    pipe.Advance(2);
+    EXPECT_FALSE(pipe.TryRead());
+    EXPECT_THROW(pipe.Advance(memory.size()), ArgumentException);
+    pipe.Flush();
+    EXPECT_EQ(pipe.Read().Buffer, "ab");
+    pipe.AdvanceTo(2);
+    pipe.GetMemory()[0] = 'c';
+    pipe.Advance(1);
+    pipe.CompleteWriter();
+    EXPECT_EQ(pipe.Read().Buffer, "c");
+}
+
+TEST(Pipe, ATokenEndsTheWaitsOfBothEnds) {
+    TQsPipe pipe(1);
+    TQsCancellationToken token;
+    const auto waits = [&](auto wait) {
+        std::thread canceller([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            token.Cancel();
+        });
+        EXPECT_THROW(wait(), OperationCanceledException);
+        canceller.join();
+        EXPECT_THROW(wait(), OperationCanceledException);  // at once
+        token.Reset();
+    };
+    waits([&] { pipe.Read(-1, &token); });
+    waits([&] { pipe.Write("a", -1, &token); });
+    EXPECT_EQ(pipe.Read(-1, &token).Buffer, "aa");  // what was written stays written
+    pipe.AdvanceTo(2);
+    EXPECT_FALSE(pipe.TryRead());
+    pipe.CancelPendingRead();
+    EXPECT_TRUE(pipe.Read().IsCanceled);  // needs no AdvanceTo
+    EXPECT_FALSE(pipe.TryRead());
+}
+
+TEST(Pipe, IsAStreamToWritersOfAllKinds) {
+    const TQsDuplexPipe here, there = here.OtherEnd();
+    TQsPipeWriterStream stream(*here.Output);
+    TJSONTextWriter writer(stream);
+    writer.WriteArrayBegin();
+    writer.WriteInt(5);
+    writer.WriteArrayEnd();
+    stream.put(RecordSeparator);
+    EXPECT_FALSE(there.Input->TryRead());
+    stream << std::flush;
+    EXPECT_EQ(there.Input->Read().Buffer, "[5]\x1e");
+}

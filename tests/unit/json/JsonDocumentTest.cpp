@@ -4,8 +4,10 @@
 #include <sstream>
 
 #include "Documents.h"
+#include "json/Bson.h"
 #include "json/JsonDeserializer.h"
 #include "json/JsonSerializer.h"
+#include "json/JsonWriter.h"
 
 namespace {
 
@@ -190,4 +192,30 @@ TEST(JsonDocument, DecimalsAreExact) {
         EXPECT_EQ(Decimal128ToString(*decimal), answers[i + 2]);
     }
     EXPECT_EQ(Decimal128ToString({1, 3ull << 61 | 6179ull << 47}), "0E3");  // a significand beyond 34 digits
+}
+
+TEST(JsonDocument, GoesStraightIntoAStream) {
+    const auto value =
+        TJSONDeserializer::FromText(R"({"a":[1,"x",{"$numberLong":"5"}],"b":false,"c":{"$code":"f","$scope":{"n":1}}})");
+    const std::string text = TJSONSerializer::ToText(*value), bson(AsText(TJSONSerializer::ToBinary(*value)));
+    std::ostringstream stream;
+    TJSONSerializer::ToStream(*value, stream);
+    TJSONSerializer::ToBinary(*value, stream);
+    EXPECT_EQ(stream.str(), text + bson);
+    TJSONTextWriter::Paths paths;
+    EXPECT_EQ(TJSONTextWriter::CalcSize(*value, &paths),
+              static_cast<std::int32_t>(text.size()));  // of texts without escapes it is exact
+    EXPECT_EQ(value->Size, static_cast<std::int32_t>(text.size()));
+    ASSERT_EQ(paths.size(), 9u);  // all but the root
+    EXPECT_EQ(paths[0].first, "a.0");
+    EXPECT_EQ(paths[6].first, "c.scope.n");
+    EXPECT_EQ(TJSONBinaryWriter::CalcSize(*value), static_cast<std::int32_t>(bson.size()));
+    EXPECT_EQ(value->Size, static_cast<std::int32_t>(bson.size()));
+
+    stream.setstate(std::ios::failbit);
+    EXPECT_THROW(TJSONSerializer::ToStream(*value, stream), Exception);
+
+    TVkJSONObject unfit;  // bytes alone have no form in BSON
+    unfit.AddPair("a", std::make_unique<TVkJSONBytes>(Bytes(2)));
+    EXPECT_THROW(TJSONSerializer::ToBinary(unfit), Exception);
 }

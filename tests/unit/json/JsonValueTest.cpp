@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "json/JsonDeserializer.h"
+#include "json/JsonSerializer.h"
 
 namespace {
 
@@ -54,6 +57,24 @@ TEST(JsonValue, IsCopiedAssignedAndCompared) {
     target->Assign(*Read(R"({"a":5,"d":6,"c":[7]})"));
     EXPECT_EQ(target->AsString(), R"({"a":5,"b":2,"c":[7,2]})");
     EXPECT_THROW(target->Assign(*Read(R"({"a":"text"})")), InvalidOperationException);
+    const auto texts = Read(R"({"a":"x","b":"y"})");  // which take numbers
+    texts->Assign(*Read(R"({"a":-1.5e3,"b":{"$numberDecimal":"1.50"}})"));
+    EXPECT_EQ(texts->AsString(), R"({"a":"-1.5e3","b":"1.50"})");
+}
+
+TEST(JsonValue, MembersStayWhereTheyAre) {
+    const auto object = Read(R"({"a":1,"b":2,"c":3})");
+    TVkJSONPair* const last = object->FindPair("c");
+    for (int i = 0; i < 100; ++i) object->AddPair("more", std::make_unique<TVkJSONNull>());
+    object->RemovePair(*object->FindPair("a"));
+    EXPECT_EQ(object->FindPair("c"), last);
+
+    last->Value = std::make_unique<TVkJSONString>("new");
+    EXPECT_EQ(last->Value->Parent(), object.get());
+    EXPECT_EQ(last->Value->Path(), "c");
+    last->Name = "d";
+    EXPECT_EQ(object->FindValueByPath("D"), last->Value.get());
+    EXPECT_THROW(last->Value = nullptr, JSONException);
 }
 
 TEST(JsonValue, RemembersWhereItWasRead) {
@@ -62,4 +83,15 @@ TEST(JsonValue, RemembersWhereItWasRead) {
     const auto& [start, end] = static_cast<const TVkJSONArray&>(*value->FindPair("a")->Value).Source;
     EXPECT_EQ(text.substr(start, end - start), " [1, 2]");
     EXPECT_EQ(text.substr(value->Source.Start, value->Source.End), text.substr(0, text.size() - 1));
+
+    const std::string bson(AsText(TJSONSerializer::ToBinary(*value)));
+    for (const bool isBinary : {false, true}) {
+        std::istringstream stream("12345" + (isBinary ? bson : std::string(text)));
+        stream.seekg(5);
+        const auto read = isBinary ? TJSONDeserializer::FromBinaryStream(stream) : TJSONDeserializer::FromStream(stream);
+        const auto& source = static_cast<const TVkJSONObject&>(*read).Source;
+        EXPECT_EQ(source.Start, 5);
+        EXPECT_EQ(source.End, static_cast<std::int64_t>(4 + (isBinary ? bson.size() + 1 : text.size())));
+        EXPECT_EQ(read->Size, isBinary ? static_cast<std::int32_t>(bson.size()) : 0);
+    }
 }

@@ -77,7 +77,9 @@ TEST(ObjectSerializer, RefusesDatesThatWouldBecomeOthers) {
 TEST(ObjectSerializer, TellsWhichValueDoesNotFit) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"({"unknown":{"Id":1},"ID":2,"since":"2020-01-02 03:04","Age":null})", ""},
+        {R"({"Name":{"$oid":"00FF0102030405060708090A"},"Since":"2020-01-02T03:04:05.12Z"})", ""},
         {R"({"Name":null})", "Data mismatch for property TCustomer.Name"},
+        {R"({"Name":5})", "Data mismatch for property TCustomer.Name"},
         {R"({"Address":{"Street":1}})", "Data mismatch for property TAddress.Street"},
         {R"({"Marks":["a"]})", "Data mismatch for property TCustomer.Marks"},
         {R"({"Active":1})", "Data mismatch for property TCustomer.Active"},

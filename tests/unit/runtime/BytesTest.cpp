@@ -59,3 +59,17 @@ TEST(Bytes, Hex) {
     EXPECT_EQ(decode("120G34", 8), "12");
     EXPECT_EQ(decode("12\xB1\xB2", 8), "12");
 }
+
+TEST(Bytes, ABufferThatWasMovedAwayIsEmpty) {
+    ByteBuffer first, second;
+    first.Append("first");
+    second.Append("second");
+    second = std::move(first);
+    EXPECT_EQ(AsText(second.Data()), "first");
+    EXPECT_TRUE(first.IsEmpty());
+    first.Append("again");
+    EXPECT_EQ(AsText(first.Data()), "again");
+    const ByteBuffer third(std::move(first));
+    first.Clear();
+    EXPECT_EQ(AsText(third.Data()), "again");
+}

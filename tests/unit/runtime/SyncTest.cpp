@@ -136,3 +136,22 @@ TEST(SyncTest, MethodsAreFoundAgain) {
     EXPECT_FALSE(up == MakeMethod<&Counter::Up>(b));
     EXPECT_FALSE(up == MakeMethod<&Counter::Down>(a));
 }
+
+TEST(SyncTest, ASemaphoreIsFreeOnceEverybodyHasLeft) {
+    TQsSemaphore semaphore;
+    semaphore.Leave();  // nobody had entered
+    semaphore.Enter();
+    semaphore.Enter();
+    semaphore.WaitForFree();  // for its own thread it is
+    std::atomic<bool> isFree = false;
+    WorkerThread other([&](std::stop_token) {
+        semaphore.WaitForFree();
+        isFree = true;
+    });
+    semaphore.Leave();
+    std::this_thread::sleep_for(50ms);
+    EXPECT_FALSE(isFree);
+    semaphore.Leave();
+    while (!other.IsFinished()) std::this_thread::yield();
+    EXPECT_TRUE(isFree);
+}

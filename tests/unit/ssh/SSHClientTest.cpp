@@ -481,6 +481,19 @@ TEST(SSHClient, ReadsSettings) {
     EXPECT_EQ(ciphers.GetAsString(), "aes128-ctr,aes256-ctr");
     EXPECT_THROW(ciphers.SetAsString("aes128-ctr,rot13"), EQsError);
     EXPECT_EQ(ciphers.size(), 2u);
+
+    // Several names may stand for one algorithm.
+    const TSshConnectionParameters defaults;
+    TQsSSHKeyExchangeAlgorithms exchanges;
+    exchanges.SetAsString(defaults.KeyExchangeAlgorithms.GetAsString());
+    EXPECT_EQ(exchanges, defaults.KeyExchangeAlgorithms);
+    TQsSSHHostKeyAlgorithms hostKeys;
+    hostKeys.SetAsString("rsa-sha2-512,ssh-rsa,ssh-ed25519,ecdsa-sha2-nistp256");
+    EXPECT_EQ(hostKeys.GetAsString(), "ssh-rsa,ecdsa");
+
+    TQsSSHClientOptions options{.PrivateKeyName = "mine"};  // which is nowhere
+    options.Parameters.User = "me";
+    EXPECT_EQ(CodeOf([&] { TQsSSHClient(options).Connect(); }), TQsErrorCode::seStorageNoSet);
 }
 
 TEST(SSHClient, NoticesServersThatAreGone) {
