@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <unordered_set>
+#include <optional>
 #include <utility>
 
 #include "data/RecordView.h"
@@ -483,7 +483,6 @@ void TMemData::CommitUpdates() {
         if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
     }
     Finish(applied);
-    Changed();
 }
 
 void TMemData::CancelUpdates() {
@@ -508,7 +507,6 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
         if (item->Status != isDeleted) records->CopyRecord(*item->Rollback, *item);
     }
     Finish(changes);
-    Changed();
     for (std::size_t i = 0; i < changes.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 
@@ -534,7 +532,6 @@ void TMemData::RestoreUpdates() {
     }
     TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
     Finish(gone);
-    Changed();
 }
 
 // The records have no changes any more. Deleted ones are gone.
@@ -551,8 +548,14 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
         item->UpdateResult = urNone;
         for (auto* set : records.Sets) set->view_->Changed(*item);
     }
-    if (goneItems.empty()) return;
+    if (goneItems.empty()) return Changed();
+    // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
+    std::optional<RecBuf> former;
+    const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
+    if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
     for (auto* set : records.Sets) set->view_->Remove(goneItems);
     for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
     records.Remove(goneItems);
+    Changed();
+    if (former && &former->Records() == storage_.get()) SetNear(*former);
 }

@@ -12,6 +12,7 @@ RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(reco
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
     if (records_->Partial) records_->Partial->ReadRecord(from);
     records_->CopyRecord(from, *GetItem());
+    GetItem()->Place = from.Place;
 }
 
 RecBuf::~RecBuf() {
