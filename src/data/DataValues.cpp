@@ -194,8 +194,11 @@ TBcd BcdOf(const Variant& value) {
 }
 
 TSQLTimeStamp TimeStampOf(const Variant& value) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return *stamp;
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return *stamp;
+    const auto* zoned = value.Get<TSQLTimeStampOffset>();
+    if (const TSQLTimeStamp* stamp = zoned ? zoned : value.Get<TSQLTimeStamp>()) {
+        CheckSQLTimeStamp(*stamp);
+        return *stamp;
+    }
     if (value.IsText()) {
         if (const auto parsed = TryParseDateTime(value.ToText())) return ToSQLTimeStamp(parsed->Fields);
     }
@@ -274,7 +277,8 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     auto& records = record.Records();
     auto& cell = record.Cells()[field.FieldNo - 1];
-    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+    const bool isNull =
+        value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     const bool isSame = !isNull && IsShown(field, record, value);
     if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
     Cell old = cell;
@@ -307,7 +311,8 @@ void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) cons
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
     const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
     const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
-    const bool showsLess = isText || hasOwnClass || &field.Stored() != &field;
+    const bool isRounded = field.DataType == dtCurrency || field.DataType == dtSQLTimeStamp;
+    const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
     if (!showsLess || GetNull(field, record)) return false;
     try {
         return VarEqual(GetFieldAsVariant(field, record), value);

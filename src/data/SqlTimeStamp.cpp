@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "runtime/Error.h"
 #include "runtime/Text.h"
 
 TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes) {
@@ -15,6 +16,10 @@ bool IsValidSQLTimeStamp(const TSQLTimeStamp& value) {
     const bool hasDate = value.Year || value.Month || value.Day;
     if (hasDate && (!value.Year || !value.Day || value.Day > DaysInMonth(value.Year, value.Month))) return false;
     return value.Hour <= 23 && value.Minute <= 59 && value.Second <= 59;
+}
+
+void CheckSQLTimeStamp(const TSQLTimeStamp& value) {
+    if (!IsValidSQLTimeStamp(value)) throw EConvertError("Invalid SQL date/time values");
 }
 
 bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {

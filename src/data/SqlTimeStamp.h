@@ -9,6 +9,7 @@
 // The rules of the time-stamp records. All fields zero is the empty stamp; without a date it is a time of day.
 
 bool IsValidSQLTimeStamp(const TSQLTimeStamp& value);
+void CheckSQLTimeStamp(const TSQLTimeStamp& value);  // raises "Invalid SQL date/time values"
 // Also the zone: -12:59 to +14:00.
 bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 

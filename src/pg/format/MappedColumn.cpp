@@ -539,7 +539,7 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
     // Without a pattern the field reads a text as it does without a rule.
     if (IsText(wanted) && rule_.Format.empty()) return TextOf(shown, shown_);
-    const bool isTime = HoldsTime(*column_), isZoned = IsZoned(*column_), isServers = FamilyOf(own) == PgFamily::ServerMoment;
+    const bool isTime = HoldsTime(*column_), isZoned = IsZoned(*column_);
     Ref<TCustomPgTimeStamp> moment;
     if (IsBytesType(wanted)) {
         const auto type = TypeOfImage(own);
@@ -554,8 +554,5 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = shownZoneOffset_;
     }
-    if (isServers) return Ref<TSharedObject>(moment);
-    // The common types say no zone: they hold the fields as they are shown.
-    if (isZoned) ShiftTimeStampBySeconds(moment->Days, moment->Ticks, shownZoneOffset_ - moment->TimeZoneOffset);
-    return ToSQLTimeStamp(moment->GetFields());
+    return Ref<TSharedObject>(moment);
 }

@@ -69,6 +69,17 @@ Ref<TVkSharedObject> NewValueObject(TDataType type) {
     }
 }
 
+// The server stores larger vectors than it can index.
+Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
+    auto value = NewValueObject(type);
+    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
+        vector->ReadText(text);
+    } else if (value) {
+        value->SetAsString(text);
+    }
+    return value;
+}
+
 // From cells
 
 namespace {
@@ -112,16 +123,6 @@ Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     return value;
 }
 
-Ref<TVkSharedObject> FromText(TDataType type, const Cell& cell) {
-    auto value = NewValueObject(type);
-    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
-        vector->ReadText(cell.Text());
-    } else if (value) {
-        value->SetAsString(cell.Text());
-    }
-    return value;
-}
-
 }  // namespace
 
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType) {
@@ -152,7 +153,7 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         case dtPgTimeStamp:
             return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
         default:
-            return FromText(type, cell);
+            return TextToObject(cell.Text(), type);
     }
 }
 
@@ -180,7 +181,8 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
             moment = New<TPgTimeStamp>();
             moment->Days = EncodePgDate(fields);
         }
-        moment->Ticks = EncodePgTime(fields);
+        const bool isDayEnd = subType == dtPgTimeTZ && fields.Day == 2;  // times are on the first day of 2000
+        moment->Ticks = isDayEnd ? PgDayTicks : EncodePgTime(fields);
     }
     moment->SetIsNull(false);
     return moment;
@@ -198,7 +200,13 @@ Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
     if (type != dtCurrency || cell.Length == 0) return nullptr;
     const std::int32_t unit = cell.Length & 0xFFFF, missing = static_cast<std::int16_t>(cell.Length >> 16);
     const std::int64_t cents = std::llrint(static_cast<long double>(cell.Number) * unit + missing);
-    return New<TPgNumeric>(std::to_string(cents / unit) + "." + std::to_string(unit + std::abs(cents % unit)).substr(1));
+    return New<TPgNumeric>(MoneyToText(cents, unit));
+}
+
+std::string MoneyToText(std::int64_t cents, std::int32_t unit) {
+    auto text = (cents < 0 ? "-" : "") + std::to_string(std::abs(cents / unit));
+    if (unit > 1) text += '.' + std::to_string(unit + std::abs(cents % unit)).substr(1);
+    return text;
 }
 
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {

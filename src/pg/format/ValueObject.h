@@ -12,6 +12,9 @@
 // A null value of the class that stands for the type; nullptr when none does, as for integers and texts.
 Ref<TVkSharedObject> NewValueObject(TDataType type);
 
+// The value that SetAsString gives such an object.
+Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type);
+
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
@@ -23,6 +26,7 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
 // keeps what is missing, and ExactMoney gives the amount. For all other cells it gives nullptr.
 void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
 Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
+std::string MoneyToText(std::int64_t cents, std::int32_t unit);  // 2.50
 
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);

@@ -155,7 +155,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
     }
     command_.CheckBatch(iterations);
     const auto reader = NewReader(storage_);
-    command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
+    const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
+    reader->WantsCounts = command_.HasOutputs();
+    command_.Run(*reader, options);
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, true);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
 }
@@ -178,10 +181,12 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
         }
         command_.Run(*reader, options);
     }
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, !isOnly);
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal)),
+    const auto getSettings = [&connection] { return connection.GetCodecSettings(); };
+    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal), getSettings),
                [session = connection.GetSession()](TPgSQLReadStream* stream) { delete stream; }};
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
@@ -235,11 +240,12 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const bool createsParams = command_.AutoCreateParams;
+    const bool createsParams = command_.AutoCreateParams, setsOutputs = std::exchange(command_.SetsOutputs, false);
     command_.AutoCreateParams = false;
     const auto restore = [&] {
         command_.SetSQL(call, text);
         command_.AutoCreateParams.Restore(createsParams);
+        command_.SetsOutputs = setsOutputs;
     };
     try {
         command_.SetCursor(name);
@@ -315,7 +321,11 @@ bool TPgSQLRecordSet::Fetch() {
     try {
         const auto lock = command_.GetConnection().GetProtocol().Lock();
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        stream->ReadRows(FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max(), *reader);
+        const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
+        stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
+            reader->SetSettings(settings);
+            reader->OnRows(rows);
+        });
         if (stream_ != stream) return false;
         if (stream->HasData()) {
             StartReadAhead();
