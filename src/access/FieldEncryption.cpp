@@ -22,7 +22,10 @@ void TFieldEncryption::Decrypt(RecordStorage& records, std::size_t first) const 
             auto& cell = records.Items[i]->Cells()[field->FieldNo - 1];
             if (cell.IsNull || cell.Length == 0) continue;
             const auto decrypted = encryptor_.DecryptValue(cell.Text(), field->Stored().DataType);
-            if (decrypted.Type == TVkDecryptedDataType::ddtDecrypted) cell.SetSlice(records.Memory.Copy(decrypted.Value));
+            if (decrypted.Type == TVkDecryptedDataType::ddtDecrypted) {
+                cell.SetSlice(records.Memory.Copy(decrypted.Value));
+                cell.IsDecrypted = true;
+            }
             if (decrypted.Type == TVkDecryptedDataType::ddtError) cell.SetNull();
         }
     }

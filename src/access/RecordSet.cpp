@@ -10,3 +10,8 @@ void TVkRecordSet::SetFieldsReadOnly(const TFieldList& written) const {
         if (!ReadOnlyFields) field->Required = false;
     }
 }
+
+bool TVkRecordSet::GetDecrypted(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = GetCell(field, record);
+    return field.Encryption && !cell.IsNull && (cell.IsDecrypted || cell.IsChanged);
+}

@@ -37,6 +37,9 @@ public:
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
 
+    // Whether the server holds the value encrypted, or will: a field with encryption may have plain values, too.
+    bool GetDecrypted(const TFieldDesc& field, const Item& record) const;
+
     virtual TVkCommand& GetCommand() = 0;
     // Another set on the same connection. Its fields are read and written as those of this one.
     virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;

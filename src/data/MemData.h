@@ -80,8 +80,12 @@ public:
     // Raises "Invalid IndexFieldNames format!" or "Field %s not found".
     void SetIndexFieldNames(std::string_view names);
 
+    std::string GetIndexFieldNames() const;
+    std::vector<TSortColumn> GetIndexFields() const;  // none while the set is closed
+
     // Filter: records that fail the expression or the function are not shown. Condition.h shows how expressions are written.
     void SetFilterText(std::string_view text, TFilterOptions options = {});
+    std::string GetFilterText() const;
     void SetOnFilterRecord(std::function<bool(const Item&)> accepts);
     void FilterUpdated();  // asks again about all records
 
@@ -102,6 +106,7 @@ public:
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
     void SetCachedUpdates(bool value);                     // off: cancels waiting changes
+    bool GetCachedUpdates() const { return cachedUpdates_; }
     bool LocalUpdate = false;                              // while it is set, changes do not wait for ApplyUpdates
     void SetShownStatuses(EnumSet<TItemStatus> statuses);  // all but isDeleted, unless set otherwise
 

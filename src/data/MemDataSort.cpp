@@ -112,6 +112,10 @@ void TMemData::SetIndexFieldNames(std::string_view names) {
     view.IndexFieldNames = names;
 }
 
+std::string TMemData::GetIndexFieldNames() const { return view_ ? view_->IndexFieldNames : std::string(); }
+std::vector<TSortColumn> TMemData::GetIndexFields() const { return view_ ? view_->IndexFields : std::vector<TSortColumn>(); }
+std::string TMemData::GetFilterText() const { return view_ ? view_->Filter->GetText() : std::string(); }
+
 // The filter
 
 void TMemData::SetFilterText(std::string_view text, TFilterOptions options) {

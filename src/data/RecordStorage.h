@@ -35,8 +35,9 @@ struct Cell {
     std::uint32_t Length;
     CellKind Kind;
     bool IsNull;
-    bool IsShared;   // owns a share of the object, or of the text: RecordStorage copies and releases such cells
-    bool IsChanged;  // the program has put the value, or null
+    bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
+    bool IsChanged : 1;    // the program has put the value, or null
+    bool IsDecrypted : 1;  // the server holds the value encrypted
 
     std::string_view Text() const { return {Bytes, Length}; }
     void SetNull() { *this = Cell{{.Integer = 0}, 0, CellKind::None, true}; }
