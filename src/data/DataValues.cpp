@@ -194,9 +194,12 @@ TBcd BcdOf(const Variant& value) {
 }
 
 TSQLTimeStamp TimeStampOf(const Variant& value) {
-    const auto* zoned = value.Get<TSQLTimeStampOffset>();
-    if (const TSQLTimeStamp* stamp = zoned ? zoned : value.Get<TSQLTimeStamp>()) {
-        CheckSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) {
+        RaiseIfInvalidSQLTimeStamp(*stamp);
+        return *stamp;
+    }
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
+        RaiseIfInvalidSQLTimeStampOffset(*stamp);
         return *stamp;
     }
     if (value.IsText()) {
@@ -205,9 +208,10 @@ TSQLTimeStamp TimeStampOf(const Variant& value) {
     return ToSQLTimeStamp(DecodeDateTime(value.ToDateTime()));
 }
 
-int ZoneMinutesOf(const Variant& value) {
+TSQLTimeStampOffset ZonedTimeStampOf(const Variant& value) {
+    if (value.IsText()) return ParseSQLTimeStampOffset(value.ToText());
     const auto* stamp = value.Get<TSQLTimeStampOffset>();
-    return stamp ? ZoneMinutes(*stamp) : 0;
+    return WithZone(TimeStampOf(value), stamp ? ZoneMinutes(*stamp) : 0);
 }
 
 std::int64_t ToInteger(TDataType type, const Variant& value) {
@@ -357,9 +361,11 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtSQLTimeStamp:
             cell.SetInteger(PackTimeStamp(TimeStampOf(value)));
             break;
-        case dtSQLTimeStampOffset:
-            cell.SetInteger(PackTimeStamp(TimeStampOf(value)), static_cast<std::uint32_t>(ZoneMinutesOf(value)));
+        case dtSQLTimeStampOffset: {
+            const auto stamp = ZonedTimeStampOf(value);
+            cell.SetInteger(PackTimeStamp(stamp), static_cast<std::uint32_t>(ZoneMinutes(stamp)));
             break;
+        }
         default:
             if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
                 cell.SetInteger(ToInteger(field.DataType, value));

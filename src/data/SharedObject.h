@@ -11,7 +11,7 @@
 class TVkSharedObject : public TSharedObject {
 public:
     bool GetIsNull() const override { return isNull_; }
-    void SetIsNull(bool value) { isNull_ = value; }
+    virtual void SetIsNull(bool value) { isNull_ = value; }
 
     virtual std::string GetAsString() const = 0;  // for people: floats may be rounded
     virtual void SetAsString(std::string_view text) = 0;

@@ -15,12 +15,18 @@ Ref<TVkSharedObject> NewValueObject(TDataType type);
 // The value that SetAsString gives such an object.
 Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type);
 
+// Whether a field or column shows values that have a time zone.
+inline bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
+
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
-// The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Those of the
-// common types are without a zone.
+// The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Of the common
+// types only dtSQLTimeStampOffset tells a zone.
 Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType);
+
+// The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.
+void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 
 // An amount of money, in cents or another smallest unit. Number is the nearest one; where that is another amount, the cell also
 // keeps what is missing, and ExactMoney gives the amount. For all other cells it gives nullptr.

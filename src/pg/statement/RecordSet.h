@@ -102,8 +102,8 @@ private:
     void FieldChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
-    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
     std::unique_ptr<RowReader> NewReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);

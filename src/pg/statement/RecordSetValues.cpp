@@ -21,8 +21,6 @@
 
 namespace {
 
-bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
-
 // Changed content waits in the record for the statement that stores it.
 TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
     if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
@@ -233,7 +231,13 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
     auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
     const Cell before = cell;
     try {
-        PutDataFromVariant(mapping.Shown(), record, value, true);
+        const auto type = mapping.Shown().DataType;
+        const bool isMoment = FamilyOf(type) == PgFamily::Moment;
+        if (type <= dtGuid && !isMoment) {
+            TVkRecordSet::PutDataFromVariant(mapping.Shown(), record, value, true);
+        } else {
+            PutDataFromVariant(mapping.Shown(), record, value, true);
+        }
     } catch (const EConvertError&) {
         mapping.Refuse(value);
     }
@@ -256,8 +260,8 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) CheckSQLTimeStamp(*stamp);
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) CheckSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) RaiseIfInvalidSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) RaiseIfInvalidSQLTimeStamp(*stamp);
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
