@@ -173,7 +173,8 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
     if (inBlocks) options.Portal = connection.GetProtocol().NewCursorName();
-    if (!inBlocks || !isHeld || !RunAsCursor(*reader, options.Portal)) {
+    const bool isCursor = inBlocks && isHeld && RunAsCursor(*reader, options.Portal);
+    if (!isCursor) {
         if (inBlocks && hasTransaction) {
             options.RowLimit = FetchRows;
         } else if (isOnly && !command_.UsesSimpleProtocol() && !FieldEncryption) {
@@ -185,13 +186,19 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
+    CountReturned(storage_->Items.size());
     const auto getSettings = [&connection] { return connection.GetCodecSettings(); };
-    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal), getSettings),
+    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal), isCursor, getSettings),
                [session = connection.GetSession()](TPgSQLReadStream* stream) { delete stream; }};
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
     StartReadAhead();
+}
+
+// The server does not tell how many rows a statement has changed when their values are read in blocks.
+void TPgSQLRecordSet::CountReturned(std::size_t rows) {
+    if (command_.IsDML()) rowsAffected_ += static_cast<std::int64_t>(rows);
 }
 
 // False for a query that cannot be a cursor, such as one that locks rows. It has not run then.
@@ -203,12 +210,14 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         command_.Run(declared, {.Cursor = name});
     } catch (const EPgError& error) {
         // Without DECLARE in front the text may work, or have its errors at the right position.
-        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42");
+        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42") ||
+                               connection.GetProtocol().TakesOnlyTexts;  // errors of protocol 2.0 have no codes
         if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
         return false;
     }
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
         PgRequest request(connection.GetProtocol(), reader);
         request.DescribePortal(name);
         request.Execute(name, FetchRows);
@@ -314,14 +323,21 @@ bool TPgSQLRecordSet::Fetch() {
         ClosePortal();
         return false;
     }
-    if (UniDirectional) DropRecords();
-    const auto before = storage_->Items.size();
     const auto stream = stream_;
     const auto reader = reader_;
+    const std::weak_ptr<RecordStorage> records = storage_;
+    auto before = storage_->Items.size();
+    bool hasArrived = false;
     try {
         const auto lock = command_.GetConnection().GetProtocol().Lock();
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
+        stream->Await(count);
+        if (stream_ != stream) return false;
+        hasArrived = true;
+        if (UniDirectional) DropRecords();
+        before = storage_->Items.size();
         stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
             reader->SetSettings(settings);
             reader->OnRows(rows);
@@ -332,11 +348,13 @@ bool TPgSQLRecordSet::Fetch() {
         } else {
             ClosePortal();
         }
+        CountReturned(storage_->Items.size() - before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
-        if (stream_ == stream) storage_->Items.resize(before);  // what was there stays readable
-        ClosePortal();
+        // What was there stays readable.
+        if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
+        if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
         HandleFetchError();
     }
