@@ -187,9 +187,8 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
     CountReturned(storage_->Items.size());
-    const auto getSettings = [&connection] { return connection.GetCodecSettings(); };
-    stream_ = {new TPgSQLReadStream(connection.GetProtocol(), std::move(options.Portal), isCursor, getSettings),
-               [session = connection.GetSession()](TPgSQLReadStream* stream) { delete stream; }};
+    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,
+                                                 [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -323,6 +322,7 @@ bool TPgSQLRecordSet::Fetch() {
         ClosePortal();
         return false;
     }
+    const auto session = command_.GetConnection().GetSession();
     const auto stream = stream_;
     const auto reader = reader_;
     const std::weak_ptr<RecordStorage> records = storage_;
