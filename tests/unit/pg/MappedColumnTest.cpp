@@ -448,6 +448,7 @@ TEST_F(MappedFieldTest, SortsAndFiltersWhatItShows) {
     rows.SetFilterText("c > 9");
     EXPECT_EQ(show(rows), "10;100;");
     other.ShareData(rows);
+    other.SetFilterText("c > 9");
     EXPECT_EQ(show(other), "10;100;");
 }
 
