@@ -69,9 +69,10 @@ Bytes BytesOfHex(std::string_view digits) {
 
 }  // namespace
 
-void CheckCanEncrypt(TDataType type) {
+void CheckCanEncrypt(TDataType type, std::string_view typeName) {
     if (IsTextType(type) || IsBinary(type)) return;
-    throw Exception("Data type can't be encrypted: " + std::to_string(std::uint16_t{type}));
+    const std::string name(typeName);
+    throw Exception("Data type can't be encrypted: " + (name.empty() ? std::to_string(std::uint16_t{type}) : name));
 }
 
 // Keys

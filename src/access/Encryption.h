@@ -67,8 +67,8 @@ private:
     SecretBytes keyMaterial_;  // of the password
 };
 
-// Texts and bytes can be encrypted. Other types raise "Data type can't be encrypted: %s".
-void CheckCanEncrypt(TDataType type);
+// Texts and bytes can be encrypted. Other types raise "Data type can't be encrypted: %s", with their name or else their code.
+void CheckCanEncrypt(TDataType type, std::string_view typeName = {});
 
 // For passwords in files, where they are merely not to be read at a glance.
 std::string EncodePasswordText(std::string_view password);

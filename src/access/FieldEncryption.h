@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "access/Encryption.h"
@@ -8,18 +9,18 @@
 
 // The fields of a record set that the server holds encrypted.
 //
-//     records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"secret", "note"});
+//     records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"secret", "\"My Note\""});
 class TFieldEncryption {
 public:
-    // Names as the record set or the server has them. The encryptor must outlive this object.
+    // Names of fields or columns, written as in SQL: without quotes letter case does not matter. The encryptor must outlive this
+    // object.
     TFieldEncryption(TVkEncryptor& encryptor, std::vector<std::string> fieldNames)
         : encryptor_(encryptor), names_(std::move(fieldNames)) {}
 
-    // Raises "Data type can't be encrypted: %s" for a field that is listed but is neither a text nor bytes.
-    bool IsEncrypted(const TFieldDesc& field) const;
+    bool IsListed(std::string_view name) const;
 
-    // Decrypts the records from `first` on, which have just arrived. Plain values stay as they are; a value that cannot be
-    // trusted becomes null when the encryptor skips such data.
+    // Decrypts the records from `first` on, which have just arrived, in all fields with an Encryption. Plain values stay as they
+    // are; a value that cannot be trusted becomes null when the encryptor skips such data.
     void Decrypt(RecordStorage& records, std::size_t first) const;
 
     // What the server is to store.

@@ -37,8 +37,7 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
-        const bool isEncrypted = records.FieldEncryption && records.FieldEncryption->IsEncrypted(*field);
-        if (isEncrypted || !records.HasExactValue(*field)) throw Exception("Key fields not found");
+        if (field->Encryption || !records.HasExactValue(*field)) throw Exception("Key fields not found");
         AddToList(conditions, getColumnName(*field), " AND ");
         if (records.GetNull(*field, record)) {
             conditions += " IS NULL";

@@ -19,20 +19,38 @@ public:
     bool UniDirectional = false;
     bool TrimFixedChar = true;  // char(n) without its padding; taken when the result is described
 
+    // Called when the columns of a result have been described. The function may add fields of its own behind them, for instance
+    // calculated ones.
+    std::function<void(TFieldDescs&)> OnFieldDescsCreated;
+    // Off: the set keeps its present fields for all results to come, whose columns must be the same.
+    bool AutoDescribeFields = true;
+
     std::function<void(bool succeeded)> OnAfterOpen;  // when the first records are there, or have failed to come
     std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records
 
+    // Whether fields can only be read that no change is written for. SetFieldsReadOnly tells them so; `written` are the fields of
+    // the updating table, see KeyFields.h.
+    bool ReadOnlyFields = false;
+    void SetFieldsReadOnly(const TFieldList& written) const;
+
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
+
+    // Whether the server holds the value encrypted, or will: a field with encryption may have plain values, too.
+    bool GetDecrypted(const TFieldDesc& field, const Item& record) const;
 
     virtual TVkCommand& GetCommand() = 0;
     // Another set on the same connection. Its fields are read and written as those of this one.
     virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;
 
+    using TMemData::FieldChanged;
     using TMemData::GetSortOptions;
     using TMemData::PutDataFromVariant;
-    using TMemData::SetChanged;
+    using TMemData::ReadBlob;
+    using TMemData::ReadFilterValue;
+    using TMemData::ReadValue;
+    using TMemData::StoreBlob;
 
     // The statement has rows, as the server described them.
     virtual bool ReturnsRows() const = 0;

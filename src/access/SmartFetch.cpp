@@ -153,7 +153,9 @@ void TSmartFetch::ReadRecord(const Item& record) {
     if (found == indexes_.end() || std::exchange(states_[found->second], State::Kept) == State::Kept) return;
     auto* cells = items_[found->second]->Cells();
     for (const auto& field : Fields()) {
-        if (!IsFirst(*field)) cells[field->FieldNo - 1] = CopyCell(cells[field->FieldNo - 1], storage_->Memory);
+        auto& cell = cells[field->FieldNo - 1];
+        const bool isText = !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared;
+        if (!IsFirst(*field) && isText) storage_->SetText(cell, cell.Text());
     }
 }
 
@@ -255,7 +257,7 @@ void TSmartFetch::Release() {
         if (states_[index] != State::Live) continue;
         states_[index] = State::Key;
         for (const auto& field : Fields()) {
-            if (!IsFirst(*field)) items_[index]->Cells()[field->FieldNo - 1].SetNull();
+            if (!IsFirst(*field)) storage_->Release(items_[index]->Cells()[field->FieldNo - 1]);
         }
     }
     storage_->Sources.clear();
@@ -265,22 +267,20 @@ void TSmartFetch::Release() {
 void TSmartFetch::BeforeMove() {
     std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
+        if (!items_[index]) continue;
         if (items_[index] == GetCurrentItem()) {
             kept = {index};
-            continue;
+        } else {
+            RemoveRecord(*items_[index]);
         }
-        const auto& shown = storage_->Items;
-        const auto found = std::ranges::find(shown, items_[index]);
-        if (found == shown.end()) continue;
-        const auto place = static_cast<int>(found - shown.begin());
-        states_[index] = State::Kept;  // there is nothing to be read
-        const int position = std::exchange(position_, place);
-        auto onChange = std::exchange(OnChangeRecord, nullptr);
-        const bool isLocal = std::exchange(LocalUpdate, true);
-        DeleteRecord();
-        LocalUpdate = isLocal;
-        OnChangeRecord = std::move(onChange);
-        position_ = position > place ? position - 1 : position;
     }
     gone_ = std::move(kept);
+}
+
+void TSmartFetch::RecordRemoved(const Item& record) {
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    items_[found->second] = nullptr;
+    states_[found->second] = State::Kept;
+    indexes_.erase(found);
 }

@@ -39,14 +39,6 @@ public:
     // The query, with these records: what writes them back takes it. It is not to be run.
     TVkRecordSet& GetQuery() const { return *query_; }
 
-    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override {
-        return query_->GetFieldAsVariant(field, record);
-    }
-    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override {
-        return query_->GetFilterValue(field, record);
-    }
-    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const override { return query_->GetBlob(field, record); }
-    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override { query_->SetBlob(field, record, blob); }
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                   TCompareOptions options) const override {
         return query_->InternalCompareFieldValue(a, aType, b, bType, options);
@@ -62,11 +54,21 @@ private:
     void InitData() override;
 
     void BeforeMove() override;
+    void RecordRemoved(const Item& record) override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override { return query_->GetSortOptions(column); }
-    void SetChanged(const TFieldDesc& field, RecBuf& record) const override { query_->SetChanged(field, record); }
+    void FieldChanged(const TFieldDesc& field, RecBuf& record) const override { query_->FieldChanged(field, record); }
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override {
         query_->PutDataFromVariant(field, record, value, noRounding);
+    }
+
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override { return query_->ReadValue(field, record); }
+    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override {
+        return query_->ReadFilterValue(field, record);
+    }
+    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override { return query_->ReadBlob(field, record); }
+    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override {
+        query_->StoreBlob(field, record, blob);
     }
 
     void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
@@ -88,7 +90,7 @@ private:
     enum class State : std::uint8_t {
         Key,   // only those of the first fields are here
         Live,  // in the memory of the group that was read last
-        Kept,  // in that of all records
+        Kept,  // in memory of their own, or gone with the record
     };
 
     const std::unique_ptr<TVkRecordSet> query_;   // holds these records, too, and knows their values
@@ -97,7 +99,7 @@ private:
     const TSubquery subquery_;
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
     std::vector<bool> isFirst_;                 // for each field: is it, or its parent, one of them?
-    std::vector<Item*> items_;                  // in the order of the query
+    std::vector<Item*> items_;                  // in the order of the query; null where one is gone
     std::unordered_map<const Item*, std::size_t> indexes_;
     std::vector<State> states_;
     std::vector<std::size_t> live_;

@@ -51,8 +51,7 @@ std::string TSQLGenerator::GetColumnName(const TFieldDesc& field) const {
 }
 
 std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
-    const bool isEncrypted = records_.FieldEncryption && records_.FieldEncryption->IsEncrypted(field);
-    auto value = isEncrypted ? records_.FieldEncryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
+    auto value = field.Encryption ? field.Encryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
     return sql.AddMarker(GetPrefix() + GetMarkerName(field), std::move(value));
 }
 
@@ -60,9 +59,8 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
     if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
     const auto& origin = records_.DescribeFieldOrigins().Fields[static_cast<std::size_t>(field.FieldNo - 1)];
-    const bool isEncrypted = records_.FieldEncryption && records_.FieldEncryption->IsEncrypted(field);
     const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
-    if (isEncrypted || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
+    if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
     const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
     return origin.Comparison.GetCondition(GetColumnName(field), marker);
 }

@@ -1,26 +1,40 @@
 #include "data/Data.h"
 
-#include <exception>
+#include <utility>
 
 void TData::Prepare() {
     if (prepared_) return;
     InternalPrepare();
     prepared_ = true;
+    if (!active_ && OnFieldsChanged) OnFieldsChanged();
 }
 
 void TData::UnPrepare() {
     if (!prepared_) return;
     prepared_ = false;
     InternalUnPrepare();
+    if (OnFieldsChanged) OnFieldsChanged();
 }
 
 void TData::Open() {
     if (active_) return;
-    try {
+    OpenBy([this] {
         InternalOpen();
-        active_ = true;
-        AfterOpen();
+        return true;
+    });
+}
+
+void TData::OpenBy(const std::function<bool()>& open) {
+    isOpening_ = true;
+    wantsClose_ = false;
+    try {
+        active_ = open();
+        isOpening_ = false;
+        if (std::exchange(wantsClose_, false)) return Close();
+        if (active_ && !prepared_ && OnFieldsChanged) OnFieldsChanged();
+        if (active_) AfterOpen();
     } catch (...) {
+        isOpening_ = false;
         try {
             Close();
         } catch (const std::exception&) {
@@ -32,9 +46,27 @@ void TData::Open() {
 }
 
 void TData::Close() {
-    if (!active_) return;
-    active_ = false;
-    if (ReleaseSharedData()) return;
-    InitData();
-    InternalClose();
+    wantsClose_ |= isOpening_;
+    if (!active_ || isClosing_) return;
+    std::exception_ptr failure;
+    isClosing_ = true;
+    try {
+        BeforeClose();
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    isClosing_ = active_ = false;
+    if (!ReleaseSharedData()) {
+        InitData();
+        InternalClose();
+    }
+    if (Fields().Count() == 0 && OnFieldsChanged) OnFieldsChanged();
+    if (failure) std::rethrow_exception(failure);
+}
+
+void TData::Reopen() {
+    if (&GetOwner() != this) return;
+    Close();
+    if (OnReopen) OnReopen();
+    Open();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "data/Blob.h"
@@ -22,17 +23,17 @@ public:
     void UnPrepare();
     bool GetPrepared() const { return prepared_; }
     void Open();
-    void Close();  // what a caller of GetStorage holds stays readable
-    void Reopen() {
-        Close();
-        Open();
-    }
+    void Close();                    // what a caller of GetStorage holds stays readable
+    void Reopen();                   // nothing happens to a set that shares the records of another
+    std::function<void()> OnReopen;  // between the two
     bool GetActive() const { return active_; }
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
+    std::function<void()> OnFieldsChanged;  // there are other fields now, or none
     const std::shared_ptr<RecordStorage>& GetStorage() const { return storage_; }
 
-    // Values of one record of this set, which is a stored one or a RecBuf.
+    // Values of one record of this set, which is a stored one or a RecBuf. The set that the records belong to reads and writes
+    // them, also for the sets that share them.
 
     // The value as it is stored. Whoever looks at the cells of a record asks for them here: it may not have been read yet.
     const Cell& GetCell(const TFieldDesc& field, const Item& record) const {
@@ -40,28 +41,33 @@ public:
         return record.Cells()[field.FieldNo - 1];
     }
 
-    // Null for null.
-    virtual Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;
+    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;  // Null for null
+    bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
     // GetFieldAsVariant for any cell whose type is in DataTypes.h. Raises "Cannot convert type" for other types.
     static Variant GetDataAsVariant(const Cell& cell, TDataType type);
-    bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
     // Has a value, or a null that was put there.
     static bool IsGiven(const TFieldDesc& field, const Item& record) {
         return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
     }
 
     // GetFieldAsVariant for filters, which can also compare what is infinite.
-    virtual Variant GetFilterValue(const TFieldDesc& field, const Item& record) const { return GetFieldAsVariant(field, record); }
+    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const;
 
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.
     void PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding = false) const;
     bool EmptyStringAsNull = false;  // when a text is put
-    bool TrimVarChar = false;        // strings, but those of fixed length, are read without the blanks at their end
+
+    // With TrackChangedFields: whether the program has put a value into this field of the record.
+    bool TrackChangedFields = false;
+    bool GetChanged(const TFieldDesc& field, const Item& record) const;
+    void SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const;
+
+    bool TrimVarChar = false;  // strings, but those of fixed length, are read without the blanks at their end
 
     // A copy of a large value, to be read or changed in parts. SetBlob stores it. They raise "Field is not BLOB".
-    virtual Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
-    virtual void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;
+    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
 
     // Compares two values that are not null: -1, 0 or 1. A text or the text of a field is compared with the text of anything.
     virtual int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
@@ -77,16 +83,31 @@ protected:
     virtual void InternalOpen() = 0;
     virtual void InternalClose() {}
 
+    // Opens the set by a function that tells whether there are records now. Meanwhile the program may call Close: the set is
+    // closed afterwards.
+    void OpenBy(const std::function<bool()>& open);
     // Called when the records are there; what it raises fails Open.
     virtual void AfterOpen() {}
+    // Called before anything is closed. What it raises comes out of Close, which still closes all.
+    virtual void BeforeClose() {}
     // True when these were the records of another set, which stays open.
     virtual bool ReleaseSharedData() { return false; }
 
     // Empties the set for the next result.
     virtual void InitData() { Renew(storage_); }
 
+    // The set that the records belong to: another one when they are shared.
+    virtual const TData& GetOwner() const { return *this; }
+
+    // What the functions for values above do in the set that the records belong to.
+    virtual Variant ReadValue(const TFieldDesc& field, const Item& record) const;
+    virtual Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const { return ReadValue(field, record); }
+    virtual void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
+    virtual Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const;
+    virtual void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+
     // Called when a value, or null, has been put into a field.
-    virtual void SetChanged(const TFieldDesc&, RecBuf&) const {}
+    virtual void FieldChanged(const TFieldDesc&, RecBuf&) const {}
 
     // Whether texts are read with CR LF where they hold LF.
     virtual bool NeedConvertEOL() const { return false; }
@@ -103,6 +124,13 @@ protected:
     std::shared_ptr<RecordStorage> storage_;
     bool prepared_ = false;
     bool active_ = false;
+
+private:
+    Cell AsCompared(const TFieldDesc& field, const Cell& cell) const;
+
+    bool isOpening_ = false;
+    bool wantsClose_ = false;  // while it is being opened
+    bool isClosing_ = false;
 };
 
 // A text with CR LF where it has LF, or the reverse; any other value as it is.

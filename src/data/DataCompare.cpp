@@ -167,6 +167,21 @@ int TData::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell&
     throw Exception("Internal error in TData.InternalCompareFieldValuer.\r\nInvalid ValueType: " + std::to_string(aType));
 }
 
+// As it is read: see TrimVarChar.
+Cell TData::AsCompared(const TFieldDesc& field, const Cell& cell) const {
+    if (!TrimVarChar || field.Fixed || !IsStringType(field.DataType)) return cell;
+    std::string_view text = cell.Text();
+    const std::string_view blank(" \0", 2), wideBlank(" \0\0\0", 4);
+    const std::size_t unit = IsWideText(field.DataType) ? 2 : 1;
+    const auto isBlank = [&](std::string_view end) {
+        return unit == 1 ? blank.find(end[0]) != blank.npos : end == wideBlank.substr(0, 2) || end == wideBlank.substr(2);
+    };
+    while (text.size() >= unit && isBlank(text.substr(text.size() - unit))) text.remove_suffix(unit);
+    Cell trimmed;
+    trimmed.SetSlice(text);
+    return trimmed;
+}
+
 int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
     if (storage_->Partial) {
         for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
@@ -174,8 +189,10 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     const auto index = field.FieldNo - 1;
     const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;
     if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
-    Cell left = field.Show(a.Cells()[index]);
+    const auto& owner = GetOwner();
+    Cell left = owner.AsCompared(field, field.Show(a.Cells()[index]));
     std::string text;  // its memory is used again for the other value
     if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
-    return InternalCompareFieldValue(left, field.DataType, field.Show(b.Cells()[index]), field.DataType, options);
+    const Cell right = owner.AsCompared(field, field.Show(b.Cells()[index]));
+    return owner.InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
 }

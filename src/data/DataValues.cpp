@@ -125,6 +125,14 @@ Variant ChangeText(const Variant& value, std::string (*change)(std::string_view)
 }  // namespace
 
 Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().ReadValue(field, record);
+}
+
+Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().ReadFilterValue(field, record);
+}
+
+Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
     return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
 }
 
@@ -266,18 +274,42 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 }  // namespace
 
 void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
-    if (field.Constraint) field.Constraint->CheckValue(*this, record, value);
+    GetOwner().StoreValue(field, record, value, noRounding);
+}
+
+// What fails leaves the old value.
+void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    auto& records = record.Records();
     auto& cell = record.Cells()[field.FieldNo - 1];
     const bool isNull =
         value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
-    if (isNull) {
-        record.Records().SetObject(cell, nullptr);
-        cell.Kind = CellKind::Inline;  // given, not missing
-    } else if (!IsShown(field, record, value)) {
+    const bool isSame = !isNull && IsShown(field, record, value);
+    if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
+    Cell old = cell;
+    if (!isSame) cell.SetNull();
+    try {
         const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
-        PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+        if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+        if (field.Constraint) field.Constraint->CheckValue(*this, record);
+        if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
+        cell.IsChanged = true;
+        FieldChanged(field, record);
+    } catch (...) {
+        if (!isSame) records.Release(cell);
+        cell = old;
+        record.KeepTexts();
+        throw;
     }
-    SetChanged(field, record);
+    if (!isSame) records.Release(old);
+    record.KeepTexts();
+}
+
+bool TData::GetChanged(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().TrackChangedFields && record.Cells()[field.FieldNo - 1].IsChanged;
+}
+
+void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const {
+    if (GetOwner().TrackChangedFields) record.Cells()[field.FieldNo - 1].IsChanged = value;
 }
 
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
@@ -338,7 +370,7 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
             if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
                 cell.SetInteger(ToInteger(field.DataType, value));
             } else {
-                cell.SetSlice(ToSlice(field, value, scale, record.Records().Memory));
+                cell.SetSlice(ToSlice(field, value, scale, record.Memory));
             }
     }
     record.Cells()[field.FieldNo - 1] = cell;
@@ -354,7 +386,11 @@ void CheckIsBlob(const TFieldDesc& field) {
 
 }  // namespace
 
-Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
+Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const { return GetOwner().ReadBlob(field, record); }
+
+void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const { GetOwner().StoreBlob(field, record, blob); }
+
+Ref<TBlob> TData::ReadBlob(const TFieldDesc& field, const Item& record) const {
     CheckIsBlob(field);
     auto blob = New<TBlob>(field.DataType == dtWideMemo);
     if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(GetCell(field, record)).Text()));
@@ -362,7 +398,7 @@ Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const {
     return blob;
 }
 
-void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+void TData::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     CheckIsBlob(field);
     if (&field.Stored() != &field) {
         const bool isText = field.DataType != dtBlob;
@@ -372,11 +408,13 @@ void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const 
                                                : blob.GetAsBytes());
     }
     auto& cell = record.Cells()[field.FieldNo - 1];
-    cell.SetNull();
-    cell.Kind = CellKind::Inline;  // given, not missing
-    if (!blob.IsNull()) {
+    if (blob.IsNull()) {
+        record.Records().Release(cell);
+        cell.Kind = CellKind::Inline;  // given, not missing
+    } else {
         blob.SetIsUnicode(field.DataType == dtWideMemo);
-        cell.SetSlice(record.Records().Memory.Copy(AsText(blob.GetAsBytes())));
+        record.Records().SetText(cell, AsText(blob.GetAsBytes()));
     }
-    SetChanged(field, record);
+    cell.IsChanged = true;
+    FieldChanged(field, record);
 }

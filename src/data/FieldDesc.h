@@ -11,6 +11,7 @@
 enum class TFieldDescKind : std::uint8_t { fdkData, fdkCached, fdkCalculated, fdkInternalCalc };
 
 class TFieldConstraint;
+class TFieldEncryption;
 struct Cell;
 
 // One column of a record store.
@@ -45,6 +46,7 @@ public:
     Ref<TObjectType> ObjectType;              // of a structured value. Its members may have fields of their own, behind this one
     const TFieldDesc* ParentField = nullptr;  // of such a member. Name is its own name, ActualName the path to it: address.city
     std::shared_ptr<const TFieldConstraint> Constraint;  // checks values that are put into the field; may be empty
+    std::shared_ptr<const TFieldEncryption> Encryption;  // of the values that the server holds; empty where these are plain
 };
 
 // The fields of a store, in order.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "data/RecordView.h"
@@ -8,25 +9,193 @@ using enum TItemStatus;
 using enum TUpdateRecAction;
 using enum TUpdateRecKind;
 
+// A changed record has a rollback, which says what its source has. The rollback of that one, if there is any, says what the
+// source has after a rollback. Where the source has no such record, the rollback has the status isDeleted.
+
+namespace {
+
+bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
+
+bool IsNowhereElse(const Item& item) {
+    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
+}
+
+// Deleted here before its source has got it.
+bool IsForgotten(const Item& item) { return item.Status == isDeleted && IsNowhereElse(item); }
+
+Item* CopyOf(RecordStorage& records, const Item& record) {
+    Item* copy = records.NewItem();
+    records.CopyRecord(record, *copy);
+    return copy;
+}
+
+void StartChange(RecordStorage& records, Item& item, bool isInSource) {
+    item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
+    if (!isInSource) item.Rollback->Status = isDeleted;
+    records.Changes.push_back(&item);
+}
+
+void DropRollback(RecordStorage& records, Item& item) {
+    if (auto* rollback = std::exchange(item.Rollback, nullptr)) records.FreeItem(*rollback);
+}
+
+// The source has `applied` now.
+void SetSource(RecordStorage& records, Item& item, const Item& applied, bool isDeletion) {
+    Item* source = CopyOf(records, applied);
+    if (isDeletion) source->Status = isDeleted;
+    if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
+        DropRollback(records, item);
+        source->Rollback = committed;
+    } else {
+        source->Rollback = item.Rollback;
+    }
+    item.Rollback = source;
+}
+
+void SetResult(RecordStorage& records, Item& item, TUpdateRecAction result) {
+    item.UpdateResult = result;
+    if (result == urApplied) SetSource(records, item, item, item.Status == isDeleted);
+}
+
+// During an apply, which walks through the list, an empty place stays.
+std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(const Item&)>& isWanted) {
+    std::vector<Item*> taken;
+    for (auto*& item : records.Changes) {
+        if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
+    }
+    if (!records.IsApplying) std::erase(records.Changes, nullptr);
+    return taken;
+}
+
+bool IsSame(const Cell& a, const Cell& b) { return a.Integer == b.Integer && a.Length == b.Length && a.Kind == b.Kind; }
+
+// Puts into one record what the program has put into another since that was `given`. False when there is nothing.
+bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
+    bool isNew = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        if (IsSame(given.Cells()[i], changed.Cells()[i])) continue;
+        records.CopyValue(changed.Cells()[i], to.Cells()[i]);
+        isNew = true;
+    }
+    return isNew;
+}
+
+// A record that is about to change. Functions of the program run in between, and may close the set or delete the record.
+class HeldRecord {
+public:
+    HeldRecord(std::shared_ptr<RecordStorage> records, const Item& item)
+        : records_(std::move(records)), item_(item), life_(item.Life) {}
+    void Check(const std::shared_ptr<RecordStorage>& present) const {
+        VK_ASSERT(present == records_, "The records were closed", "MemData");
+        VK_ASSERT(item_.Life == life_, "The record was deleted", "MemData");
+    }
+
+private:
+    const std::shared_ptr<RecordStorage> records_;
+    const Item& item_;
+    const std::uint16_t life_;
+};
+
+}  // namespace
+
 // Editing
 
+// The one that the caller means: those who are asked when the set is arranged may go elsewhere.
 Item& TMemData::NeedCurrentItem() const {
-    VK_ASSERT(GetCurrentItem(), "There is no current record", "MemData");
-    return *storage_->Items[position_];
+    const auto* item = Here() ? Here() : GetCurrentItem();
+    VK_ASSERT(item, "There is no current record", "MemData");
+    return const_cast<Item&>(*item);
 }
 
 void TMemData::CheckRecord(const RecBuf& record) const {
     VK_ASSERT(&record.Records() == storage_.get(), "The record belongs to another result", "MemData");
 }
 
-bool TMemData::KeepsChanges() const { return view_ && view_->CachedUpdates && !LocalUpdate; }
+// The next record is there when the current one gets hidden.
+void TMemData::FetchFollower() {
+    while (!IsForwardOnly() && position_ >= 0 && position_ + 1 == Count() && FetchMore()) Arrange();
+}
 
-void TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record) {
-    if (view_->CachedUpdates || !OnChangeRecord) return;
+// What is calculated does not count as changed by the program.
+void TMemData::Calculate(RecBuf& record) const {
+    const auto calculate = GetOwner().OnCalcFields;
+    if (!calculate) return;
+    const auto count = static_cast<std::size_t>(record.Records().Fields.Count());
+    std::vector<bool> isChanged(count);
+    for (std::size_t i = 0; i < count; ++i) isChanged[i] = record.Cells()[i].IsChanged;
+    calculate(record);
+    for (std::size_t i = 0; i < count; ++i) record.Cells()[i].IsChanged = isChanged[i];
+}
+
+// When the function has changed the record itself, its fields have been calculated by then.
+void TMemData::Calculate(Item& item) const {
+    if (!GetOwner().OnCalcFields) return;
     const auto records = storage_;
-    OnChangeRecord(kind, record);
-    VK_ASSERT(records == storage_, "The records were closed", "MemData");
-    if (kind != ukDelete && OnCalcFields) OnCalcFields(record);
+    const auto life = item.Life;
+    const RecBuf given(records, item);
+    RecBuf record(records, item);
+    Calculate(record);
+    const auto* before = static_cast<const Item&>(given).Cells();
+    const bool isUnchanged = std::equal(before, before + records->Fields.Count(), item.Cells(), IsSame);
+    if (item.Life == life && isUnchanged) TakeNewValues(*records, given, record, item);
+}
+
+// A function of the program has changed the record.
+void TMemData::Recalculate(Item& item) const {
+    const auto records = storage_;
+    const auto life = item.Life;
+    Calculate(item);
+    if (item.Life != life) return;
+    for (auto* set : records->Sets) set->view_->Changed(item);
+}
+
+// Changes of a record that has some wait with these.
+bool TMemData::KeepsChanges(const Item* item) const {
+    if (LocalUpdate) return false;
+    const auto& writer = cachedUpdates_ || OnChangeRecord ? *this : GetOwner();
+    return writer.cachedUpdates_ || (item && item->Status != isUnmodified);
+}
+
+// Tells whether somebody may have changed the record. What has been written is stored here at once, before anything else is
+// asked.
+bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item) {
+    auto& writer = OnChangeRecord ? *this : GetOwner();
+    const auto write = writer.OnChangeRecord;
+    if (cachedUpdates_ || !write) return false;
+    CallAt(writer, item, [&] { write(kind, record); });
+    return true;
+}
+
+// Calls a function of this set, or of one that shares the records. Meanwhile the record is the current one there.
+void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void()>& call) {
+    if (!item || set.Here() == item) return call();
+    const auto records = storage_;
+    const auto place = set.GetPlace();
+    set.SetToItem(*item);
+    try {
+        call();
+    } catch (...) {
+        if (set.storage_ == records) set.SetPlace(place);
+        throw;
+    }
+    if (set.storage_ == records) set.SetPlace(place);
+}
+
+// Those that share the records. This one knows.
+void TMemData::TellOthers(Item& item) const {
+    for (auto* set : storage_->Sets) {
+        if (set != this) set->view_->Changed(item);
+    }
+}
+
+void TMemData::Changed() {
+    Arrange();
+    const auto records = storage_;
+    const auto sets = records->Sets;
+    for (auto* set : sets) {
+        const bool isThere = set != this && std::ranges::find(records->Sets, set) != records->Sets.end();
+        if (const auto tell = isThere ? set->OnSyncRecords : nullptr) tell();
+    }
 }
 
 RecBuf TMemData::GetRecord() const {
@@ -39,23 +208,32 @@ RecBuf TMemData::GetRecord() const {
 
 void TMemData::InsertRecord(RecBuf& record) {
     CheckRecord(record);
-    auto& view = View();
+    auto& view = MakeView();
+    Settle();
     VK_ASSERT(view.Records, "There are no fields", "MemData");
-    if (OnCalcFields) OnCalcFields(record);
-    const auto status = KeepsChanges() ? isAppended : isUnmodified;
+    const auto records = storage_;
+    Calculate(record);
+    const bool keeps = KeepsChanges();
+    const auto status = keeps ? isAppended : isUnmodified;
     const bool isShown = view.Accepts(record, status);
-    WriteThrough(ukInsert, record);
+    const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
+    VK_ASSERT(storage_ == records, "The records were closed", "MemData");
 
-    std::size_t index = position_ < 0 ? 0 : storage_->AllItems.size();
-    if (!view.IndexFields.empty()) {
-        index = view.IndexFor(record);
-    } else if (const auto* current = GetCurrentItem()) {
-        index = view.IndexOf(*current);
+    std::size_t index = records->Known;
+    if (view.IndexFields.empty() && position_ < 0) {
+        index = 0;
+    } else if (const auto* current = Here(); current && view.IndexFields.empty()) {
+        index = records->IndexOf(*current);
     }
-    Item& item = view.Insert(record, index, status, isShown);
-    if (KeepsChanges()) view.StartChange(item, false);
-    if (isShown) position_ = static_cast<int>(view.ShownIndex(index));
-    view.SetShown(item, view.Accepts(item, status));  // OnChangeRecord may have changed it
+    Item& item = *CopyOf(*records, record);
+    item.Status = status;
+    records->Insert(index, item);
+    if (keeps) StartChange(*records, item, false);
+    TellOthers(item);
+    view.Place(item, isShown);
+    if (isShown) SetToItem(item);
+    if (isWritten) Recalculate(item);
+    Changed();
 }
 
 void TMemData::AppendRecord(RecBuf& record) {
@@ -63,111 +241,101 @@ void TMemData::AppendRecord(RecBuf& record) {
     InsertRecord(record);
 }
 
-namespace {
-
-bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
-
-bool IsNowhereElse(const Item& item) {
-    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
-}
-
-}  // namespace
-
 void TMemData::UpdateRecord(RecBuf& record) {
     CheckRecord(record);
-    auto& view = View();
     Item& item = NeedCurrentItem();
+    const auto records = storage_;
+    const HeldRecord held(records, item);
+    auto& view = MakeView();
+    Settle();
+    FetchFollower();
+    held.Check(storage_);
     CompleteRecord(item);
-    if (OnCalcFields) OnCalcFields(record);
-    const auto status = !KeepsChanges() ? item.Status : IsInSource(item) ? isUpdated : isAppended;
-    const bool isShown = view.Accepts(record, status);
-    WriteThrough(ukUpdate, record);
+    Calculate(record);
+    held.Check(storage_);
+    const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };
+    const bool isShown = view.Accepts(record, newStatus());
+    const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
+    held.Check(storage_);
 
-    if (KeepsChanges()) {
-        if (item.Status == isUnmodified) view.StartChange(item, true);
+    const bool isLast = position_ + 1 == Count();
+    if (KeepsChanges(&item)) {
+        const auto status = newStatus();
+        if (item.Status == isUnmodified) StartChange(*records, item, true);
         item.UpdateResult = urNone;
+        item.Status = status;
     }
-    view.Replace(item, record, status, isShown);
-    view.SetShown(item, view.Accepts(item, status));  // OnChangeRecord may have changed it
+    records->CopyRecord(record, item);
+    TellOthers(item);
+    view.Place(item, isShown);
+    if (isWritten) Recalculate(item);
+    if (IsForwardOnly() && isLast && GetCurrentItem() != &item) GetNextRecord();
+    Changed();
 }
 
 void TMemData::DeleteRecord() {
-    auto& view = View();
     Item& item = NeedCurrentItem();
-    if (KeepsChanges() && item.Status == isDeleted) return;
-    if (OnChangeRecord && !view.CachedUpdates) {
-        RecBuf record(storage_, item);
-        WriteThrough(ukDelete, record);
+    const auto records = storage_;
+    const HeldRecord held(records, item);
+    auto& view = MakeView();
+    Settle();
+    FetchFollower();
+    held.Check(storage_);
+    if (KeepsChanges(&item) && item.Status == isDeleted) return;
+    const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
+    if (!KeepsChanges(&item) && isWritten) {
+        RecBuf record(records, item);
+        held.Check(storage_);
+        WriteThrough(ukDelete, record, &item);
+        held.Check(storage_);
     }
-    if (!KeepsChanges() || IsNowhereElse(item)) {
-        view.TakeChanges([&](const Item& other) { return &other == &item; });
-        view.Remove(item);
-        return;
-    }
-    CompleteRecord(item);
-    const Item& source = item.Status == isUpdated ? *item.Rollback : item;
-    const bool isShown = view.Accepts(source, isDeleted);
-    if (item.Status == isUnmodified) view.StartChange(item, true);
-    item.UpdateResult = IsInSource(item) ? urNone : urApplied;
-    view.Replace(item, source, isDeleted, isShown);
-}
-
-// The states of a record
-
-Item* RecordView::CopyOf(const Item& record) {
-    Item* copy = Records->NewItem();
-    Records->CopyRecord(record, *copy);
-    return copy;
-}
-
-void RecordView::StartChange(Item& item, bool isInSource) {
-    item.Rollback = isInSource ? CopyOf(item) : Records->NewItem();
-    if (!isInSource) item.Rollback->Status = isDeleted;
-    Changes.push_back(&item);
-}
-
-void RecordView::DropRollback(Item& item) {
-    if (item.Rollback) Records->ReleaseObjects(*item.Rollback);
-    item.Rollback = nullptr;
-}
-
-void RecordView::SetResult(Item& item, TUpdateRecAction result) {
-    item.UpdateResult = result;
-    if (result != urApplied) return;
-    Item* applied = CopyOf(item);
-    if (item.Status == isDeleted) applied->Status = isDeleted;
-    if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
-        DropRollback(item);
-        applied->Rollback = committed;
+    const bool isLast = position_ + 1 == Count();
+    const bool mayGetThere = records->IsApplying && (&item == records->Handed || item.UpdateResult == urSuspended);
+    if (!KeepsChanges(&item) || (IsNowhereElse(item) && !mayGetThere)) {
+        RemoveRecord(item);
     } else {
-        applied->Rollback = item.Rollback;
+        CompleteRecord(item);
+        held.Check(storage_);
+        const RecBuf source(records, item.Status == isUpdated ? *item.Rollback : item);
+        const bool isShown = view.Accepts(source, isDeleted);
+        held.Check(storage_);
+        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        item.UpdateResult = IsInSource(item) ? urNone : urApplied;
+        item.Status = isDeleted;
+        records->CopyRecord(source, item);
+        TellOthers(item);
+        view.Place(item, isShown);
     }
-    item.Rollback = applied;
+    if (IsForwardOnly() && isLast) GetNextRecord();
+    Changed();
 }
 
-// During an apply, which walks through the list, an empty place stays.
-std::vector<Item*> RecordView::TakeChanges(const std::function<bool(const Item&)>& isWanted) {
-    std::vector<Item*> taken;
-    for (auto*& item : Changes) {
-        if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
-    }
-    if (!IsApplying) std::erase(Changes, nullptr);
-    return taken;
+void TMemData::RemoveRecord(Item& item) {
+    TakeChanges(*storage_, [&](const Item& other) { return &other == &item; });
+    item.Status = isDeleted;
+    Finish({&item});
 }
 
 // Cached updates
 
 void TMemData::SetCachedUpdates(bool value) {
-    auto& view = MakeView();
-    if (value == view.CachedUpdates) return;
-    CancelUpdates();
-    view.CachedUpdates = value;
+    if (value == cachedUpdates_) return;
+    const auto& sets = storage_->Sets;
+    const bool isNeeded = std::ranges::any_of(sets, [this](const auto* set) { return set != this && set->cachedUpdates_; });
+    if (!value && !isNeeded) CancelUpdates();
+    cachedUpdates_ = value;
     SetShownStatuses({isUnmodified, isUpdated, isAppended});
 }
 
-TItemStatus TMemData::GetUpdateStatus() const { return GetCurrentItem() ? GetCurrentItem()->Status : isUnmodified; }
+TItemStatus TMemData::GetUpdateStatus() const {
+    const auto* item = GetCurrentItem();
+    return item ? item->Status : isUnmodified;
+}
 
-TUpdateRecAction TMemData::GetUpdateResult() const { return GetCurrentItem() ? GetCurrentItem()->UpdateResult : urNone; }
+TUpdateRecAction TMemData::GetUpdateResult() const {
+    const auto* item = GetCurrentItem();
+    return item ? item->UpdateResult : urNone;
+}
 
 const Item* TMemData::GetOldRecord() const {
     const auto* item = GetCurrentItem();
@@ -175,13 +343,13 @@ const Item* TMemData::GetOldRecord() const {
 }
 
 bool TMemData::HasUpdates() const {
-    return view_ && std::ranges::any_of(view_->Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
+    return std::ranges::any_of(storage_->Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
 }
 
 bool TMemData::HasUpdatedOrDeletedRecords() const {
-    return view_ && std::ranges::any_of(view_->Changes, [](const Item* item) {
-               return item && item->Status != isAppended && item->UpdateResult != urApplied;
-           });
+    return std::ranges::any_of(storage_->Changes, [](const Item* item) {
+        return item && item->Status != isAppended && item->UpdateResult != urApplied;
+    });
 }
 
 namespace {
@@ -196,90 +364,130 @@ bool IsLastOfKind(const std::vector<Item*>& changes, std::size_t index) {
     });
 }
 
+// Walks through the changes. The list keeps its places meanwhile.
+class Applying {
+public:
+    explicit Applying(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) { records_->IsApplying = true; }
+    ~Applying() {
+        records_->IsApplying = false;
+        std::erase(records_->Changes, nullptr);
+    }
+
+private:
+    const std::shared_ptr<RecordStorage> records_;
+};
+
 }  // namespace
 
 void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
-    View();
-    const auto view = view_;  // the program may close these records meanwhile
-    if (!view->CachedUpdates) return;
-    VK_ASSERT(!view->IsApplying, "Updates are being applied", "MemData");
-    struct Applying {
-        explicit Applying(RecordView& view) : View(view) { View.IsApplying = true; }
-        ~Applying() {
-            View.IsApplying = false;
-            std::erase(View.Changes, nullptr);
+    MakeView();
+    Settle();
+    const auto records = storage_;
+    if (!cachedUpdates_ && records->Changes.empty()) return;
+    VK_ASSERT(!records->IsApplying, "Updates are being applied", "MemData");
+    const auto place = GetPlace();
+    {
+        const Applying applying(records);
+        const auto& changes = records->Changes;
+        constexpr auto none = static_cast<std::size_t>(-1);
+        std::size_t firstSuspended = none;  // its answer comes with that of a later one
+        for (std::size_t i = 0; i < changes.size();) {
+            Arrange();
+            if (storage_ != records) break;
+            Item* item = changes[i];
+            const bool isWaiting = item && item->UpdateResult != urApplied;
+            if (!isWaiting || !kinds.Contains(KindOf(*item))) {
+                if (isWaiting) item->UpdateResult = urFail;
+                ++i;
+                continue;
+            }
+            const auto result = ApplyUpdate(std::min(firstSuspended, i), i);
+            if (result == urSuspended) {
+                firstSuspended = std::min(firstSuspended, i++);
+                continue;
+            }
+            i = result == urRetry ? std::min(firstSuspended, i) : i + 1;
+            firstSuspended = none;
         }
-        RecordView& View;
-    } applying(*view);
-
-    const auto& changes = view->Changes;
-    constexpr auto none = static_cast<std::size_t>(-1);
-    std::size_t firstSuspended = none;  // its answer comes with that of a later one
-    for (std::size_t i = 0; i < changes.size();) {
-        Item* item = changes[i];
-        const bool isWaiting = item && item->UpdateResult != urApplied;
-        if (!isWaiting || !kinds.Contains(KindOf(*item))) {
-            if (isWaiting) item->UpdateResult = urFail;
-            ++i;
-            continue;
-        }
-        const auto result = ApplyUpdate(std::min(firstSuspended, i), i);
-        if (result == urSuspended) {
-            firstSuspended = std::min(firstSuspended, i++);
-            continue;
-        }
-        i = result == urRetry ? std::min(firstSuspended, i) : i + 1;
-        firstSuspended = none;
+        if (storage_ != records) return;
+        if (OnApplyDone) OnApplyDone();
     }
+    Changed();
+    if (storage_ != records) return;
+    SetPlace(place);
+    if (OnAfterApplyUpdates) OnAfterApplyUpdates();
 }
 
 // The answer is also that for the suspended ones from `first` on.
 TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
-    const auto view = view_;
     const auto records = storage_;
-    const auto& changes = view->Changes;
+    const auto& changes = records->Changes;
     Item& item = *changes[index];
-    const auto isThere = [&] { return view->Records == records && changes[index] == &item; };  // neither closed nor reverted
+    const auto isThere = [&] { return index < changes.size() && changes[index] == &item; };  // neither closed nor reverted
     TUpdateRecAction result = urFail;
-    const auto setResults = [&] {
-        if (view->Records != records) return;
-        if (isThere()) view->SetResult(item, result);
-        for (std::size_t i = first; i < index && result != urSuspended; ++i) {
-            if (changes[i] && changes[i]->UpdateResult == urSuspended) view->SetResult(*changes[i], result);
+    const auto setOtherResults = [&] {
+        for (std::size_t i = first; i < std::min(index, changes.size()) && result != urSuspended; ++i) {
+            if (changes[i] && changes[i]->UpdateResult == urSuspended) SetResult(*records, *changes[i], result);
         }
     };
 
+    SetToItem(item);
     const auto kind = KindOf(item);
+    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
     RecBuf newRecord(records, item);
+    item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
+    records->Handed = &item;
     try {
-        const Item& oldRecord = kind == ukUpdate ? *item.Rollback : item;
-        if (OnApplyRecord) result = OnApplyRecord({kind, newRecord, oldRecord, IsLastOfKind(changes, index)});
+        auto& writer = OnApplyRecord ? *this : GetOwner();
+        if (const auto apply = writer.OnApplyRecord) {
+            CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)}); });
+        }
+        const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
+        if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && records->Owner) {
+            records->Owner->Recalculate(item);
+        }
+        records->Handed = nullptr;
     } catch (...) {
-        setResults();
-        SetToItem(item);
+        records->Handed = nullptr;
+        if (isThere() && item.UpdateResult == urSuspended) item.UpdateResult = urFail;
+        result = urFail;
+        setOtherResults();
+        if (storage_ == records && isThere()) {
+            IsForgotten(item) ? RemoveRecord(item) : SetToItem(item);
+        }
         throw;
     }
-    const bool isReplaced = kind != ukDelete && result != urSkip;
-    if (isReplaced && isThere()) view->Replace(item, newRecord, item.Status, !item.IsHidden);
-    setResults();
-    // Only now, as the filter may fail.
-    if (isReplaced && isThere()) view->SetShown(item, view->Accepts(item, item.Status));
+    setOtherResults();
+    if (!isThere()) return result;
+    if (item.UpdateResult == urSuspended) {
+        SetResult(*records, item, result);
+    } else if (result == urApplied) {
+        // Changed in the meantime: what was applied is what the source has, and the record waits again.
+        SetSource(*records, item, newRecord, kind == ukDelete);
+        if (item.Status != isDeleted) item.Status = IsInSource(item) ? isUpdated : isAppended;
+        item.UpdateResult = urNone;
+    } else if (storage_ == records && IsForgotten(item)) {
+        RemoveRecord(item);
+    }
     return result;
 }
 
 void TMemData::CommitUpdates() {
-    if (!view_) return;
-    if (HasUpdates() && !view_->IsApplying) ApplyUpdates();
-    if (!view_ || view_->Changes.empty()) return;
-    auto& view = View();
-    const auto applied = view.TakeChanges([](const Item& item) { return item.UpdateResult == urApplied; });
-    for (auto* item : view.Changes) {
-        if (item) view.DropRollback(*item->Rollback);  // no way back behind what has been applied
+    if (storage_->Changes.empty()) return;
+    if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
+    auto& records = *storage_;
+    if (records.Changes.empty()) return;
+    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
+    const auto applied = TakeChanges(records, isFinal);
+    for (auto* item : records.Changes) {
+        if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
     }
-    view.Finish(applied, isDeleted);
+    Finish(applied);
 }
 
 void TMemData::CancelUpdates() {
+    if (storage_->Changes.empty()) return;
+    if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
     Revert([](const Item&) { return true; });
 }
 
@@ -289,57 +497,65 @@ void TMemData::RevertRecord() {
 }
 
 void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
-    if (!view_ || view_->Changes.empty()) return;
-    auto& view = View();
-    const auto changes = view.TakeChanges(isWanted);
+    Settle();
+    FetchFollower();
+    const auto records = storage_;
+    // Back to what the source has, which is more than before when some changes have been applied.
+    const auto changes = TakeChanges(*records, isWanted);
     for (auto* item : changes) {
-        if (item->Status == isUpdated) storage_->CopyRecord(*item->Rollback, *item);
+        item->Status = item->Rollback->Status;
+        if (item->Status != isDeleted) records->CopyRecord(*item->Rollback, *item);
     }
-    view.Finish(changes, isAppended);
+    Finish(changes);
+    for (std::size_t i = 0; i < changes.size() && OnRevertRecord; ++i) OnRevertRecord();
 }
 
 void TMemData::RestoreUpdates() {
-    if (!view_ || view_->Changes.empty()) return;
-    auto& view = View();
-    for (auto* item : view.Changes) {
+    auto& records = *storage_;
+    if (records.Changes.empty()) return;
+    std::vector<Item*> gone;
+    for (auto* item : records.Changes) {
         if (!item) continue;
         item->UpdateResult = urNone;
         if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
-            view.DropRollback(*item);
+            DropRollback(records, *item);
             item->Rollback = committed;
         }
         if (item->Status != isDeleted) {
             item->Status = IsInSource(*item) ? isUpdated : isAppended;
         } else if (IsInSource(*item)) {
-            storage_->CopyRecord(*item->Rollback, *item);
+            records.CopyRecord(*item->Rollback, *item);
+        } else {
+            gone.push_back(item);
         }
+        for (auto* set : records.Sets) set->view_->Changed(*item);
     }
-    const auto isGone = [](const Item& item) { return item.Status == isDeleted && !IsInSource(item); };
-    for (auto* item : view.TakeChanges(isGone)) view.Remove(*item);
-    view.Rearrange(view.Changes);
+    TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
+    Finish(gone);
 }
 
-// The records have no changes any more. Those with the given status are gone.
-void RecordView::Finish(const std::vector<Item*>& changed, TItemStatus gone) {
-    for (auto* item : changed) {
-        item->IsGone = item->IsHidden = item->Status == gone;
-        if (item->IsGone) Records->ReleaseObjects(*item);
-        DropRollback(*item);
+// The records have no changes any more. Deleted ones are gone.
+void TMemData::Finish(const std::vector<Item*>& changes) {
+    auto& records = *storage_;
+    std::vector<Item*> goneItems;
+    for (auto* item : changes) {
+        if (item->Status == isDeleted) {
+            goneItems.push_back(item);
+            continue;
+        }
+        DropRollback(records, *item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
+        for (auto* set : records.Sets) set->view_->Changed(*item);
     }
-    Rearrange(changed);
-}
-
-void RecordView::Rearrange(const std::vector<Item*>& changed) {
-    try {
-        for (auto* item : changed) {
-            if (item && !item->IsGone) item->IsHidden = !Accepts(*item, item->Status);
-        }
-        Sort();
-    } catch (...) {
-        Show();
-        throw;
-    }
-    Show();
+    if (goneItems.empty()) return Changed();
+    // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
+    std::optional<RecBuf> former;
+    const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
+    if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
+    for (auto* set : records.Sets) set->view_->Remove(goneItems);
+    for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
+    records.Remove(goneItems);
+    Changed();
+    if (former && &former->Records() == storage_.get()) SetNear(*former);
 }

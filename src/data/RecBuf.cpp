@@ -12,8 +12,32 @@ RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(reco
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
     if (records_->Partial) records_->Partial->ReadRecord(from);
     records_->CopyRecord(from, *GetItem());
+    GetItem()->Place = from.Place;
 }
 
 RecBuf::~RecBuf() {
-    if (memory_) records_->ReleaseObjects(*GetItem());
+    if (memory_) records_->ReleaseValues(*GetItem());
+}
+
+void RecBuf::KeepTexts() {
+    for (int i = 0; i < records_->Fields.Count(); ++i) {
+        auto& cell = Cells()[i];
+        if (cell.IsNull || cell.Kind != CellKind::Slice || cell.IsShared || !Memory.Contains(cell.Bytes)) continue;
+        const bool isChanged = cell.IsChanged;
+        records_->SetText(cell, cell.Text());
+        cell.IsChanged = isChanged;
+    }
+    Memory.Clear();
+}
+
+void RecBuf::LoosenTexts() {
+    for (int i = 0; i < records_->Fields.Count(); ++i) {
+        auto& cell = Cells()[i];
+        if (!cell.IsShared || cell.Kind != CellKind::Slice) continue;
+        const bool isChanged = cell.IsChanged;
+        const auto text = Memory.Copy(cell.Text());
+        records_->Release(cell);
+        cell.SetSlice(text);
+        cell.IsChanged = isChanged;
+    }
 }

@@ -8,8 +8,13 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
+#include <limits>
 #include <mutex>
 #include <new>
+#include <span>
+#include <unordered_set>
+#include <utility>
 
 #include "runtime/Sync.h"
 
@@ -144,6 +149,12 @@ std::string_view Arena::Copy(std::string_view text) {
     return {memory, text.size()};
 }
 
+bool Arena::Contains(const char* memory) const {
+    return std::ranges::any_of(chunks_, [memory](const Chunk& chunk) {
+        return !std::less<>()(memory, chunk.Memory) && std::less<>()(memory, chunk.Memory + chunk.Size);
+    });
+}
+
 void Arena::Reserve(std::size_t size) {
     if (size > static_cast<std::size_t>(end_ - next_)) AddChunk(size);
 }
@@ -167,48 +178,175 @@ void Arena::Clear() {
     next_ = end_ = nullptr;
 }
 
+// A text with several owners: the count of them stands in front of it.
+
+namespace {
+
+using OwnerCount = std::atomic<std::uint32_t>;
+constexpr std::size_t CountSize = 8;
+static_assert(sizeof(OwnerCount) <= CountSize);
+
+OwnerCount& CountOf(const char* text) { return *reinterpret_cast<OwnerCount*>(const_cast<char*>(text) - CountSize); }
+
+const char* NewText(std::string_view text) {
+    auto* memory = static_cast<char*>(std::malloc(CountSize + text.size()));
+    if (!memory) throw std::bad_alloc();
+    new (memory) OwnerCount(1);
+    std::memcpy(memory + CountSize, text.data(), text.size());
+    return memory + CountSize;
+}
+
+void AddOwner(const Cell& cell) {
+    if (cell.Kind == CellKind::Object) {
+        Ref<TSharedObject>(cell.Object).Detach();
+    } else {
+        CountOf(cell.Bytes).fetch_add(1, std::memory_order_relaxed);
+    }
+}
+
+void DropOwner(const Cell& cell) {
+    if (cell.Kind == CellKind::Object) {
+        Ref<TSharedObject>::Adopt(cell.Object);
+    } else if (auto& count = CountOf(cell.Bytes); count.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+        std::free(&count);
+    }
+}
+
+}  // namespace
+
 RecordStorage::~RecordStorage() {
-    if (ObjectCells == 0) return;
-    for (const auto* items : {&Items, &AllItems}) {
-        for (auto* item : *items) ReleaseObjects(*item);
+    if (sharedCells_ == 0) return;
+    for (auto* item : Items) {
+        for (auto* record = item; record; record = record->Rollback) ReleaseValues(*record);
     }
 }
 
 Item* RecordStorage::NewItem() {
     const auto count = static_cast<std::size_t>(Fields.Count());
-    auto* item = new (Memory.Allocate(sizeof(Item) + count * sizeof(Cell))) Item{};
+    Item* item = free_;
+    if (item) {
+        free_ = item->Rollback;
+        *item = Item{.Life = item->Life};
+    } else {
+        item = new (Memory.Allocate(sizeof(Item) + count * sizeof(Cell))) Item{};
+    }
     item->UpdateResult = TUpdateRecAction::urNone;
     for (auto* cell = item->Cells(); cell != item->Cells() + count; ++cell) cell->SetNull();
     return item;
 }
 
-void RecordStorage::SetObject(Cell& cell, Ref<TSharedObject> object) {
-    if (!cell.IsNull && cell.Kind == CellKind::Object) {
-        Ref<TSharedObject>::Adopt(cell.Object);
-        --ObjectCells;
+void RecordStorage::FreeItem(Item& item) {
+    for (auto* record = &item; record;) {
+        auto* next = record->Rollback;
+        ReleaseValues(*record);
+        ++record->Life;
+        record->Rollback = std::exchange(free_, record);
+        record = next;
+    }
+}
+
+// Values
+
+void RecordStorage::Release(Cell& cell) {
+    if (cell.IsShared) {
+        DropOwner(cell);
+        --sharedCells_;
     }
     cell.SetNull();
+}
+
+void RecordStorage::SetObject(Cell& cell, Ref<TSharedObject> object) {
+    Release(cell);
     if (!object) return;
-    cell = Cell{{.Object = object.Detach()}, 0, CellKind::Object, false};
-    ++ObjectCells;
+    cell = Cell{{.Object = object.Detach()}, 0, CellKind::Object, false, true};
+    ++sharedCells_;
+}
+
+void RecordStorage::SetText(Cell& cell, std::string_view text) {
+    const char* bytes = text.empty() ? nullptr : NewText(text);
+    Release(cell);
+    cell.SetSlice({bytes, text.size()});
+    cell.IsShared = bytes != nullptr;
+    sharedCells_ += cell.IsShared;
+}
+
+void RecordStorage::CopyValue(const Cell& from, Cell& to) {
+    const Cell value = from;
+    if (value.IsShared) {
+        AddOwner(value);
+        ++sharedCells_;
+    }
+    Release(to);
+    to = value;
 }
 
 void RecordStorage::CopyRecord(const Item& from, Item& to) {
     if (&from == &to) return;
-    for (int i = 0; i < Fields.Count(); ++i) {
-        const Cell& cell = from.Cells()[i];
-        const bool holdsObject = !cell.IsNull && cell.Kind == CellKind::Object;
-        SetObject(to.Cells()[i], holdsObject ? Ref<TSharedObject>(cell.Object) : nullptr);
-        if (!holdsObject) to.Cells()[i] = cell;
+    for (int i = 0; i < Fields.Count(); ++i) CopyValue(from.Cells()[i], to.Cells()[i]);
+}
+
+void RecordStorage::ReleaseValues(Item& item) {
+    if (sharedCells_ == 0) return;
+    for (auto* cell = item.Cells(); cell != item.Cells() + Fields.Count(); ++cell) {
+        if (cell->IsShared) Release(*cell);
     }
 }
 
-void RecordStorage::ReleaseObjects(Item& item) {
-    for (auto* record = &item; record && ObjectCells != 0; record = record->Rollback) {
-        for (auto* cell = record->Cells(); cell != record->Cells() + Fields.Count(); ++cell) {
-            if (!cell->IsNull && cell->Kind == CellKind::Object) SetObject(*cell, nullptr);
-        }
+// The first order
+
+namespace {
+
+constexpr std::uint32_t LastPlace = std::numeric_limits<std::uint32_t>::max();
+constexpr std::uint32_t UsualStep = 1024;
+
+}  // namespace
+
+Item& RecordStorage::TakeArrival() {
+    Item& item = *Items[Known++];
+    const std::uint32_t last = Known > 1 ? Items[Known - 2]->Place : 0;
+    item.Place = last + UsualStep;
+    if (item.Place <= last) Number();
+    return item;
+}
+
+void RecordStorage::Insert(std::size_t index, Item& item) {
+    Items.insert(Items.begin() + static_cast<std::ptrdiff_t>(index), &item);
+    ++Known;
+    const std::uint32_t before = index > 0 ? Items[index - 1]->Place : 0;
+    const std::uint32_t behind = index + 1 < Known ? Items[index + 1]->Place : LastPlace;
+    item.Place = before + std::min((behind - before) / 2, UsualStep);
+    if (item.Place == before) Number();
+}
+
+// There is room between two places, for records that come between them. It has run out.
+void RecordStorage::Number() {
+    const auto step = static_cast<std::uint32_t>(LastPlace / (Known * 2 + 1));
+    std::uint32_t place = 0;
+    for (auto* item : std::span(Items).first(Known)) item->Place = place += step;
+}
+
+void RecordStorage::Remove(const std::vector<Item*>& items) {
+    if (items.size() == 1) {
+        Items.erase(Items.begin() + static_cast<std::ptrdiff_t>(IndexOf(*items.front())));
+    } else {
+        const std::unordered_set<const Item*> gone(items.begin(), items.end());
+        std::erase_if(Items, [&](const Item* item) { return gone.contains(item); });
     }
+    Known -= items.size();
+    for (auto* item : items) FreeItem(*item);
+}
+
+void RecordStorage::Clear() {
+    for (auto* item : Items) ReleaseValues(*item);
+    Items.clear();
+    Known = 0;
+    free_ = nullptr;
+    Memory.Clear();
+}
+
+std::size_t RecordStorage::IndexOf(const Item& item) const {
+    const auto known = std::span(Items).first(Known);
+    return static_cast<std::size_t>(std::ranges::lower_bound(known, item.Place, {}, &Item::Place) - known.begin());
 }
 
 void Renew(std::shared_ptr<RecordStorage>& storage) {

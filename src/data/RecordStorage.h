@@ -22,7 +22,7 @@ enum class CellKind : std::uint8_t { None, Inline, Slice, Object };
 //   dtSQLTimeStamp, ...Offset          Integer made by PackTimeStamp; Length is the zone offset in minutes east
 //   texts, bytes, numbers of any size  a slice: Bytes and Length, without a closing zero, never written in place.
 //                                      Texts are UTF-8; those of the wide codes are UTF-16, Length still counts bytes
-//   values made on demand              Object, which the cell owns a share of
+//   values made on demand              Object
 //
 // A provider documents the forms of its own codes beside their definition.
 struct Cell {
@@ -35,6 +35,9 @@ struct Cell {
     std::uint32_t Length;
     CellKind Kind;
     bool IsNull;
+    bool IsShared : 1;     // owns a share of the object, or of the text: RecordStorage copies and releases such cells
+    bool IsChanged : 1;    // the program has put the value, or null
+    bool IsDecrypted : 1;  // the server holds the value encrypted
 
     std::string_view Text() const { return {Bytes, Length}; }
     void SetNull() { *this = Cell{{.Integer = 0}, 0, CellKind::None, true}; }
@@ -86,6 +89,7 @@ public:
         return memory;
     }
     std::string_view Copy(std::string_view text);
+    bool Contains(const char* memory) const;
     // Says how much is about to come, so that a small result gets one block of just that size.
     void Reserve(std::size_t size);
     void Clear();
@@ -125,16 +129,17 @@ enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, u
 
 // One record. Its cells follow it in memory, one per field.
 struct Item {
-    Item* Rollback;               // of a changed record: what its source has in its place (see RecordView.h)
-    std::uint32_t OriginalOrder;  // its place before the records were sorted
+    Item* Rollback;       // of a changed record: what its source has in its place (see RecordView.h)
+    std::uint32_t Place;  // grows from record to record in their first order
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
-    bool IsHidden : 1;  // by a filter or its status
-    bool IsGone : 1;    // deleted; only bookmarks still know it
+    std::uint16_t Life;  // counts on when the record is gone: its memory may be that of another one now
     Cell* Cells() { return reinterpret_cast<Cell*>(this + 1); }
     const Cell* Cells() const { return reinterpret_cast<const Cell*>(this + 1); }
 };
-static_assert(sizeof(Item) % 8 == 0);
+static_assert(sizeof(Item) == 16);
+
+class TMemData;
 
 // Where the records of a result come from, as its provider keeps it: see KeyFields.h.
 struct RecordOrigin {
@@ -157,14 +162,15 @@ protected:
 // connection's mutex, so that a close or another execute cannot free what is being read.
 class RecordStorage {
 public:
+    RecordStorage() = default;
+    RecordStorage(const RecordStorage&) = delete;
+    RecordStorage& operator=(const RecordStorage&) = delete;
     ~RecordStorage();
 
     TFieldDescs Fields;
-    std::vector<Item*> Items;     // those that are shown, in order
-    std::vector<Item*> AllItems;  // also the hidden ones; empty until somebody sorts, filters or edits
+    std::vector<Item*> Items;  // all records, in their first order, whatever the sets make of it
     Arena Memory;
     std::vector<std::shared_ptr<RecordStorage>> Sources;  // results whose memory the cells point into, too
-    std::size_t ObjectCells = 0;                          // rows are only walked for releasing when there are any
 
     // For whichever set shows the records.
     std::shared_ptr<RecordOrigin> Origin;  // nullptr when nobody can write them back
@@ -175,11 +181,36 @@ public:
         Items.push_back(NewItem());
         return Items.back();
     }
-    // Replace a value, releasing the old one.
+    void FreeItem(Item& item);  // with its rollbacks, for the next NewItem
+
+    // Values with several owners. They are gone when the last record lets them go; all other memory goes with the store.
     void SetObject(Cell& cell, Ref<TSharedObject> object);
-    // Both records then have the same values. Slices and objects are shared.
+    void SetText(Cell& cell, std::string_view text);  // a copy
+    void Release(Cell& cell);                         // which is null then
+    // Both then have the same values, and share them.
+    void CopyValue(const Cell& from, Cell& to);
     void CopyRecord(const Item& from, Item& to);
-    void ReleaseObjects(Item& item);  // with those of its rollbacks
+    void ReleaseValues(Item& item);
+
+    // What all sets that show these records have in common. It is there when a set sorts, filters, edits or shares them.
+    TMemData* Owner = nullptr;    // reads, writes and calculates the values
+    std::vector<TMemData*> Sets;  // in the order in which they came
+    std::size_t Known = 0;        // of Items: those behind them have just arrived
+    std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
+    bool IsApplying = false;
+    const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
+
+    Item& TakeArrival();                           // the next one, which is known then
+    void Insert(std::size_t index, Item& item);    // among the known records
+    void Remove(const std::vector<Item*>& items);  // and frees them
+    std::size_t IndexOf(const Item& item) const;
+    void Clear();  // no record is left; nobody may know one
+
+private:
+    void Number();
+
+    std::size_t sharedCells_ = 0;  // rows are only walked for releasing when there are any
+    Item* free_ = nullptr;
 };
 
 // Replaces the storage by a fresh one, for the next result. Whoever reads the old one keeps it alive.

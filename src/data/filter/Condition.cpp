@@ -364,12 +364,8 @@ void TCondition::SetText(std::string_view text) {
 
 const TFieldDesc* TCondition::GetFieldDesc(const TFieldDescs& fields, std::string_view name) { return fields.FindField(name); }
 
-void TConstraint::CheckResult(const Variant& result) const {
-    if (!result.IsNull() && !result.ToBool()) throw Exception(ErrorMessage);
-}
-
 void TConstraint::Check(const TData& data, const Item& record) const {
-    if (GetRoot()) CheckResult(Evaluator(data, record).Evaluate(*GetRoot()));
+    if (GetRoot() && Evaluator(data, record).IsViolated(*GetRoot())) throw Exception(ErrorMessage);
 }
 
 void TFieldConstraint::Parse(const TFieldDescs& fields) {
@@ -388,7 +384,6 @@ const TFieldDesc* TFieldConstraint::GetFieldDesc(const TFieldDescs& fields, std:
     return folded == alias_ ? &field_ : nullptr;
 }
 
-void TFieldConstraint::CheckValue(const TData& data, const Item& record, const Variant& value) const {
-    if (!GetRoot() || usesOtherFields_) return;
-    CheckResult(Evaluator(data, record).With(field_, value).Evaluate(*GetRoot()));
+void TFieldConstraint::CheckValue(const TData& data, const Item& record) const {
+    if (!usesOtherFields_) Check(data, record);
 }

@@ -95,7 +95,7 @@ public:
     explicit TFilter(std::string_view text = {}) : TCondition(text, "Illegal filter expression") {}
 };
 
-// A condition for every record.
+// A condition for every record. As on a server it is violated when it is false: a comparison with null is neither true nor false.
 class TConstraint : public TCondition {
 public:
     TConstraint(std::string_view text, std::string_view errorMessage)
@@ -104,9 +104,6 @@ public:
     const std::string ErrorMessage;
 
     void Check(const TData& data, const Item& record) const;  // raises ErrorMessage
-
-protected:
-    void CheckResult(const Variant& result) const;
 };
 
 // A condition for the values of one field. The first name in the text that no field has stands for the field: VALUE > 0.
@@ -118,8 +115,8 @@ public:
     void Parse(const TFieldDescs& fields) override;
     bool UsesOtherFields() const { return usesOtherFields_; }
 
-    // The value is on its way into the record. Nothing is checked when other fields matter, too: they may change as well.
-    void CheckValue(const TData& data, const Item& record, const Variant& value) const;
+    // The record has just got the value. Nothing is checked when other fields matter, too: they may change as well.
+    void CheckValue(const TData& data, const Item& record) const;
 
 private:
     const TFieldDesc* GetFieldDesc(const TFieldDescs& fields, std::string_view name) override;

@@ -283,6 +283,42 @@ Variant Evaluator::Evaluate(const TExpressionNode& node) {
     return result;
 }
 
+namespace {
+
+bool IsNullLiteral(const TExpressionNode& node) {
+    return node.NodeType == ntValue && !node.ValueNode && !node.LeftOperand && node.Value.IsNull();
+}
+
+bool IsComparison(const TExpressionNode& node) { return node.NodeType >= ntEqual && node.NodeType <= ntNotIn; }
+
+}  // namespace
+
+std::optional<bool> Evaluator::Decide(const TExpressionNode& node) {
+    if (node.NodeType == ntAnd || node.NodeType == ntOr) {
+        const bool decisive = node.NodeType == ntOr;
+        bool isUnclear = false;
+        for (const auto* part = &node;; part = part->RightOperand) {
+            const bool isLast = part->NodeType != node.NodeType;
+            const auto result = Decide(isLast ? *part : *part->LeftOperand);
+            if (result == decisive) return decisive;
+            isUnclear |= !result;
+            if (isLast) break;
+        }
+        return isUnclear ? std::nullopt : std::optional(!decisive);
+    }
+    if (node.NodeType == ntNot) {
+        const auto result = Decide(*node.LeftOperand);
+        return result ? std::optional(!*result) : std::nullopt;
+    }
+    bool keepsNull = true;
+    if (IsComparison(node) && !IsNullLiteral(*node.LeftOperand) && !IsNullLiteral(*node.RightOperand)) {
+        const Operands operands = ReadOperands(node, keepsNull);
+        if (operands.Left.IsNull() || operands.Right.IsNull()) return std::nullopt;
+    }
+    const Variant result = EvaluateNode(node, keepsNull);
+    return result.IsNull() ? std::nullopt : std::optional(result.ToBool());
+}
+
 Variant Evaluator::EvaluateNode(const TExpressionNode& node, bool& keepsNull) {
     switch (node.NodeType) {
         case ntAnd:
@@ -365,18 +401,21 @@ Variant Evaluator::ReadOperand(const TExpressionNode& operand, bool& keepsNull) 
         case ntValue:
             return operand.ValueNode ? Evaluate(*operand.ValueNode) : operand.Value;
         case ntNot:
+            return Evaluate(operand);
         case ntPlus:
         case ntMinus:
         case ntMul:
-        case ntDiv:
-            return Evaluate(operand);
+        case ntDiv: {
+            bool isNullKept = true;  // n + 1 = 0 does not hold for null
+            return EvaluateNode(operand, isNullKept);
+        }
         default:
             return {};
     }
 }
 
 Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
-    Variant value = &field == field_ ? *value_ : data_.GetFilterValue(field, record_);
+    Variant value = data_.GetFilterValue(field, record_);
     if (field.Kind == TFieldDescKind::fdkCalculated || field.Kind == TFieldDescKind::fdkInternalCalc) {
         readsCalcFields_ = true;
         keepsNull |= value.IsNull();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "data/RecordStorage.h"
 #include "data/filter/Condition.h"
 
@@ -17,19 +19,14 @@ public:
     Evaluator(const TData& data, const Item& record, TFilterOptions options = {})
         : data_(data), record_(record), options_(options) {}
 
-    // The field has this value instead of the record's. Both must outlive the evaluator.
-    Evaluator& With(const TFieldDesc& field, const Variant& value) {
-        field_ = &field;
-        value_ = &value;
-        return *this;
-    }
-
     Variant Evaluate(const TExpressionNode& node);
     bool IsTrue(const TExpressionNode& node);
+    bool IsViolated(const TExpressionNode& node) { return Decide(node) == false; }  // as a constraint
 
 private:
     struct Operands;
 
+    std::optional<bool> Decide(const TExpressionNode& node);  // nothing when that hangs on a null
     Variant EvaluateNode(const TExpressionNode& node, bool& keepsNull);
     Variant EvaluateBinary(const TExpressionNode& node, bool& keepsNull);
     Operands ReadOperands(const TExpressionNode& node, bool& keepsNull);
@@ -41,8 +38,6 @@ private:
     const TData& data_;
     const Item& record_;
     const TFilterOptions options_;
-    const TFieldDesc* field_ = nullptr;
-    const Variant* value_ = nullptr;
     bool readsCalcFields_ = false;
 };
 

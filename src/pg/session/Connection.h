@@ -56,6 +56,7 @@ public:
 
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
+    std::shared_ptr<PgSession> GetSession() const { return session_; }  // for whoever may outlive the connection's use of it
     TPgSQLTypes& GetTypes() { return known_->Types; }
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }

@@ -2,6 +2,7 @@
 
 #include <fmt/printf.h>
 
+#include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
 namespace {
@@ -70,6 +71,7 @@ TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     lease.Connection->Settings = parameters->Settings;
     lease.Connection->Handlers = parameters->Handlers;
     lease.Connection->OnError = parameters->OnError;
+    const BusyTime busy;
     lease.Connection->Connect();
     return lease;
 }

@@ -1,10 +1,12 @@
 #include "pg/statement/RecordSet.h"
 
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 #include "access/FieldEncryption.h"
 #include "net/Socket.h"
+#include "pg/LargeObject.h"
 #include "pg/catalog/ColumnInfo.h"
 #include "pg/session/Connection.h"
 #include "runtime/OnFailure.h"
@@ -12,7 +14,13 @@
 
 TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
 
-TPgSQLRecordSet::~TPgSQLRecordSet() = default;
+TPgSQLRecordSet::~TPgSQLRecordSet() {
+    try {
+        Close();
+    } catch (const std::exception&) {
+        // A function of the program that was told.
+    }
+}
 
 std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
@@ -24,28 +32,78 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     return copy;
 }
 
-std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader() {
+std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
-    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, storage_, breakFetch_);
+    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, records, breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
-    if (SharesFields) reader->Layout = &layout_;
+    if (SharesFields) {
+        reader->Layout = &layout_;
+    } else {
+        reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
+    }
     if (const auto& sql = command_.GetParsedSQL(); sql->HasSeveralStatements) reader->Script = sql;
     return reader;
 }
 
 // Preparing
 
+// The records of an open set stay: the fields are those of its next result.
 void TPgSQLRecordSet::InternalPrepare() {
     command_.Prepare();
-    if (!command_.GetColumns().empty()) NewReader()->Describe(command_.GetColumns());
+    keptFields_.Clear();
+    if (!command_.GetColumns().empty()) {
+        auto described = std::make_shared<RecordStorage>();
+        NewReader(described)->Describe(command_.GetColumns());
+        keptFields_.Share(described->Fields);
+    }
+    if (!active_) InitData();
 }
 
 void TPgSQLRecordSet::InternalUnPrepare() {
     Close();
     command_.Unprepare();
+    if (AutoDescribeFields) keptFields_.Clear();
     InitData();
+}
+
+void TPgSQLRecordSet::InitData() {
+    if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
+    TVkRecordSet::InitData();
+    largeObjects_.clear();
+    const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
+    if (areWanted && keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
+}
+
+// Fields that the program may know stay the same objects, with what it has set in them.
+void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
+    const auto isSame = [](const TFieldDesc& kept, const TFieldDesc& field) {
+        const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
+        const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+        return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
+               a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
+    };
+    const auto count = fields.Count();
+    bool areKept = keptFields_.Count() >= count && count > 0;
+    for (int i = 0; i < keptFields_.Count() && areKept; ++i) {
+        const auto& kept = keptFields_[i];
+        areKept = !kept.ObjectType && (i < count ? isSame(kept, fields[i]) : kept.Kind != TFieldDescKind::fdkData);
+    }
+    if (areKept) {
+        for (int i = 0; i < count; ++i) {
+            static_cast<TPgSQLFieldDesc&>(keptFields_[i]).TextFormat = static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
+        }
+        return fields.Share(keptFields_);
+    }
+    if (!AutoDescribeFields && keptFields_.Count() > 0) {
+        throw Exception("Fields of received result set do not correspond to fields of source dataset");
+    }
+    if (!OnFieldDescsCreated) return;
+    OnFieldDescsCreated(fields);
+    for (int i = count; i < fields.Count(); ++i) {
+        if (fields[i].Kind == TFieldDescKind::fdkData) fields[i].Kind = TFieldDescKind::fdkCalculated;
+    }
 }
 
 // Running
@@ -53,6 +111,13 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 void TPgSQLRecordSet::Execute(int iterations) {
     const ReusedMemory ofLastResult;
     Close();
+    OpenBy([=, this] {
+        Run(iterations);
+        return returnsRows_;
+    });
+}
+
+void TPgSQLRecordSet::Run(int iterations) {
     InitData();
     if (extFieldsInfo_) extFieldsInfo_->Drop();
     returnsRows_ = false;
@@ -60,21 +125,27 @@ void TPgSQLRecordSet::Execute(int iterations) {
     breakFetch_ = false;
     auto& transaction = command_.GetConnection().GetInternalTransaction();
     const bool begins = transaction.BeginStatement();
-    {
-        const OnFailure undo([=, this, &transaction] {
-            InitData();
-            transaction.StatementFailed(begins);
-            if (OnAfterFetch) OnAfterFetch();
-            if (OnAfterOpen) OnAfterOpen(false);
-        });
-        command_.TellExecuted([=, this] { RunAll(iterations); });
-        if (FieldEncryption) FieldEncryption->Decrypt(*storage_, 0);
+    const OnFailure undo([=, this, &transaction] {
+        ClosePortal();
+        InitData();
+        transaction.StatementFailed(begins);
+        if (OnAfterFetch) OnAfterFetch();
+        if (OnAfterOpen) OnAfterOpen(false);
+    });
+    command_.TellExecuted([=, this] { RunAll(iterations); });
+    if (FieldEncryption) {
+        FindEncryptedFields();
+        FieldEncryption->Decrypt(*storage_, 0);
     }
-    active_ = returnsRows_;
-    if (!returnsRows_) return;
-    if (!SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
+    if (FetchLargeObjects) ReadLargeObjects(0);
+    if (returnsRows_ && !SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
+}
+
+void TPgSQLRecordSet::AfterOpen() {
+    if (OnCalcFields) TVkRecordSet::AfterOpen();
+    const std::weak_ptr<RecordStorage> records = storage_;
     if (OnAfterFetch) OnAfterFetch();
-    if (OnAfterOpen) OnAfterOpen(true);
+    if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
 }
 
 void TPgSQLRecordSet::RunAll(int iterations) {
@@ -83,7 +154,7 @@ void TPgSQLRecordSet::RunAll(int iterations) {
         return;
     }
     command_.CheckBatch(iterations);
-    const auto reader = NewReader();
+    const auto reader = NewReader(storage_);
     const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
     reader->WantsCounts = command_.HasOutputs();
     command_.Run(*reader, options);
@@ -94,10 +165,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
 
 void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
-    auto reader = NewReader();
+    auto reader = NewReader(storage_);
     RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
     ClosePortal();
-    const bool inBlocks = !FetchAll && isOnly && !command_.UsesSimpleProtocol();
+    const bool inBlocks = (!FetchAll || UniDirectional) && isOnly && !command_.UsesSimpleProtocol();
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
@@ -116,8 +187,8 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
     CountReturned(storage_->Items.size());
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), isCursor,
-                    [&connection] { return connection.GetCodecSettings(); });
+    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,
+                                                 [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -163,13 +234,14 @@ void TPgSQLRecordSet::InternalOpen() {
     const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
     const auto cursor = std::ranges::find_if(command_.Params, isCursor);
     if (cursor == command_.Params.end()) {
-        Execute();
+        Run(1);
     } else {
         returnsRows_ = false;
         command_.Execute();
         if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
     }
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
+    TVkRecordSet::AfterOpen();  // a filter or an order that does not fit fails Open, but not Execute
 }
 
 // Reads the rows of a cursor that the command, a call, has opened. Afterwards the command is that call again.
@@ -185,7 +257,7 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     };
     try {
         command_.SetCursor(name);
-        Execute();
+        Run(1);
     } catch (...) {
         restore();
         throw;
@@ -193,10 +265,7 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     restore();
 }
 
-void TPgSQLRecordSet::InternalClose() {
-    ClosePortal();
-    if (GetPrepared() && !command_.GetColumns().empty()) NewReader()->Describe(command_.GetColumns());
-}
+void TPgSQLRecordSet::InternalClose() { ClosePortal(); }
 
 void TPgSQLRecordSet::ClosePortal() {
     stream_.reset();
@@ -210,6 +279,32 @@ void TPgSQLRecordSet::StartReadAhead() {
     if (count > 0) stream_->StartReading(count);
 }
 
+void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    if (UniDirectional) largeObjects_.clear();
+    auto& connection = command_.GetConnection();
+    auto& transaction = connection.GetInternalTransaction();
+    bool isOwnTransaction = false;
+    const OnFailure undo([&] {
+        if (isOwnTransaction) transaction.Rollback();
+    });
+    for (const auto& field : Fields()) {
+        if (field->DataType != dtPgLargeObject) continue;
+        for (auto i = first; i < storage_->Items.size(); ++i) {
+            const auto& cell = storage_->Items[i]->Cells()[field->FieldNo - 1];
+            const auto oid = static_cast<std::uint32_t>(cell.Integer);
+            if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
+            if (!transaction.GetInTransaction() && connection.AutoCommit) {
+                transaction.StartTransaction();
+                isOwnTransaction = true;
+            }
+            const auto object = New<TPgSQLLargeObject>(connection, oid);
+            object->ReadBlob();
+            largeObjects_[oid] = object;
+        }
+    }
+    if (isOwnTransaction) transaction.Commit();
+}
+
 void TPgSQLRecordSet::HandleFetchError() {
     try {
         throw;
@@ -218,47 +313,52 @@ void TPgSQLRecordSet::HandleFetchError() {
     }
 }
 
+// What the program does in between counts: it may close the set, or read on.
 bool TPgSQLRecordSet::Fetch() {
     if (!stream_) return false;
-    if (IsCanceled()) {
+    const bool isCanceled = IsCanceled();
+    if (!stream_) return false;
+    if (isCanceled) {
         ClosePortal();
         return false;
     }
-    auto& protocol = command_.GetConnection().GetProtocol();
-    const auto lock = protocol.Lock();
-    const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-    const TPgSQLCommand::Running running(command_);
+    const auto session = command_.GetConnection().GetSession();
+    const auto stream = stream_;
+    const auto reader = reader_;
+    const std::weak_ptr<RecordStorage> records = storage_;
+    auto before = storage_->Items.size();
+    bool hasArrived = false;
     try {
-        stream_->Await(FetchRows);
-    } catch (...) {
-        if (!stream_->HasData()) ClosePortal();
-        if (OnAfterFetch) OnAfterFetch();
-        HandleFetchError();
-    }
-    if (UniDirectional && storage_.use_count() == 1) {
-        storage_->Items.clear();
-        storage_->Memory.Clear();
-        position_ = -1;
-    }
-    const auto before = storage_->Items.size();
-    try {
-        stream_->ReadRows(FetchRows, [this](const CodecSettings& settings, RowBatch& rows) {
-            reader_->SetSettings(settings);
-            reader_->OnRows(rows);
+        const auto lock = command_.GetConnection().GetProtocol().Lock();
+        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
+        const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
+        stream->Await(count);
+        if (stream_ != stream) return false;
+        hasArrived = true;
+        if (UniDirectional) DropRecords();
+        before = storage_->Items.size();
+        stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
+            reader->SetSettings(settings);
+            reader->OnRows(rows);
         });
-        if (stream_->HasData()) {
+        if (stream_ != stream) return false;
+        if (stream->HasData()) {
             StartReadAhead();
         } else {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
+        if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
-        storage_->Items.resize(before);  // what was there stays readable
-        ClosePortal();
+        // What was there stays readable.
+        if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
+        if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
         HandleFetchError();
     }
+    const bool hasCome = storage_->Items.size() > before;
     if (OnAfterFetch) OnAfterFetch();
-    return storage_->Items.size() > before;
+    return hasCome && active_;
 }

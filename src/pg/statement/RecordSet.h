@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "access/RecordSet.h"
@@ -40,6 +41,9 @@ public:
     // does when rows are read in blocks without a transaction.
     bool WithHold = false;
 
+    // Reads the content of large objects together with their rows. Otherwise it is read when somebody asks, in a transaction.
+    bool FetchLargeObjects = false;
+
     // Results of the same statement have the same fields, which nobody may change then. Nor do the fields know which tables they
     // come from: another session may have replaced the tables.
     bool SharesFields = false;
@@ -56,15 +60,8 @@ public:
     // Fields are shown, and written, as these rules or those of the connection say when the result is described.
     TVkMapRules MapRules{PgDBTypeInfos};
 
-    // Values with a class of their own (format/ValueObject.h) as their text.
-    Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const override;
-    Variant GetFilterValue(const TFieldDesc& field, const Item& record) const override;
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
     Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
-
-    // A large object is read from the server when somebody asks for its content, and written by SetBlob.
-    Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const override;
-    void SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
 
     // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
     void StartExtFieldsInfo();
@@ -83,23 +80,34 @@ public:
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
 
 private:
+    void InitData() override;
+    void AfterOpen() override;
     void InternalPrepare() override;
     void InternalUnPrepare() override;
     void InternalOpen() override;
     void InternalClose() override;
     bool Fetch() override;
-    bool CanFetch() const override { return stream_.has_value(); }
+    bool CanFetch() const override { return stream_ != nullptr; }
+    bool IsForwardOnly() const override { return UniDirectional; }
     void CheckIndexFieldNames() const override;
     void InitSortColumn(TSortColumn& column) const override;
     TCompareOptions GetSortOptions(const TSortColumn& column) const override;
     bool NeedConvertEOL() const override;
-    void SetChanged(const TFieldDesc& field, RecBuf& record) const override;
+    // Values with a class of their own (format/ValueObject.h) as their text.
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override;
+    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override;
+    // A large object is read from the server when somebody asks for its content, and written by SetBlob.
+    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override;
+    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
+    void FieldChanged(const TFieldDesc& field, RecBuf& record) const override;
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
-    std::unique_ptr<RowReader> NewReader();
+    std::unique_ptr<RowReader> NewReader(std::shared_ptr<RecordStorage>& records);
+    void FieldsDescribed(TFieldDescs& fields);
+    void Run(int iterations);
     void ExecuteCursor(std::string_view name);
     void RunAll(int iterations);
     void RunOne(int item, bool isOnly);
@@ -110,11 +118,15 @@ private:
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    void FindEncryptedFields();
+    void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
-    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
-    std::unique_ptr<RowReader> reader_;       // reads the rows of stream_
-    RowLayout layout_;                        // of the last result, when SharesFields
+    std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::shared_ptr<RowReader> reader_;         // reads the rows of stream_
+    TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
+    RowLayout layout_;                          // of the last result, when SharesFields
+    std::unordered_map<std::uint32_t, Ref<TBlob>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

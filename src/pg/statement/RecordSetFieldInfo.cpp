@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "access/FieldEncryption.h"
 #include "pg/catalog/FieldOrigins.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
@@ -5,6 +8,27 @@
 std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query) const {
     return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes,
                                             command_.GetConnection().Settings.Schema);
+}
+
+// A field is encrypted under an alias, too. Only the catalog knows the name of its column.
+void TPgSQLRecordSet::FindEncryptedFields() {
+    const auto tables = GetTables(Fields());
+    const auto columns = tables.empty() ? PgColumnInfos() : ReadColumnInfos(command_.GetConnection(), tables);
+    for (const auto& field : Fields()) {
+        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
+        if (!column || field->ParentField) continue;
+        const auto isColumn = [column](const PgColumnInfo& info) {
+            return info.TableOID == column->TableOID && info.Column == column->TableColumn;
+        };
+        const auto info = std::ranges::find_if(columns, isColumn);
+        const auto& names = *FieldEncryption;
+        const bool isListed = names.IsListed(field->Name) || names.IsListed(field->ActualName) ||
+                              (info != columns.end() && names.IsListed(info->Name));
+        if (!isListed) continue;
+        const auto* type = PgDBTypeInfos.FindTypeInfo(column->DatabaseType);
+        CheckCanEncrypt(field->Stored().DataType, type ? type->Name : std::string_view());
+        field->Encryption = FieldEncryption;
+    }
 }
 
 void TPgSQLRecordSet::StartExtFieldsInfo() {

@@ -29,7 +29,7 @@ TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) 
 
 }  // namespace
 
-Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     return AsRead(field, GetOwnValue(field, field.Show(cell)));
@@ -59,7 +59,7 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 }  // namespace
 
 // However a column is read, its values compare in the same way.
-Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
@@ -101,23 +101,24 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 // Large objects
 
-Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
-    if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
+Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
     const auto& cell = GetCell(field, record);
     if (auto* object = FindChangedObject(field, cell)) return object->Clone();
-    const auto oid = cell.IsNull ? 0 : cell.Integer;
-    return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
+    const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
+    const auto read = largeObjects_.find(oid);
+    return read != largeObjects_.end() ? read->second : New<TPgSQLLargeObject>(command_.GetConnection(), oid);
 }
 
-void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
-    if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
+void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::StoreBlob(field, record, blob);
     auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
     if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
     if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
     auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
     if (!object) changed->SetAsBytes(blob.GetAsBytes());
     record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
-    SetChanged(field, record);
+    FieldChanged(field, record);
 }
 
 // Values for statements
@@ -189,8 +190,8 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
 }
 
 // A row and its members say the same.
-void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
-    auto& memory = record.Records().Memory;
+void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) const {
+    auto& memory = record.Memory;
     auto& connection = command_.GetConnection();
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
@@ -253,7 +254,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
         return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
 
     auto value = given;
-    auto& memory = record.Records().Memory;
+    auto& memory = record.Memory;
     auto settings = command_.GetConnection().GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);

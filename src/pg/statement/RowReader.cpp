@@ -83,9 +83,11 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         decoders_.push_back(&KeepBytes);
         storage_->Fields.Add(std::move(field));
     }
+    if (OnDescribed) OnDescribed(storage_->Fields);
     storage_->Fields.MakeNamesUnique();
-    for (const auto& one : storage_->Fields) {
-        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
+        field.Mapping = nullptr;
         const auto& types = connection_.GetTypes();
         const bool isUnclear = types.GetWireType(field.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
@@ -149,6 +151,7 @@ bool RowReader::WantsDigits(const TPgSQLFieldDesc& field) const {
 void RowReader::ApplyRules() {
     if (!HasRules()) return;
     for (const auto& one : storage_->Fields) {
+        if (one->Kind != TFieldDescKind::fdkData) continue;  // those that the program has added
         auto& field = static_cast<TPgSQLFieldDesc&>(*one);
         if (const auto* rule = FindRule(field)) MappedColumn::Apply(*rule, field, settings_.ShownZoneOffset);
     }
@@ -265,7 +268,11 @@ void RowReader::ReadLaterFields() {
 void RowReader::OnRows(RowBatch& rows) {
     CommandResult::OnRows(rows);
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
-    if (OnCheckCancel && !dropsRows_) dropsRows_ = OnCheckCancel();
+    if (OnCheckCancel && !dropsRows_) {
+        const auto records = storage_;
+        dropsRows_ = OnCheckCancel();
+        if (records != storage_) throw Exception("The records were closed");
+    }
     if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);
     const auto* start = rows.Position();

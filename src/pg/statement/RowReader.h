@@ -37,6 +37,10 @@ public:
     // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
 
+    // Called when the columns of a result have become fields, before they get unique names. May replace them by equal ones, and
+    // add fields behind them.
+    std::function<void(TFieldDescs&)> OnDescribed;
+
     // The mapping rules of the record set; the connection has its own.
     const TVkMapRules* MapRules = nullptr;
 

@@ -382,9 +382,11 @@ TEST(MemDataTest, SharesRecords) {
     other.InsertRecord(record);
     EXPECT_EQ(data.Read(*data.GetCurrentItem()).Id, 3);
     data.SetIndexFieldNames("Id DESC");
-    EXPECT_EQ(other.Ids(), "9 5 4 3 1 ");
-    EXPECT_EQ(other.GetRecordNo(), 1);
+    data.SetFilterText("Id > 1");
+    EXPECT_EQ(data.Ids(), "9 5 4 3 ");
     EXPECT_EQ(data.GetRecordNo(), 4);
+    EXPECT_EQ(other.Ids(), "1 3 9 4 5 ");  // its order and filter are its own
+    EXPECT_EQ(other.GetRecordNo(), 3);
 
     data.Close();
     EXPECT_FALSE(other.GetActive());

@@ -131,7 +131,7 @@ TEST_F(RecordSetTest, ReadsAheadAnyNumberOfRows) {
             int number = 0;
             while (const auto* record = rows.GetNextRecord()) {
                 ++number;
-                EXPECT_LE(rows.GetRecordCount(), 25);
+                EXPECT_LE(rows.GetStorage()->Items.size(), 25u);
                 EXPECT_EQ(record->Cells()[0].Integer, number);
                 EXPECT_EQ(record->Cells()[1].Length, static_cast<std::uint32_t>(number) * 700);
             }
@@ -544,6 +544,126 @@ TEST_F(RecordSetTest, TellsWhatHappens) {
         EXPECT_LT(rows.GetRecordCount(), 10'000);
         EXPECT_EQ(Run("SELECT 1"), "1;");
     }
+}
+
+// Whatever is told or asked, the set can be closed there.
+TEST_F(RecordSetTest, ClosesInTheMiddle) {
+    using Event = std::function<void(TPgSQLRecordSet&, const std::function<void()>&)>;
+    const std::pair<const char*, Event> events[] = {
+        {"executed", [](auto& rows, const auto& close) { rows.GetCommand().OnExecuted = [=](bool) { close(); }; }},
+        {"after open", [](auto& rows, const auto& close) { rows.OnAfterOpen = [=](bool) { close(); }; }},
+        {"after fetch", [](auto& rows, const auto& close) { rows.OnAfterFetch = close; }},
+        {"fields", [](auto& rows, const auto& close) { rows.OnFieldsChanged = close; }},
+        {"calculate", [](auto& rows, const auto& close) { rows.OnCalcFields = [=](RecBuf&) { close(); }; }},
+        {"filter",
+         [](auto& rows, const auto& close) {
+             rows.SetOnFilterRecord([=](const Item&) {
+                 close();
+                 return true;
+             });
+         }},
+    };
+    for (const auto& [name, set] : events) {
+        for (const int when : {1, 2, 30}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = false;
+            rows.GetCommand().SetSQL("SELECT i FROM generate_series(1, 60) i");
+            int calls = 0;
+            set(rows, [&] {
+                if (++calls == when) rows.Close();
+            });
+            try {
+                rows.Open();
+                while (rows.GetNextRecord()) {
+                }
+            } catch (const Exception&) {
+                // It may say so.
+            }
+            EXPECT_EQ(rows.GetActive(), calls < when) << name << when;
+            EXPECT_EQ(Run("SELECT 1"), "1;") << name << when;
+        }
+    }
+}
+
+// A prepared set has its fields until UnPrepare, with what the program has set in them, whatever it shows meanwhile.
+TEST_F(RecordSetTest, KeepsPreparedFields) {
+    TPgSQLRecordSet rows(connection), other(connection);
+    rows.GetCommand().SetSQL("SELECT 5 AS n, 'x' AS t");
+    rows.Prepare();
+    TFieldDesc& number = rows.Fields().FieldByName("n");
+    number.Hidden = true;
+    other.GetCommand().SetSQL("SELECT i FROM generate_series(1, 3) i");
+    other.Open();
+    for (int i = 0; i < 2; ++i) {
+        rows.Open();
+        EXPECT_EQ(&rows.Fields()[0], &number);
+        EXPECT_EQ(rows.GetFieldAsVariant(number, *rows.GetNextRecord()).ToInt64(), 5);
+        rows.Close();
+        rows.ShareData(other);
+        EXPECT_EQ(rows.GetRecordCount(), 3);
+        rows.Close();
+        EXPECT_EQ(&rows.Fields()[0], &number);
+    }
+    EXPECT_TRUE(number.Hidden);
+    other.Prepare();
+    EXPECT_EQ(other.GetRecordCount(), 3);
+    rows.UnPrepare();
+    EXPECT_EQ(rows.Fields().Count(), 0);
+
+    // A field of the program's own stands behind those of the result.
+    rows.OnFieldDescsCreated = [](TFieldDescs& fields) {
+        auto field = std::make_unique<TFieldDesc>();
+        field->Name = "twice";
+        field->DataType = dtInt64;
+        fields.Add(std::move(field));
+    };
+    rows.OnCalcFields = [&](RecBuf& record) {
+        rows.PutFieldAsVariant(rows.Fields()[2], record, rows.GetFieldAsVariant(rows.Fields()[0], record).ToInt64() * 2);
+    };
+    for (const bool isPrepared : {false, true}) {
+        if (isPrepared) rows.Prepare();
+        rows.Open();
+        EXPECT_EQ(Show(rows), "5,x,10;") << isPrepared;
+        rows.SetFilterText("twice = 10");
+        EXPECT_EQ(rows.GetRecordCount(), 1);
+        rows.SetFilterText("");
+        rows.Close();
+    }
+    rows.AutoDescribeFields = false;
+    rows.GetCommand().SetSQL("SELECT 'another column'");
+    EXPECT_THROW(rows.Open(), Exception);
+}
+
+TEST_F(RecordSetTest, ReadsOneWay) {
+    for (const char* filter : {"", "i > 0"}) {
+        TPgSQLRecordSet rows(connection);
+        rows.UniDirectional = true;
+        rows.SetFilterText(filter);
+        rows.GetCommand().SetSQL("SELECT i FROM generate_series(1, 60) i");
+        rows.Open();
+        for (int i = 1; i <= 60; ++i) {
+            const auto* record = rows.GetNextRecord();
+            ASSERT_NE(record, nullptr);
+            EXPECT_EQ(rows.GetRecordNo(), i);
+            EXPECT_EQ(record->Cells()[0].Integer, i);
+            EXPECT_LE(rows.GetStorage()->Items.size(), 25u);
+            if (i % 10 != 0) continue;
+            EXPECT_EQ(rows.GetPriorRecord(), nullptr);  // there is no way back
+            EXPECT_TRUE(rows.GetBof());
+        }
+        EXPECT_EQ(rows.GetNextRecord(), nullptr);
+        EXPECT_EQ(rows.GetRecordCount(), 60);
+    }
+}
+
+TEST_F(RecordSetTest, ReadsLargeObjectsWithTheirRows) {
+    const auto oid = Run("SELECT lo_from_bytea(0, 'content')");
+    TPgSQLRecordSet rows(connection);
+    rows.FetchLargeObjects = true;
+    rows.GetCommand().SetSQL("SELECT " + oid.substr(0, oid.size() - 1) + "::oid AS document");
+    rows.Open();
+    Run("SELECT lo_unlink(" + oid.substr(0, oid.size() - 1) + ")");
+    EXPECT_EQ(rows.GetBlob(rows.Fields()[0], *rows.GetNextRecord())->GetAsString(), "content");
 }
 
 // A statement that looks for the value must find it.

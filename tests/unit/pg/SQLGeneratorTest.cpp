@@ -546,7 +546,7 @@ TEST_F(SQLGeneratorTest, EncryptsFields) {
     TVkEncryptor encryptor;
     encryptor.SetPassword("p");
     TPgSQLRecordSet records(connection);
-    records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"secret", "raw"});
+    records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"Secret", "\"raw\""});
     TCustomPgSQLGenerator generator(records);
     Edit(records, generator, "SELECT * FROM safe ORDER BY id");
     auto record = records.InitRecord();
@@ -568,6 +568,22 @@ TEST_F(SQLGeneratorTest, EncryptsFields) {
             text += records.GetFieldAsVariant(records.Fields()[1], *item).ToText() + ";";
         EXPECT_EQ(text, "still plain;hidden é;");
     }
+    // The column counts, whatever the query calls it, and whoever shares the records.
+    TPgSQLRecordSet others(connection);
+    TCustomPgSQLGenerator generatorOfOthers(others);
+    records.Close();
+    records.GetCommand().SetSQL("SELECT id, secret AS word FROM safe ORDER BY id");
+    records.Open();
+    others.ShareData(records);
+    others.SetRecordNo(2);
+    EXPECT_EQ(others.GetFieldAsVariant(others.Fields()[1], *others.GetCurrentItem()).ToText(), "hidden é");
+    EXPECT_TRUE(records.GetDecrypted(others.Fields()[1], *others.GetCurrentItem()));
+    others.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+        Run(generatorOfOthers.GenerateSQL({kind, record, *others.GetCurrentItem(), true}));
+    };
+    Change(others, "word", "changed");
+    EXPECT_EQ(Run("SELECT secret LIKE 'C544E5292C9C42A5B94FE27912702901%' FROM safe ORDER BY id"), "False;True;");
+
     records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"id"});
     EXPECT_THROW(records.Reopen(), Exception);
 }
