@@ -80,10 +80,7 @@ std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
                                            options_.ProxyOptions);
     const std::stop_callback abort(stop, [&vio] { vio->Close(); });
     vio->SetTimeout(options_.Timeout);
-    if (!options_.BindAddress.empty()) {
-        vio->SetBindAddress(options_.BindAddress);
-        vio->Bind();
-    }
+    vio->SetBindAddress(options_.BindAddress);
     vio->Connect();
     vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, options_.TCPKeepAlive ? 1 : 0);
     if (options_.SocketReceiveBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_RCVBUF, options_.SocketReceiveBufferSize);

@@ -169,24 +169,30 @@ void TVkVioTcpSSL::InternalClose() {
 
 void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
-    if (Buffered() > 0) {
-        Close();
-        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    try {
+        if (Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
+        const auto session = std::make_shared<Session>(settings_);
+        Handshake(*session);
+        std::lock_guard guard(sessionLock_);
+        session_ = session;
+    } catch (...) {
+        Close();  // what comes next is not for everybody's eyes
+        throw;
     }
-    const auto session = std::make_shared<Session>(settings_);
+}
+
+void TVkVioTcpSSL::Handshake(Session& session) {
     for (bool isDone = false; !isDone;) {
         try {
-            isDone = session->Handshake();
+            isDone = session.Handshake();
         } catch (const Exception&) {
-            Send(*session);  // tells the server why
+            Send(session);  // tells the server why
             throw;
         }
-        if (!Send(*session) || (!isDone && !Receive(*session))) {
+        if (!Send(session) || (!isDone && !Receive(session))) {
             throw SocketException(LastErrorCode() != 0 ? LastError() : "The server has closed the connection", LastErrorCode());
         }
     }
-    std::lock_guard guard(sessionLock_);
-    session_ = session;
 }
 
 Bytes TVkVioTcpSSL::GetPeerCertificate() const {
