@@ -1,8 +1,23 @@
 #include "access/Connection.h"
 
+#include "access/RecordSet.h"
+
 void TVkConnection::SessionOpened() {
     connectTime_ = std::chrono::steady_clock::now();
     if (IsInherited()) forkMark_ = ForkMark();  // otherwise it is right, and CancelQuery may be reading it
+}
+
+void TVkConnection::ExecSQL(std::string_view sql) {
+    const auto command = NewCommand();
+    command->SetSQL(sql);
+    command->Execute();
+}
+
+std::unique_ptr<TVkRecordSet> TVkConnection::OpenSQL(std::string_view sql) {
+    auto rows = NewRecordSet();
+    rows->GetCommand().SetSQL(sql);
+    rows->Open();
+    return rows->GetRecordCount() > 0 ? std::move(rows) : nullptr;
 }
 
 void TVkConnection::DoError(const std::exception& failure) {

@@ -13,6 +13,11 @@
 #include "net/Transport.h"
 #include "runtime/Sync.h"
 
+class TVkCommand;
+class TVkLoader;
+class TVkMetaData;
+class TVkRecordSet;
+
 // The session was lost and is open again. With AllowRetry, what was asked of it may be repeated.
 class EFailOver : public Exception {
 public:
@@ -61,8 +66,18 @@ public:
 
     virtual std::string GetServerVersion() = 0;
     virtual std::string GetServerVersionFull() = 0;
+    virtual std::string GetClientVersion() const = 0;
 
     std::chrono::steady_clock::time_point GetConnectTime() const { return connectTime_; }
+
+    // For programs that work with any provider. The connection must outlive these objects.
+    virtual std::unique_ptr<TVkCommand> NewCommand() = 0;
+    virtual std::unique_ptr<TVkRecordSet> NewRecordSet() = 0;
+    virtual std::unique_ptr<TVkLoader> NewLoader() = 0;
+    virtual std::unique_ptr<TVkMetaData> NewMetaData() = 0;
+
+    void ExecSQL(std::string_view sql);                           // drops what it returns
+    std::unique_ptr<TVkRecordSet> OpenSQL(std::string_view sql);  // the rows of a query, or nullptr when there are none
 
     // Called with every failure of the session. Without a handler nothing is retried.
     std::function<void(const std::exception& failure, ErrorReaction& reaction)> OnError;
@@ -71,6 +86,7 @@ public:
 
     // Reconnects if OnError wants that. Returns for the caller to raise the failure, or raises EFailOver.
     void DoError(const std::exception& failure);
+    bool IsHandlingError() const { return inProcessError_; }  // one of the three above is running
 
 protected:
     explicit TVkConnection(const TDBTypeInfos& types) : MapRules(types) {}

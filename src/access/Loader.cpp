@@ -52,14 +52,14 @@ std::string TVkLoader::GetColumnsSQL(std::string_view separator) const {
 void TVkLoader::CreateColumnsFromTable() {
     Reset();
     GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
-    rows_->Open();
+    rows_->Prepare();  // nothing runs, so no transaction begins
     if (SkipReadOnlyFields) rows_->DescribeFieldOrigins(GetCommand().GetUserSQL());
     Columns.clear();
     for (const auto& field : rows_->Fields()) {
         const bool isSkipped = field->ParentField || (SkipReadOnlyFields && field->ReadOnly);  // members come with their row
         if (!isSkipped) Columns.push_back(MakeColumn(*field));
     }
-    rows_->Close();
+    rows_->UnPrepare();
 }
 
 // Rows
@@ -68,7 +68,7 @@ void TVkLoader::Prepare() {
     GetTableSQL();
     Reset();
     InternalPrepare();
-    values_.resize(Columns.size());
+    kept_ = values_ = std::vector<Variant>(Columns.size());
     started_ = true;
 }
 
@@ -87,15 +87,14 @@ void TVkLoader::FlushRow() {
     WriteRow(values_);
     ++loadedRows_;
     inRow_ = false;
-    if (ClearValuesAfterRow) ClearValues();
+    if (ClearValuesAfterRow) std::ranges::fill(values_, Variant());
+    kept_ = values_;
 }
 
 void TVkLoader::DiscardRow() {
     inRow_ = false;
-    ClearValues();
+    values_ = kept_;
 }
-
-void TVkLoader::ClearValues() { std::ranges::fill(values_, Variant()); }
 
 void TVkLoader::Finish() {
     if (!started_) throw Exception("There is no load to finish");

@@ -76,11 +76,10 @@ protected:
     std::string GetColumnsSQL(std::string_view separator) const;
 
 private:
-    void ClearValues();
-
     std::unique_ptr<TVkRecordSet> rows_;
     const TSQLInfo& info_;
     std::vector<Variant> values_;  // of the present row
+    std::vector<Variant> kept_;    // the values that it began with
     std::int64_t loadedRows_ = 0;
     bool started_ = false;
     bool inRow_ = false;

@@ -20,6 +20,15 @@ void TParamDesc::SetValueArray(std::vector<Variant> values) {
     if (values_.empty()) values_.resize(1);
 }
 
+void TParamDesc::SetArraySize(int size) {
+    if (size != GetArraySize()) SetValueArray(std::vector<Variant>(static_cast<std::size_t>(size)));
+}
+
+void TParamDesc::SetItemValue(int item, Variant value) {
+    GetItemValue(item);
+    values_[static_cast<std::size_t>(item)] = std::move(value);
+}
+
 TParamDesc& TParamDescs::Add(std::unique_ptr<TParamDesc> param) {
     params_.push_back(std::move(param));
     return *params_.back();

@@ -29,9 +29,12 @@ public:
 
     // An index beyond the array raises ERangeError "Array index out of range".
     const Variant& GetItemValue(int item = 0) const;
+    const std::vector<Variant>& GetValues() const { return values_; }  // all of them
 
     void SetValue(Variant value);                     // one value
     void SetValueArray(std::vector<Variant> values);  // one value for each row
+    void SetArraySize(int size);                      // another number of rows begins without values
+    void SetItemValue(int item, Variant value);       // raises as GetItemValue does
 
 private:
     std::vector<Variant> values_ = std::vector<Variant>(1);

@@ -55,6 +55,7 @@ public:
 
 protected:
     virtual Ref<TBlob> CreateEmpty() { return New<TBlob>(isUnicode_); }
+    bool KeepsRollback() const { return rollbackEnabled_; }
     void SaveToRollback();
 
     Bytes content_;

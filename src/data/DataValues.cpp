@@ -186,17 +186,24 @@ TBcd BcdOf(const Variant& value) {
 }
 
 TSQLTimeStamp TimeStampOf(const Variant& value) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return *stamp;
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return *stamp;
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) {
+        RaiseIfInvalidSQLTimeStamp(*stamp);
+        return *stamp;
+    }
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
+        RaiseIfInvalidSQLTimeStampOffset(*stamp);
+        return *stamp;
+    }
     if (value.IsText()) {
         if (const auto parsed = TryParseDateTime(value.ToText())) return ToSQLTimeStamp(parsed->Fields);
     }
     return ToSQLTimeStamp(DecodeDateTime(value.ToDateTime()));
 }
 
-int ZoneMinutesOf(const Variant& value) {
+TSQLTimeStampOffset ZonedTimeStampOf(const Variant& value) {
+    if (value.IsText()) return ParseSQLTimeStampOffset(value.ToText());
     const auto* stamp = value.Get<TSQLTimeStampOffset>();
-    return stamp ? ZoneMinutes(*stamp) : 0;
+    return WithZone(TimeStampOf(value), stamp ? ZoneMinutes(*stamp) : 0);
 }
 
 std::int64_t ToInteger(TDataType type, const Variant& value) {
@@ -261,7 +268,8 @@ std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scal
 void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     if (field.Constraint) field.Constraint->CheckValue(*this, record, value);
     auto& cell = record.Cells()[field.FieldNo - 1];
-    const bool isNull = value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.ToText().empty());
+    const bool isNull =
+        value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     if (isNull) {
         record.Records().SetObject(cell, nullptr);
         cell.Kind = CellKind::Inline;  // given, not missing
@@ -275,7 +283,8 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
     const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
     const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
-    const bool showsLess = isText || hasOwnClass || &field.Stored() != &field;
+    const bool isRounded = field.DataType == dtCurrency || field.DataType == dtSQLTimeStamp;
+    const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
     if (!showsLess || GetNull(field, record)) return false;
     try {
         return VarEqual(GetFieldAsVariant(field, record), value);
@@ -320,9 +329,11 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtSQLTimeStamp:
             cell.SetInteger(PackTimeStamp(TimeStampOf(value)));
             break;
-        case dtSQLTimeStampOffset:
-            cell.SetInteger(PackTimeStamp(TimeStampOf(value)), static_cast<std::uint32_t>(ZoneMinutesOf(value)));
+        case dtSQLTimeStampOffset: {
+            const auto stamp = ZonedTimeStampOf(value);
+            cell.SetInteger(PackTimeStamp(stamp), static_cast<std::uint32_t>(ZoneMinutes(stamp)));
             break;
+        }
         default:
             if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
                 cell.SetInteger(ToInteger(field.DataType, value));

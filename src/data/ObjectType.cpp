@@ -5,25 +5,62 @@
 #include <algorithm>
 
 #include "runtime/Error.h"
+#include "runtime/Number.h"
 #include "runtime/Text.h"
 
-std::vector<std::size_t> TObjectType::FindPath(std::string_view path) const {
+namespace {
+
+// Takes the next name of a path from its front. Nothing for a subscript that is no number or has no end.
+std::optional<std::string> TakeName(std::string_view& path) {
+    path = Trim(path);
+    std::string name;
+    if (path.starts_with('[')) {
+        const auto end = path.find(']');
+        if (end == path.npos || !TryParseDecimal<std::int32_t>(Trim(path.substr(1, end - 1)))) return std::nullopt;
+        path.remove_prefix(end + 1);
+        name = "ELEMENT";
+    } else {
+        const auto end = std::min(path.find_first_of(".["), path.size());
+        name = UpperText(Trim(path.substr(0, end)));
+        path.remove_prefix(end);
+    }
+    if (path.starts_with('.')) {
+        path.remove_prefix(1);
+        if (path.empty()) return std::nullopt;
+    }
+    return name;
+}
+
+}  // namespace
+
+std::optional<std::vector<std::size_t>> TObjectType::TryFindPath(std::string_view path) const {
     std::vector<std::size_t> steps;
-    const TObjectType* type = this;
-    for (std::string_view rest = path; type;) {
-        const std::string name = UpperText(Trim(FetchToken(rest, ".")));
+    for (const auto* type = this; type;) {
+        const auto name = TakeName(path);
         const auto found = std::ranges::find(type->Attributes, name, [](const auto& member) { return UpperText(member.Name); });
         if (found == type->Attributes.end()) break;
         steps.push_back(static_cast<std::size_t>(found - type->Attributes.begin()));
-        if (rest.empty()) return steps;
+        if (path.empty()) return steps;
         type = found->ObjectType.Get();
     }
+    return std::nullopt;
+}
+
+std::vector<std::size_t> TObjectType::FindPath(std::string_view path) const {
+    if (auto steps = TryFindPath(path)) return std::move(*steps);
     throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
 }
 
+const TAttribute* TObjectType::FindAttribute(std::string_view path) const {
+    const auto steps = TryFindPath(path);
+    const TAttribute* member = nullptr;
+    for (const auto step : steps.value_or(std::vector<std::size_t>())) {
+        member = &(member ? *member->ObjectType : *this).Attributes[step];
+    }
+    return member;
+}
+
 const TAttribute& TObjectType::AttributeByName(std::string_view path) const {
-    const TObjectType* type = this;
-    const std::vector<std::size_t> steps = FindPath(path);
-    for (std::size_t i = 0; i + 1 < steps.size(); ++i) type = type->Attributes[steps[i]].ObjectType.Get();
-    return type->Attributes[steps.back()];
+    if (const auto* member = FindAttribute(path)) return *member;
+    throw Exception(fmt::sprintf("Attribute %s not found", std::string(path)));
 }

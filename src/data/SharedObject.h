@@ -10,8 +10,8 @@
 // A value object that knows its own text form and whether it holds a value at all. It is null until it is set.
 class TVkSharedObject : public TSharedObject {
 public:
-    bool GetIsNull() const { return isNull_; }
-    void SetIsNull(bool value) { isNull_ = value; }
+    bool GetIsNull() const override { return isNull_; }
+    virtual void SetIsNull(bool value) { isNull_ = value; }
 
     virtual std::string GetAsString() const = 0;  // for people: floats may be rounded
     virtual void SetAsString(std::string_view text) = 0;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "data/DatePattern.h"
+#include "runtime/Error.h"
 #include "runtime/Text.h"
 
 TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes) {
@@ -20,6 +22,21 @@ bool IsValidSQLTimeStamp(const TSQLTimeStamp& value) {
 bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
     const int zone = ZoneMinutes(value);
     return IsValidSQLTimeStamp(value) && std::abs(value.TimeZoneMinute) <= 59 && zone > -13 * 60 && zone <= 14 * 60;
+}
+
+namespace {
+
+[[noreturn]] void RaiseInvalidValues() { throw EConvertError("Invalid SQL date/time values"); }
+
+}  // namespace
+
+void RaiseIfInvalidSQLTimeStamp(const TSQLTimeStamp& value) {
+    if (!IsValidSQLTimeStamp(value)) RaiseInvalidValues();
+}
+
+void RaiseIfInvalidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
+    RaiseIfInvalidSQLTimeStamp(value);
+    if (std::abs(value.TimeZoneMinute) > 59 || std::abs(ZoneMinutes(value)) > 14 * 60) RaiseInvalidValues();
 }
 
 DateTimeFields FullFieldsOf(const TSQLTimeStamp& value) {
@@ -41,6 +58,7 @@ TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value) { return WithZon
 
 std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
                                                    const FormatSettings& settings) {
+    if (const auto written = format.empty() ? std::nullopt : ReadByPattern(Trim(text), format, settings)) return written;
     auto own = settings;
     if (!format.empty()) {
         own.ShortDateFormat = format.substr(0, format.find(' '));
@@ -53,6 +71,29 @@ std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::s
     std::string spaced(text);
     spaced[dateSize] = ' ';
     return TryParseDateTime(spaced, own);
+}
+
+std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view text) {
+    text = Trim(text);
+    const auto time = text.find(DefaultFormatSettings.TimeSeparator);
+    const auto end = std::min(text.find(' ', std::min(time, text.size())), text.size());
+    const auto stamp = TryStrToSQLTimeStamp(text.substr(0, end), {});
+    const auto zoneText = Trim(text.substr(end));
+    int minutes = 0;
+    if (!zoneText.empty()) {
+        const auto zone = TryParseDateTime(zoneText.substr(1));
+        if (!zone || zone->HasDate) throw EConvertError("\"" + std::string(zoneText) + "\" is not a valid time");
+        minutes = zone->Fields.Hour * 60 + zone->Fields.Minute;
+        if (zoneText.front() == '-') minutes = -minutes;
+    }
+    if (!stamp) return std::nullopt;
+    const auto value = WithZone(ToSQLTimeStamp(stamp->Fields), minutes);
+    return IsValidSQLTimeStampOffset(value) ? std::optional(value) : std::nullopt;
+}
+
+TSQLTimeStampOffset ParseSQLTimeStampOffset(std::string_view text) {
+    if (const auto value = TryParseSQLTimeStampOffset(text)) return *value;
+    throw EConvertError("Could not parse SQL TimeStamp Offset string");
 }
 
 std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits,

@@ -12,6 +12,10 @@ bool IsValidSQLTimeStamp(const TSQLTimeStamp& value);
 // Also the zone: -12:59 to +14:00.
 bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 
+// Raise EConvertError "Invalid SQL date/time values".
+void RaiseIfInvalidSQLTimeStamp(const TSQLTimeStamp& value);
+void RaiseIfInvalidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
+
 // A stamp without a date is a time on 1899-12-30, day 0 of the day counts.
 DateTimeFields FullFieldsOf(const TSQLTimeStamp& value);
 
@@ -22,10 +26,14 @@ TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes);
 TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value);
 TSQLTimeStampOffset WithLocalOffset(const TSQLTimeStamp& value);
 
-// A date and time as people write it, also with the "T" of ISO 8601 in between. The parts that the text does not have are left
-// at 1899-12-30 and 00:00.
+// A date and time as people write it, also with the "T" of ISO 8601 in between, or as the format has written it. The parts that
+// the text does not have are left at 1899-12-30 and 00:00.
 std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::string_view format,
                                                    const FormatSettings& settings = DefaultFormatSettings);
+
+// The same with a zone behind a blank: 2020-01-01 10:00:00 -03:30. Without one it is 0. A zone that is none raises EConvertError.
+std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view text);
+TSQLTimeStampOffset ParseSQLTimeStampOffset(std::string_view text);  // "Could not parse SQL TimeStamp Offset string"
 
 // By a pattern of FormatDateTime, or the usual one. A time of midnight is added behind it, then fractionDigits decimals.
 std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,

@@ -42,6 +42,60 @@ double RoundTo(TDataType type, double value) {
     }
 }
 
+std::string_view NameOf(TDataType type) {
+    constexpr std::string_view names[] = {"Float16", "Float32", "Float64", "Int8", "UInt8", "Bit"};
+    return names[type - (type > dtVectorBit ? dtSparseVectorFloat16 : dtVectorFloat16)];
+}
+
+// Bytes of an element.
+std::size_t SizeOf(TDataType type) {
+    constexpr std::size_t sizes[] = {2, 4, 8, 1, 1, 0};
+    return sizes[type - (type > dtVectorBit ? dtSparseVectorFloat16 : dtVectorFloat16)];
+}
+
+// Half-precision numbers as bit patterns. `value` is one already.
+std::uint16_t HalfBitsOf(double value) {
+    const unsigned sign = std::signbit(value) ? 0x8000 : 0;
+    if (std::isnan(value)) return 0x7E00;
+    if (std::isinf(value)) return static_cast<std::uint16_t>(sign | 0x7C00);
+    if (value == 0) return static_cast<std::uint16_t>(sign);
+    const int exponent = std::max(std::ilogb(value), -14);
+    const auto fraction = static_cast<unsigned>(std::ldexp(std::fabs(value), 10 - exponent));
+    return static_cast<std::uint16_t>(sign | ((static_cast<unsigned>(exponent + 14) << 10) + fraction));
+}
+double HalfOf(std::uint16_t bits) {
+    const int exponent = bits >> 10 & 31, fraction = bits & 1023;
+    const double value = exponent < 31   ? std::ldexp(exponent == 0 ? fraction : 1024 + fraction, std::max(exponent, 1) - 25)
+                         : fraction == 0 ? std::numeric_limits<double>::infinity()
+                                         : std::numeric_limits<double>::quiet_NaN();
+    return bits & 0x8000 ? -value : value;
+}
+
+void StoreElement(std::byte* to, TDataType type, double value) {
+    switch (SizeOf(type)) {
+        case 2:
+            return StoreLE<std::uint16_t>(to, HalfBitsOf(value));
+        case 4:
+            return StoreLE<float>(to, static_cast<float>(value));
+        case 8:
+            return StoreLE<double>(to, value);
+        default:
+            *to = static_cast<std::byte>(static_cast<int>(value));
+    }
+}
+double LoadElement(const std::byte* from, TDataType type) {
+    switch (SizeOf(type)) {
+        case 2:
+            return HalfOf(LoadLE<std::uint16_t>(from));
+        case 4:
+            return LoadLE<float>(from);
+        case 8:
+            return LoadLE<double>(from);
+        default:
+            return type == dtVectorInt8 || type == dtSparseVectorInt8 ? LoadLE<std::int8_t>(from) : LoadLE<std::uint8_t>(from);
+    }
+}
+
 // Singles and doubles that are closer than this count as equal.
 double GetTolerance(TDataType type) {
     if (type == dtVectorFloat32 || type == dtSparseVectorFloat32) return 1.19e-7;
@@ -81,8 +135,14 @@ double RoundToHalf(float single) {
     return std::copysign(magnitude > largest ? std::numeric_limits<double>::infinity() : magnitude, value);
 }
 
-TVkVector::TVkVector(TDataType elementType) : elementType_(elementType) {
+TVkVector::TVkVector(TDataType elementType, int dimension) : elementType_(elementType) {
     RoundTo(elementType, 0);  // raises for any other type
+    if (dimension != 0) TVkVector::SetDimension(dimension);
+}
+
+void TVkVector::SetIsNull(bool) {
+    items_.clear();
+    TVkSharedObject::SetIsNull(true);
 }
 
 void TVkVector::CheckDimension(int dimension) const {
@@ -94,10 +154,11 @@ void TVkVector::SetDimension(int dimension) {
     CheckDimension(dimension);
     dimension_ = dimension;
     SetCount(IsSparse() ? 0 : static_cast<std::size_t>(dimension));
-    SetIsNull(dimension == 0 && !IsSparse());
+    TVkSharedObject::SetIsNull(dimension == 0 && !IsSparse());
 }
 
 void TVkVector::SetCount(std::size_t count) {
+    if (elementType_ == dtVectorBit && count % 8 != 0) throw Exception("Dimension mismatch. The value must be a multiple of 8.");
     const std::size_t before = items_.size();
     items_.resize(count);
     for (std::size_t i = before; i < count; ++i) items_[i] = {static_cast<std::uint32_t>(i + 1), 0};
@@ -122,7 +183,7 @@ void TVkVector::SetElement(int index, double value) {
     CheckIndex(index);
     const Item item{static_cast<std::uint32_t>(index), RoundTo(elementType_, value)};
     if (!IsSparse() && item.Index > items_.size()) SetCount(item.Index);
-    SetIsNull(false);
+    TVkSharedObject::SetIsNull(false);
     const auto place = std::ranges::lower_bound(items_, item.Index, {}, &Item::Index);
     if (place != items_.end() && place->Index == item.Index) {
         *place = item;
@@ -130,6 +191,109 @@ void TVkVector::SetElement(int index, double value) {
         items_.insert(place, item);
     }
 }
+
+void TVkVector::SetIndexedValues(std::span<const Item> items) {
+    if (!IsSparse()) {
+        throw Exception("Cannot access a consistent vector as a sparse array. Use appropriate AsArray instead.");
+    }
+    items_.clear();
+    TVkSharedObject::SetIsNull(false);
+    for (const auto& item : items) {
+        dimension_ = std::max(dimension_, static_cast<int>(item.Index));
+        items_.push_back({item.Index, RoundTo(elementType_, item.Value)});
+    }
+    SortItems();
+}
+
+void TVkVector::Assign(const TVkVector& source) {
+    if (source.elementType_ != elementType_) throw Exception("Invalid assign type");
+    items_ = source.items_;
+    dimension_ = source.dimension_;
+    TVkSharedObject::SetIsNull(source.GetIsNull());
+}
+
+// In memory
+
+Bytes TVkVector::GetBuffer() const {
+    const auto size = SizeOf(elementType_);
+    Bytes bytes(size != 0 ? items_.size() * size : items_.size() / 8);
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+        if (size != 0) StoreElement(&bytes[i * size], elementType_, items_[i].Value);
+        if (size == 0 && items_[i].Value != 0) bytes[i / 8] |= std::byte{1} << (i % 8);
+    }
+    return bytes;
+}
+
+void TVkVector::SetBuffer(std::span<const std::byte> bytes) {
+    const auto size = SizeOf(elementType_), count = size != 0 ? bytes.size() / size : bytes.size() * 8;
+    if ((size != 0 && bytes.size() % size != 0) || (IsSparse() && count != items_.size()))
+        throw Exception("Invalid bytes number");
+    if (!IsSparse()) SetCount(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        items_[i].Value =
+            size != 0 ? LoadElement(&bytes[i * size], elementType_) : std::to_integer<int>(bytes[i / 8] >> (i % 8)) & 1;
+    }
+    TVkSharedObject::SetIsNull(count == 0 && !IsSparse());
+}
+
+template <class T, class Convert>
+std::vector<T> TVkVector::GetArray(std::initializer_list<TDataType> types, Convert convert) const {
+    if (std::ranges::find(types, elementType_) == types.end()) {
+        throw Exception(fmt::sprintf("Cannot access a %s vector as desired type", NameOf(elementType_)));
+    }
+    std::vector<T> values(IsSparse() ? static_cast<std::size_t>(dimension_) : items_.size());
+    for (const auto& item : items_) {
+        if (item.Index > values.size()) values.resize(item.Index);
+        if (item.Index > 0) values[item.Index - 1] = convert(item.Value);
+    }
+    return values;
+}
+
+template <class Values, class Convert>
+void TVkVector::SetArray(const Values& values, std::initializer_list<TDataType> types, Convert convert) {
+    if (IsSparse()) throw Exception("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
+    GetArray<bool>(types, [](double) { return false; });  // raises for any other type
+    SetDimension(NarrowTo<int>(values.size()));
+    for (std::size_t i = 0; i < values.size(); ++i) items_[i].Value = RoundTo(elementType_, convert(values[i]));
+}
+
+namespace {
+
+constexpr auto Same = [](auto value) { return value; };
+
+}  // namespace
+
+std::vector<std::uint16_t> TVkVector::GetAsHalfArray() const {
+    return GetArray<std::uint16_t>({dtVectorFloat16, dtSparseVectorFloat16}, HalfBitsOf);
+}
+std::vector<float> TVkVector::GetAsFloatArray() const {
+    return GetArray<float>({dtVectorFloat16, dtSparseVectorFloat16, dtVectorFloat32, dtSparseVectorFloat32},
+                           [](double value) { return static_cast<float>(value); });
+}
+std::vector<double> TVkVector::GetAsDoubleArray() const {
+    if (IsSparse()) throw Exception("Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
+    return GetArray<double>({dtVectorFloat16, dtVectorFloat32, dtVectorFloat64}, Same);
+}
+std::vector<std::int8_t> TVkVector::GetAsShortIntArray() const {
+    return GetArray<std::int8_t>({dtVectorInt8, dtSparseVectorInt8},
+                                 [](double value) { return static_cast<std::int8_t>(value); });
+}
+std::vector<std::uint8_t> TVkVector::GetAsByteArray() const {
+    return GetArray<std::uint8_t>({dtVectorUInt8, dtSparseVectorUInt8},
+                                  [](double value) { return static_cast<std::uint8_t>(value); });
+}
+std::vector<bool> TVkVector::GetAsBitArray() const {
+    return GetArray<bool>({dtVectorBit}, [](double value) { return value != 0; });
+}
+
+void TVkVector::SetAsHalfArray(std::span<const std::uint16_t> values) { SetArray(values, {dtVectorFloat16}, HalfOf); }
+void TVkVector::SetAsFloatArray(std::span<const float> values) { SetArray(values, {dtVectorFloat16, dtVectorFloat32}, Same); }
+void TVkVector::SetAsDoubleArray(std::span<const double> values) {
+    SetArray(values, {dtVectorFloat16, dtVectorFloat32, dtVectorFloat64}, Same);
+}
+void TVkVector::SetAsShortIntArray(std::span<const std::int8_t> values) { SetArray(values, {dtVectorInt8}, Same); }
+void TVkVector::SetAsByteArray(std::span<const std::uint8_t> values) { SetArray(values, {dtVectorUInt8}, Same); }
+void TVkVector::SetAsBitArray(const std::vector<bool>& values) { SetArray(values, {dtVectorBit}, Same); }
 
 int Compare(const TVkVector& a, const TVkVector& b) {
     if (a.GetElementType() != b.GetElementType()) throw Exception("Invalid compare type");
@@ -174,7 +338,8 @@ void TVkVector::ReadText(std::string_view text) {
     dimension_ = IsSparse() ? ParseInt32(Trim(text.substr(slash + 1))) : NarrowTo<int>(items.size());
     items_.clear();
     items_.reserve(items.size());
-    SetIsNull(items.empty() && !IsSparse());  // the elements of a sparse vector may all be zero
+    if (elementType_ == dtVectorBit) SetCount(items.size()), items_.clear();  // raises for the wrong number
+    TVkSharedObject::SetIsNull(items.empty() && !IsSparse());                 // the elements of a sparse vector may all be zero
     for (std::uint32_t i = 0; i < items.size(); ++i) {
         std::string_view value = items[i];
         std::uint32_t index = IsSparse() ? i : i + 1;

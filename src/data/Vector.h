@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "data/DataTypes.h"
 #include "data/SharedObject.h"
+#include "runtime/Bytes.h"
 
 // What a vector is made of.
 inline constexpr TDataType dtVectorFloat16{43};
@@ -22,7 +24,7 @@ inline constexpr TDataType dtSparseVectorInt8{53};
 inline constexpr TDataType dtSparseVectorUInt8{54};
 
 // A list of numbers of one type; other numbers are rounded to it, or refused. The first has the index 1.
-// A sparse vector stores only some of its elements, and the others are 0.
+// A sparse vector stores only some of its elements, and the others are 0. Bits come by eights.
 class TVkVector : public TVkSharedObject {
 public:
     struct Item {
@@ -31,7 +33,9 @@ public:
         bool operator==(const Item&) const = default;
     };
 
-    explicit TVkVector(TDataType elementType);  // null
+    explicit TVkVector(TDataType elementType, int dimension = 0);  // null, or all zeros
+
+    void SetIsNull(bool value) override;  // removes all elements in any case
 
     TDataType GetElementType() const { return elementType_; }
     bool IsSparse() const { return elementType_ > dtVectorBit; }
@@ -42,6 +46,29 @@ public:
     double GetElement(int index) const;
     void SetElement(int index, double value);
     const std::vector<Item>& GetIndexedValues() const { return items_; }  // those that are stored, in order
+    void SetIndexedValues(std::span<const Item> items);                   // of a sparse vector
+
+    void Assign(const TVkVector& source);  // of the same element type
+
+    // The stored elements as they lie in memory: IEEE floats, bytes, or bits with the first one lowest. Of a sparse vector, those
+    // that it has get new values.
+    Bytes GetBuffer() const;
+    void SetBuffer(std::span<const std::byte> bytes);
+
+    // All elements, for vectors that hold them in this type, or in a smaller one. Half-precision floats are bit patterns here.
+    // Writing sets the dimension, and is not for sparse vectors.
+    std::vector<std::uint16_t> GetAsHalfArray() const;
+    std::vector<float> GetAsFloatArray() const;
+    std::vector<double> GetAsDoubleArray() const;
+    std::vector<std::int8_t> GetAsShortIntArray() const;
+    std::vector<std::uint8_t> GetAsByteArray() const;
+    std::vector<bool> GetAsBitArray() const;
+    void SetAsHalfArray(std::span<const std::uint16_t> values);
+    void SetAsFloatArray(std::span<const float> values);
+    void SetAsDoubleArray(std::span<const double> values);
+    void SetAsShortIntArray(std::span<const std::int8_t> values);
+    void SetAsByteArray(std::span<const std::uint8_t> values);
+    void SetAsBitArray(const std::vector<bool>& values);
 
     // [1.5,2], or {1:1.5,3:2}/5 for a sparse vector, with GetScale() decimals for each element. [] is null.
     std::string GetAsString() const override { return ToText(GetScale()); }
@@ -56,6 +83,9 @@ public:
 private:
     static constexpr int AllDecimals = -1;  // those it takes to read back equal
 
+    template <class T, class Convert> std::vector<T> GetArray(std::initializer_list<TDataType> types, Convert convert) const;
+    template <class Values, class Convert>
+    void SetArray(const Values& values, std::initializer_list<TDataType> types, Convert convert);
     std::string ToText(int scale) const;
     void SetCount(std::size_t count);
     void SortItems();

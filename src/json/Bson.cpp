@@ -136,14 +136,17 @@ private:
 
     // Puts the length in front of what the function writes; it counts itself.
     template <class Write> void WriteSized(const TVkJSONValue& value, Write write) {
+        depth_.Enter();
         const std::size_t start = to_.Size();
         to_.Extend(sizeof(std::int32_t));
         write();
+        depth_.Leave();
         value.Size = NarrowTo<std::int32_t>(to_.Size() - start);
         StoreLE<std::int32_t>(to_.Data().data() + start, value.Size);
     }
 
     ByteBuffer& to_;
+    JsonDepth depth_;
 };
 
 [[noreturn]] void RaiseTooShort() { throw JSONException("A length in the BSON document does not fit its data"); }

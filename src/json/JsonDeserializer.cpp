@@ -8,8 +8,6 @@ using enum TVkJSONTag;
 
 namespace {
 
-constexpr int MaxDepth = 512;
-
 // Reads what containers hold; everything else is the reader's business.
 class TreeReader {
 public:
@@ -33,21 +31,9 @@ public:
     }
 
 private:
-    class Level {
-    public:
-        explicit Level(int& depth) : depth_(depth) {
-            if (depth >= MaxDepth) throw JSONException("The document is nested too deeply");
-            ++depth;
-        }
-        ~Level() { --depth_; }
-
-    private:
-        int& depth_;
-    };
-
     // In front of a scope in text its "{" is still to come. It passes for the tag of the first member, which follows it.
     void ReadObject(TVkJSONObject& object) {
-        const Level level(depth_);
+        depth_.Enter();
         object.Source.Start = reader_.TagPosition();
         object.Size = reader_.BeginContainer();
         for (;;) {
@@ -60,10 +46,11 @@ private:
             object.AddPair(std::move(name), ReadValue(tag)).Source = {start, reader_.Position()};
         }
         object.Source.End = reader_.Position();
+        depth_.Leave();
     }
 
     std::unique_ptr<TVkJSONValue> ReadArray() {
-        const Level level(depth_);
+        depth_.Enter();
         auto array = std::make_unique<TVkJSONArray>();
         array->Source.Start = reader_.TagPosition();
         array->Size = reader_.BeginContainer();
@@ -76,6 +63,7 @@ private:
             array->AddElement(ReadValue(tag));
         }
         array->Source.End = reader_.Position();
+        depth_.Leave();
         return array;
     }
 
@@ -95,7 +83,7 @@ private:
     }
 
     TCustomJSONReader& reader_;
-    int depth_ = 0;
+    JsonDepth depth_;
 };
 
 }  // namespace

@@ -16,6 +16,18 @@ public:
     using Exception::Exception;
 };
 
+// So many objects and arrays may lie inside one another. Deeper ones are neither written nor read.
+class JsonDepth {
+public:
+    void Enter() {
+        if (++depth_ > 512) throw JSONException("The document is nested too deeply");
+    }
+    void Leave() { --depth_; }
+
+private:
+    int depth_ = 0;
+};
+
 // Appends the text with the escapes of JSON: backslash pairs where there are any, \u001e for other control characters.
 // Everything else stays UTF-8.
 void AppendEscaped(std::string& to, std::string_view text);

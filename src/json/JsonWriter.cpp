@@ -16,9 +16,9 @@ void TJSONTextWriter::Separate() {
     if (!text_.empty() && std::string_view("{[:").find(text_.back()) == std::string_view::npos) text_ += ',';
 }
 
-void TJSONTextWriter::Begin(char bracket) {
+void TJSONTextWriter::Begin(char character) {
     Separate();
-    text_ += bracket;
+    text_ += character;
 }
 
 void TJSONTextWriter::Flush() {
@@ -31,25 +31,18 @@ void TJSONTextWriter::Flush() {
 void TJSONTextWriter::Clear() {
     text_.clear();
     sent_ = 0;
+    depth_ = {};
 }
 
-void TJSONTextWriter::WriteObjectBegin() {
-    Begin('{');
+void TJSONTextWriter::Open(char bracket) {
+    depth_.Enter();
+    Begin(bracket);
     Flush();
 }
 
-void TJSONTextWriter::WriteObjectEnd() {
-    text_ += '}';
-    Flush();
-}
-
-void TJSONTextWriter::WriteArrayBegin() {
-    Begin('[');
-    Flush();
-}
-
-void TJSONTextWriter::WriteArrayEnd() {
-    text_ += ']';
+void TJSONTextWriter::Close(char bracket) {
+    depth_.Leave();
+    text_ += bracket;
     Flush();
 }
 

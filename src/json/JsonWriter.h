@@ -15,10 +15,10 @@ public:
     TJSONTextWriter() = default;                                          // into a text of its own
     explicit TJSONTextWriter(std::ostream& stream) : stream_(&stream) {}  // straight into the stream, which must outlive it
 
-    void WriteObjectBegin();
-    void WriteObjectEnd();
-    void WriteArrayBegin();
-    void WriteArrayEnd();
+    void WriteObjectBegin() { Open('{'); }
+    void WriteObjectEnd() { Close('}'); }
+    void WriteArrayBegin() { Open('['); }
+    void WriteArrayEnd() { Close(']'); }
 
     void WriteName(std::string_view name);         // of a member
     void WriteEscapedName(std::string_view name);  // one that has its escapes already
@@ -42,10 +42,13 @@ public:
 
 private:
     void Separate();
-    void Begin(char bracket);
+    void Begin(char character);
+    void Open(char bracket);
+    void Close(char bracket);
     void Flush();
 
     std::ostream* const stream_ = nullptr;
+    JsonDepth depth_;
     std::string text_;      // for a stream, just the last character and what follows it
     std::size_t sent_ = 0;  // of it, to the stream
 };

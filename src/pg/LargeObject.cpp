@@ -1,109 +1,214 @@
 #include "pg/LargeObject.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "pg/protocol/FunctionCall.h"
+#include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "runtime/Number.h"
+#include "runtime/OnFailure.h"
 
 namespace {
 
 constexpr std::size_t PieceSize = 256 * 1024;
 constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
+void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from) {
+    api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+    while (!from.empty()) {
+        const std::int32_t written = api.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
+        if (written <= 0) throw Exception("The server did not store the large object");
+        from = from.subspan(static_cast<std::size_t>(written));
+    }
+}
+
+// An OID means another object elsewhere.
+std::string GetDatabase(const TPgSQLConnection& connection) {
+    const auto& settings = connection.Settings;
+    const auto& name = settings.Database.empty() ? settings.Username : settings.Database;
+    return LowerAscii(settings.Host) + ':' + std::to_string(settings.Port) + '/' + name;
+}
+
 }  // namespace
 
-TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid)
-    : connection_(connection), api_(connection.GetProtocol()), oid_(oid) {
+TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid, bool isUnicode)
+    : TBlob(isUnicode), connection_(&connection), database_(GetDatabase(connection)), oid_(oid) {
     isNull_ = oid == 0;
 }
+
+Ref<TBlob> TPgSQLLargeObject::CreateEmpty() { return New<TPgSQLLargeObject>(*connection_, oid_, IsUnicode()); }
 
 void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
     if (oid == oid_) return;
     oid_ = oid;
+    unlinked_ = 0;
     content_.clear();
     isNull_ = oid == 0;
-    loaded_ = hasChanges_ = false;
+    loaded_ = hasChanges_ = hasWritten_ = false;
+    fate_ = nullptr;
 }
 
-void TPgSQLLargeObject::CheckConnection() {
-    if (!connection_.GetConnected()) throw Exception("Connection is not connected");
-    auto& transaction = connection_.GetInternalTransaction();
-    transaction.BeginStatement();
-    if (!transaction.GetInTransaction()) {
-        throw Exception("Active transaction is required for operations with large objects");
-    }
-    transaction.SendBegin();
+// Asking the server
+
+void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question) {
+    if (!connection.GetConnected()) throw Exception("Connection is not connected");
+    auto& transaction = connection.GetInternalTransaction();
+    connection.TellErrors([&] {
+        const bool begins = transaction.BeginStatement();
+        const OnFailure undo([&] { transaction.StatementFailed(begins); });
+        if (!transaction.GetInTransaction()) {
+            throw Exception("Active transaction is required for operations with large objects");
+        }
+        transaction.SendBegin();
+        question(connection.GetLargeObjects());
+        auto fate = connection.GetProtocol().WatchTransaction();
+        if (fate != fate_) hasWritten_ = false;
+        fate_ = std::move(fate);
+        undone_ = fate_->Undone;
+    });
 }
 
-void TPgSQLLargeObject::WithObject(const std::function<void(std::int32_t descriptor)>& operation) {
-    CheckConnection();
-    const std::int32_t descriptor = api_.LOOpen(oid_, ReadAndWrite);
-    operation(descriptor);  // a failure ends the transaction, and the server closes the object with it
-    api_.LOClose(descriptor);
+void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
+    Ask(*connection_, [&](auto& api) {
+        const std::int32_t descriptor = api.LOOpen(oid_, ReadAndWrite);
+        operation(api, descriptor);  // a failure ends the transaction, and the server closes the object with it
+        api.LOClose(descriptor);
+    });
 }
 
 void TPgSQLLargeObject::CreateObject() {
-    CheckConnection();
-    oid_ = api_.LOCreate(0);
+    Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
+    database_ = GetDatabase(*connection_);
+    hasWritten_ = true;
 }
 
 void TPgSQLLargeObject::UnlinkObject() {
-    CheckConnection();
     VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
-    api_.LOUnlink(oid_);
-    oid_ = 0;
+    Ask(*connection_, [this](auto& api) { api.LOUnlink(oid_); });
+    unlinked_ = std::exchange(oid_, 0);
+    isNull_ |= !loaded_;
 }
 
 // The whole content
 
 void TPgSQLLargeObject::ReadBlob() {
     Bytes content;
-    WithObject([&](std::int32_t descriptor) {
+    WithObject([&](auto& api, std::int32_t descriptor) {
         for (std::size_t size = 0, count = PieceSize; count == PieceSize; size += count) {
             content.resize(size + PieceSize);
-            count = api_.LORead(descriptor, std::span(content).subspan(size));
+            count = api.LORead(descriptor, std::span(content).subspan(size));
             content.resize(size + count);
         }
     });
     content_ = std::move(content);
     isNull_ = false;
     loaded_ = true;
-}
-
-void TPgSQLLargeObject::WriteBlob() {
-    Load();  // there may be nothing to change yet
-    if (oid_ == 0) CreateObject();
-    WithObject([&](std::int32_t descriptor) {
-        WriteAt(descriptor, 0, content_);
-        api_.LOTruncate(descriptor, NarrowTo<std::int32_t>(content_.size()));
-    });
-    loaded_ = true;
     hasChanges_ = false;
-}
-
-void TPgSQLLargeObject::WriteAt(std::int32_t descriptor, std::size_t position, std::span<const std::byte> from) {
-    api_.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
-    while (!from.empty()) {
-        const std::int32_t written = api_.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
-        if (written <= 0) throw Exception("The server did not store the large object");
-        from = from.subspan(static_cast<std::size_t>(written));
-    }
 }
 
 void TPgSQLLargeObject::Load() {
     if (oid_ != 0 && !loaded_) ReadBlob();
 }
 
+void TPgSQLLargeObject::WriteBlob() {
+    VK_ASSERT(Cached, "The large object is not in memory", "LargeObject");
+    FindAgain(*connection_);
+    Load();  // there may be nothing to change yet
+    WriteContent(*connection_);
+}
+
+void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
+    connection_ = &connection;
+    if (oid_ == 0) CreateObject();
+    WithObject([this](auto& api, std::int32_t descriptor) {
+        WriteAt(api, descriptor, 0, content_);
+        api.LOTruncate(descriptor, NarrowTo<std::int32_t>(content_.size()));
+    });
+    loaded_ = hasWritten_ = wasStored_ = true;
+    hasChanges_ = false;
+}
+
+// Storing
+
+// Some of what was done there, if not all.
+bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != undone_ || !(fate_->IsOpen || fate_->IsCommitted)); }
+
+// Until the transaction is committed, others do not see what it has done.
+bool TPgSQLLargeObject::IsSeenBy(SessionState& session) const {
+    return !fate_ || fate_->IsCommitted || session.WatchTransaction() == fate_;
+}
+
+bool TPgSQLLargeObject::HasChanges() const { return hasChanges_ || (hasWritten_ && IsUndone()); }
+
+bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
+    return HasChanges() || IsUndone() || (oid_ == 0 && !IsNull()) || !IsSeenBy(connection.GetProtocol()) ||
+           (oid_ != 0 && GetDatabase(connection) != database_);
+}
+
+// Makes sure that `connection` sees an object with this OID and what was written to it. What another transaction has not
+// committed yet is written to a new object: nobody has to wait for that transaction.
+void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection) {
+    if (oid_ == 0 && unlinked_ != 0 && IsUndone()) {
+        oid_ = std::exchange(unlinked_, 0);
+        isNull_ = false;
+    }
+    if (oid_ == 0) return;
+    const bool isSeen = IsSeenBy(connection.GetProtocol()), wasWritten = HasChanges();
+    bool isThere = GetDatabase(connection) == database_ && (isSeen || !hasWritten_);
+    if (isThere && isSeen && !IsUndone()) return;
+    if (isThere) {
+        const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
+        Ask(connection, [&](auto&) { isThere = QueryText(connection.GetProtocol(), question).RowCount() > 0; });
+    } else {
+        Load();
+    }
+    hasChanges_ = loaded_ && wasWritten;
+    if (isThere) return;
+    if (!loaded_) throw Exception("The large object is gone with the transaction that has made it");
+    oid_ = 0;
+}
+
+Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection) {
+    FindAgain(connection);
+    const bool isNull = IsNull();
+    if (oid_ == 0 ? !isNull : hasChanges_) WriteContent(connection);
+    return isNull ? Variant(Variant::NullValue()) : Variant(oid_);
+}
+
 // By position
+
+// What is in memory would be outdated.
+void TPgSQLLargeObject::UseServer() {
+    if (hasChanges_) WriteContent(*connection_);
+    content_.clear();
+    loaded_ = false;
+}
+
+// Keeps in mind what Cancel comes back to.
+void TPgSQLLargeObject::StartChange() {
+    if (!HasRollback()) {
+        hadChanges_ = hasChanges_;
+        wasStored_ = false;
+    }
+    loaded_ = hasChanges_ = true;
+}
+
+void TPgSQLLargeObject::Cancel() {
+    const bool isChanged = HasRollback();
+    TBlob::Cancel();
+    if (isChanged) hasChanges_ = hadChanges_ || wasStored_;
+}
 
 std::size_t TPgSQLLargeObject::GetSize() {
     if (Cached) {
         Load();
         return TBlob::GetSize();
     }
+    UseServer();
     std::size_t size = 0;
     if (oid_ == 0) return size;
-    WithObject([&](std::int32_t descriptor) { size = static_cast<std::size_t>(api_.LOSeek(descriptor, 0, FromEnd)); });
+    WithObject([&](auto& api, std::int32_t descriptor) { size = static_cast<std::size_t>(api.LOSeek(descriptor, 0, FromEnd)); });
     return size;
 }
 
@@ -112,11 +217,12 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
         Load();
         return TBlob::Read(position, to);
     }
+    UseServer();
     std::size_t count = 0;
     if (oid_ == 0) return count;
-    WithObject([&](std::int32_t descriptor) {
-        api_.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
-        count = api_.LORead(descriptor, to);
+    WithObject([&](auto& api, std::int32_t descriptor) {
+        api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+        count = api.LORead(descriptor, to);
     });
     return count;
 }
@@ -124,35 +230,33 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
 void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
     if (Cached) {
         Load();
-        hasChanges_ = true;
+        StartChange();
         return TBlob::Write(position, from);
     }
+    UseServer();
     if (oid_ == 0) CreateObject();
-    WithObject([&](std::int32_t descriptor) { WriteAt(descriptor, position, from); });
+    WithObject([&](auto& api, std::int32_t descriptor) { WriteAt(api, descriptor, position, from); });
     isNull_ = false;
+    hasWritten_ = true;
 }
 
 void TPgSQLLargeObject::Truncate(std::size_t size) {
     if (Cached) {
-        if (size != 0) Load();
-        loaded_ = hasChanges_ = true;
+        if (size != 0 || KeepsRollback()) Load();
+        StartChange();
         return TBlob::Truncate(size);
     }
-    if (oid_ == 0) return;
-    WithObject([&](std::int32_t descriptor) {
-        const auto end = static_cast<std::size_t>(api_.LOSeek(descriptor, 0, FromEnd));
-        if (size < end) api_.LOTruncate(descriptor, NarrowTo<std::int32_t>(size));
-    });
+    if (size < GetSize()) SetSize(size);
 }
 
-Variant StoreLargeObject(TBlob& blob, TPgSQLConnection& connection) {
-    if (blob.IsNull()) return Variant::NullValue();
-    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
-    if (!object) {
-        TPgSQLLargeObject copy(connection);
-        copy.SetAsBytes(blob.GetAsBytes());
-        return StoreLargeObject(copy, connection);
+void TPgSQLLargeObject::SetSize(std::size_t size) {
+    if (Cached) {
+        Load();
+        StartChange();
+        return TBlob::SetSize(size);
     }
-    if (object->HasChanges() || object->GetOID() == 0) object->WriteBlob();
-    return object->GetOID();
+    UseServer();
+    if (oid_ == 0) CreateObject();
+    WithObject([&](auto& api, std::int32_t descriptor) { api.LOTruncate(descriptor, NarrowTo<std::int32_t>(size)); });
+    hasWritten_ = true;
 }

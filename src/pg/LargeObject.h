@@ -2,20 +2,28 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <string>
 
 #include "data/Blob.h"
-#include "pg/protocol/FunctionCall.h"
+#include "runtime/Variant.h"
 
+class SessionState;
 class TPgSQLConnection;
+class TPgSQLLargeObjectsAPI;
+struct TransactionFate;
 
-// A large object of the server, found by its OID. Methods that talk to the server need an open transaction. As the value of a
-// parameter the object stores its changes and passes on its OID.
+// A large object of the server, found by its OID. Whatever talks to the server needs an open transaction.
 //
-// As a rule the content is in memory: it is read when it is first asked for, and WriteBlob stores it.
+// As a rule the content is in memory: it is read when it is first asked for. The statement that has the object as the value of a
+// parameter writes the changes, over its own connection and in its own transaction, and stores the OID. When that transaction is
+// undone, the next such statement writes them again, if need be into a new object.
+//
 // With Cached off every operation goes to the server.
 class TPgSQLLargeObject final : public TBlob {
 public:
-    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0);  // `connection` must outlive this object
+    // The object belongs to `connection`, and later to that which has written it last. That must outlive this object.
+    explicit TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid = 0, bool isUnicode = false);
 
     std::uint32_t GetOID() const { return oid_; }  // 0 while there is no object on the server
     void SetOID(std::uint32_t oid);                // stands for that object from now on: the old content is forgotten
@@ -25,28 +33,48 @@ public:
     void CreateObject();  // a new one, empty on the server
     void UnlinkObject();  // deletes it on the server
     void ReadBlob();
-    void WriteBlob();                                // creates the object when there is none
-    bool HasChanges() const { return hasChanges_; }  // that WriteBlob has not stored
+    void WriteBlob();         // stores the content now, without a statement. Only when Cached
+    bool HasChanges() const;  // that have not been stored, or were undone since
+
+    // For the statement that stores the object. Returns the OID, or null for a null object.
+    Variant Store(TPgSQLConnection& connection);
+    bool MustBeStored(TPgSQLConnection& connection) const;  // otherwise Store does not ask the server
 
     std::size_t GetSize() override;
+    void SetSize(std::size_t size) override;
     std::size_t Read(std::size_t position, std::span<std::byte> to) override;
     void Write(std::size_t position, std::span<const std::byte> from) override;
     void Truncate(std::size_t size) override;
+    void Cancel() override;
 
 private:
-    void CheckConnection();
-    // Opens the object for as long as the operation runs.
-    void WithObject(const std::function<void(std::int32_t descriptor)>& operation);
-    void WriteAt(std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
-    void Load();
+    Ref<TBlob> CreateEmpty() override;
 
-    TPgSQLConnection& connection_;
-    TPgSQLLargeObjectsAPI api_;
+    void Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question);
+    // Opens the object for as long as the operation runs.
+    void WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation);
+    void UseServer();
+    void Load();
+    void StartChange();
+    void WriteContent(TPgSQLConnection& connection);
+
+    bool IsUndone() const;
+    bool IsSeenBy(SessionState& session) const;
+    void FindAgain(TPgSQLConnection& connection);
+
+    TPgSQLConnection* connection_;
+    std::string database_;  // that has the object
     std::uint32_t oid_;
+    std::uint32_t unlinked_ = 0;
     bool loaded_ = false;
     bool hasChanges_ = false;
-};
 
-// Stores the changes of a TPgSQLLargeObject, and any other blob as a new large object. Returns the OID that stands for it in an
-// oid column, or null.
-Variant StoreLargeObject(TBlob& blob, TPgSQLConnection& connection);
+    // Of the transaction in which the object was last used on the server.
+    std::shared_ptr<const TransactionFate> fate_;
+    int undone_ = 0;           // what the fate said then
+    bool hasWritten_ = false;  // there
+
+    // Since the content was kept for Cancel.
+    bool hadChanges_ = false;
+    bool wasStored_ = false;
+};

@@ -1,9 +1,14 @@
 #include "pg/Loader.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
+#include "pg/statement/BlobParams.h"
 #include "pg/statement/RecordSet.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/OnFailure.h"
 #include "sql/PgDialect.h"
 
 namespace {
@@ -39,25 +44,14 @@ std::string EscapeForCopy(std::string_view text) {
 TPgSQLLoader::TPgSQLLoader(TPgSQLConnection& connection)
     : TVkLoader(std::make_unique<TPgSQLRecordSet>(connection), PgSQLInfo), connection_(connection) {}
 
-TPgSQLLoader::~TPgSQLLoader() = default;
+TPgSQLLoader::~TPgSQLLoader() { InternalReset(); }
 
 // Errors end the load, and those of the session go the way they take for every statement.
 template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
-    try {
+    connection_.TellErrors([&] {
+        const OnFailure giveUp([this] { Reset(); });
         action();
-    } catch (const EPgError& error) {
-        const EPgError raised = error;
-        GiveUp();
-        connection_.ProcessPgError(raised);
-    } catch (...) {
-        GiveUp();
-        throw;
-    }
-}
-
-void TPgSQLLoader::GiveUp() {
-    Reset();
-    connection_.GetInternalTransaction().StatementFailed(std::exchange(hasBegun_, false));
+    });
 }
 
 void TPgSQLLoader::InternalPrepare() {
@@ -70,31 +64,25 @@ void TPgSQLLoader::InternalPrepare() {
     for (auto i = types_.size(); i < Columns.size(); ++i)
         types_.push_back(GetTypeOid(Columns[i].DataType, Columns[i].SubDataType));
     settings_ = connection_.GetCodecSettings();
-}
-
-// Begins the COPY, in the format that the first row takes best: the server reads more texts than the driver does.
-void TPgSQLLoader::Start(std::span<const Variant> row) {
     binary_ = !ForceTextCopy && !connection_.Settings.SpeaksProtocol20();
-    for (std::size_t i = 0; i < row.size(); ++i) binary_ = binary_ && CanWriteBinary(types_[i], row[i]);
-
-    auto& protocol = connection_.GetProtocol();
-    auto& transaction = connection_.GetInternalTransaction();
-    hasBegun_ = transaction.BeginStatement();
-    const auto target = GetTableSQL() + "(" + GetColumnsSQL(", ") + ")";
-    copy_.emplace(protocol, (binary_ ? "COPY BINARY " : "COPY ") + target + " FROM STDIN", &transaction);
-    if (binary_) message_.Append(BinaryHeader);
 }
 
-void TPgSQLLoader::WriteRow(std::span<const Variant> values) {
+// The server reads more texts than the driver does. So the rows travel in binary form as long as each of their values would in a
+// statement, and from the first other one on as texts. Both parts are one transaction.
+void TPgSQLLoader::WriteRow(std::span<const Variant> given) {
     Guarded([&] {
-        if (!copy_) Start(values);
+        std::vector<Variant> sent;
+        if (std::ranges::any_of(given, IsBlob)) given = sent = GetSentValues(given);
+        const bool fitsBinary = std::ranges::equal(types_, given, CanWriteBinary);
+        if (copy_ && binary_ && !fitsBinary) EndCopy();
+        if (!copy_) Start(binary_ && fitsBinary);
         if (binary_) {
-            message_.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(values.size()));
-            for (std::size_t i = 0; i < values.size(); ++i) WriteParam(message_, values[i], types_[i], true, settings_);
+            message_.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(given.size()));
+            for (std::size_t i = 0; i < given.size(); ++i) WriteParam(message_, given[i], types_[i], true, settings_);
         } else {
-            for (std::size_t i = 0; i < values.size(); ++i) {
+            for (std::size_t i = 0; i < given.size(); ++i) {
                 if (i > 0) message_.Append("\t");
-                WriteText(values[i], types_[i]);
+                WriteText(given[i], types_[i]);
             }
             message_.Append("\n");
         }
@@ -104,6 +92,43 @@ void TPgSQLLoader::WriteRow(std::span<const Variant> values) {
     });
 }
 
+void TPgSQLLoader::Start(bool isBinary) {
+    binary_ = isBinary;
+    BeginWork();
+    const auto target = GetTableSQL() + "(" + GetColumnsSQL(", ") + ")";
+    copy_.emplace(connection_.GetProtocol(), (binary_ ? "COPY BINARY " : "COPY ") + target + " FROM STDIN",
+                  &connection_.GetInternalTransaction());
+    if (binary_) message_.Append(BinaryHeader);
+}
+
+void TPgSQLLoader::BeginWork() {
+    if (!connection_.GetInternalTransaction().BeginWork()) return;
+    hasBegun_ = true;
+    commits_ = connection_.AutoCommit;
+}
+
+void TPgSQLLoader::EndCopy() {
+    if (!copy_) return;
+    if (binary_) message_.AppendBE<std::int16_t>(-1);
+    copy_->Write(message_.Data());
+    copy_->Finish();
+    copy_.reset();
+    message_.Clear();
+}
+
+// A large object is written first, since a session that takes in rows can do nothing else.
+std::vector<Variant> TPgSQLLoader::GetSentValues(std::span<const Variant> given) {
+    std::vector<Variant> sent;
+    for (std::size_t i = 0; i < given.size(); ++i) {
+        if (AsksServer(given[i], types_[i], connection_)) {
+            EndCopy();
+            BeginWork();
+        }
+        sent.push_back(GetSentValue(given[i], types_[i], connection_));
+    }
+    return sent;
+}
+
 void TPgSQLLoader::WriteText(const Variant& value, std::uint32_t typeOid) {
     if (value.IsNull()) return message_.Append("\\N");
     const auto text = EscapeForCopy(ValueToText(value, typeOid));
@@ -111,17 +136,15 @@ void TPgSQLLoader::WriteText(const Variant& value, std::uint32_t typeOid) {
 }
 
 void TPgSQLLoader::InternalFinish() {
-    if (!copy_) return;  // no rows
-    Guarded([&] {
-        if (binary_) message_.AppendBE<std::int16_t>(-1);
-        copy_->Write(message_.Data());
-        copy_->Finish();
+    Guarded([this] {
+        EndCopy();
+        if (hasBegun_ && commits_) connection_.GetInternalTransaction().Commit();
+        hasBegun_ = false;
     });
-    hasBegun_ = false;
-    InternalReset();
 }
 
 void TPgSQLLoader::InternalReset() {
     copy_.reset();
     message_.Clear();
+    if (std::exchange(hasBegun_, false)) connection_.GetInternalTransaction().StatementFailed(true);
 }

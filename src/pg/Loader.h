@@ -16,7 +16,7 @@ public:
     ~TPgSQLLoader() override;  // gives up a load that was not finished
 
     std::size_t FlushSize = 8192;  // a message is complete once it has so many bytes
-    bool ForceTextCopy = false;    // also where the first row could travel in binary form
+    bool ForceTextCopy = false;    // also where rows could travel in binary form
 
 private:
     void InternalPrepare() override;
@@ -24,16 +24,19 @@ private:
     void InternalFinish() override;
     void InternalReset() override;
 
-    void Start(std::span<const Variant> row);
-    void GiveUp();
+    std::vector<Variant> GetSentValues(std::span<const Variant> given);
+    void Start(bool isBinary);
+    void BeginWork();
     void WriteText(const Variant& value, std::uint32_t typeOid);
+    void EndCopy();
     template <class Action> void Guarded(Action&& action);
 
     TPgSQLConnection& connection_;
     CodecSettings settings_;
     std::vector<std::uint32_t> types_;  // of the columns
-    bool binary_ = false;
-    bool hasBegun_ = false;  // a transaction
+    bool binary_ = false;               // the present rows
+    bool hasBegun_ = false;             // a transaction, which it also
+    bool commits_ = false;
     ByteBuffer message_;
     std::optional<TPgSQLCopyIn> copy_;
 };

@@ -1,32 +1,19 @@
 #include "pg/Row.h"
 
-#include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
-#include "pg/format/ValueObject.h"
+#include "pg/format/TextReader.h"
 #include "pg/values/TypeCodes.h"
-#include "runtime/Number.h"
+#include "runtime/Error.h"
 #include "runtime/Text.h"
 
 namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
 
-// The type as which a value is read, so that its object can be made.
-TDataType GetStoredType(std::uint16_t type) {
-    switch (type) {
-        case dtInt16:
-        case dtInt32:
-        case dtPgOid:
-            return dtInt64;
-        case dtPgSingle:
-            return dtFloat;
-        case dtPgTimeTZ:
-            return dtPgTime;
-        case dtPgTimeStampTZ:
-            return dtPgTimeStamp;
-        default:
-            return TDataType{type};
-    }
+// In whose form the values of an attribute are read. Those of a domain are like those of the type below it.
+TDataType GetReadType(const TAttribute& attribute) {
+    const auto* type = FindBuiltInType(attribute.WireType);
+    return type ? type->DataType : TDataType{attribute.SubDataType};
 }
 
 void AppendQuoted(std::string& out, std::string_view text) {
@@ -95,15 +82,38 @@ std::string JoinRow(const RowTexts& values) {
     return text += ')';
 }
 
-TPgRow::TPgRow(Ref<TObjectType> type, const CodecSettings& settings) : type_(std::move(type)), settings_(settings) {
+// TPgRow
+
+TPgRow::TPgRow(Ref<TObjectType> type, const CodecSettings& settings) : TDBObject(std::move(type)), settings_(settings) {
     if (!type_) throw Exception("Row type not set");
     settings_.ClientEncoding = nullptr;  // texts have been decoded by now
     values_.resize(type_->Attributes.size(), Variant::NullValue());
 }
 
+TPgRow::TPgRow(const TPgRow& other) : TPgRow(other.type_, other.settings_) { Assign(other); }
+
+// The text says all of the values, and makes new objects of them.
+void TPgRow::Assign(const TPgRow& source) {
+    VK_ASSERT(type_->IsSameType(*source.type_), "Invalid row type", "PgClasses");
+    if (&source == this) return;
+    SetAsString(source.GetAsString());
+    SetIsNull(source.GetIsNull());
+}
+
+CodecSettings TPgRow::GetLocalSettings() {
+    CodecSettings settings;
+    settings.ShownZoneOffset = GetUtcOffsetSeconds();
+    return settings;
+}
+
 // Attributes
 
 static const Variant null = Variant::NullValue();
+
+static TPgRow* RowOf(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? dynamic_cast<TPgRow*>(object->Get()) : nullptr;
+}
 
 const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     const TPgRow* row = this;
@@ -111,24 +121,41 @@ const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     for (std::size_t step : type_->FindPath(path)) {
         if (!row) return null;  // the row on the way is null
         value = &row->values_[step];
-        const auto* object = value->Get<Ref<TSharedObject>>();
-        row = object ? dynamic_cast<const TPgRow*>(object->Get()) : nullptr;
+        row = RowOf(*value);
     }
     return *value;
 }
 
-void TPgRow::SetAttributeValue(std::string_view path, Variant value) {
-    TPgRow* row = this;
-    const std::vector<std::size_t> steps = type_->FindPath(path);
+void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
+    const auto steps = type_->FindPath(path);
+    std::vector<TPgRow*> rows{this};
     for (std::size_t i = 0; i + 1 < steps.size(); ++i) {
-        Variant& inner = row->values_[steps[i]];
-        if (inner.IsNull()) inner = New<TPgRow>(row->type_->Attributes[steps[i]].ObjectType, settings_);
-        row->SetIsNull(false);
-        row = dynamic_cast<TPgRow*>(inner.Get<Ref<TSharedObject>>()->Get());
+        const auto* row = rows.back();
+        auto& inner = rows.back()->values_[steps[i]];
+        if (!RowOf(inner)) {
+            if (value.IsNull()) return;  // as it is
+            inner = New<TPgRow>(row->type_->Attributes[steps[i]].ObjectType, settings_);
+        }
+        rows.push_back(RowOf(inner));
     }
-    const TAttribute& attribute = row->type_->Attributes[steps.back()];
-    row->values_[steps.back()] = value.IsText() ? ReadValue(attribute, value.ToText()) : std::move(value);
-    row->SetIsNull(false);
+    auto& row = *rows.back();
+    row.values_[steps.back()] = row.ToAttribute(row.type_->Attributes[steps.back()], value);
+    for (auto* changed : rows) changed->SetIsNull(changed->GetIsNull() && value.IsNull());
+}
+
+Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& value) const {
+    if (value.IsText()) {
+        if (!attribute.ObjectType) return ReadText(value.ToText(), GetReadType(attribute), settings_);
+        auto row = New<TPgRow>(attribute.ObjectType, settings_);
+        row->SetAsString(value.ToText());
+        return row;
+    }
+    const auto* row = RowOf(value);
+    const bool isRightRow = attribute.ObjectType && row && attribute.ObjectType->IsSameType(*row->type_);
+    const bool isPlainNull = value.IsNull() && !row;
+    if (attribute.ObjectType ? !isRightRow && !isPlainNull : row != nullptr) throw EConvertError("Cannot convert type");
+    if (!value.IsNull()) ValueToText(value, attribute.WireType);  // raises for a value of another type
+    return value.IsNull() ? null : value;
 }
 
 // Texts
@@ -136,46 +163,21 @@ void TPgRow::SetAttributeValue(std::string_view path, Variant value) {
 std::string TPgRow::GetAsString() const {
     RowTexts texts(values_.size());
     for (std::size_t i = 0; i < values_.size(); ++i) {
-        if (!values_[i].IsNull()) texts[i] = ValueToText(values_[i], type_->Attributes[i].TypeOID);
+        const auto type = type_->Attributes[i].WireType;
+        if (!values_[i].IsNull()) texts[i] = type == oidMoney ? SpellMoney(values_[i], settings_) : ValueToText(values_[i], type);
     }
     return JoinRow(texts);
 }
 
 void TPgRow::SetAsString(std::string_view text) {
-    std::vector<Variant> values(type_->Attributes.size(), Variant::NullValue());
+    std::vector<Variant> values(type_->Attributes.size(), null);
     const auto texts = SplitRow(text, values.size());
     for (std::size_t i = 0; i < values.size(); ++i) {
-        if (texts[i]) values[i] = ReadValue(type_->Attributes[i], *texts[i]);
+        const auto& attribute = type_->Attributes[i];
+        if (!texts[i]) continue;
+        values[i] = attribute.ObjectType ? ToAttribute(attribute, *texts[i])
+                                         : ReadInnerText(*texts[i], GetReadType(attribute), settings_);
     }
     values_ = std::move(values);
     SetIsNull(false);
-}
-
-Variant TPgRow::ReadValue(const TAttribute& attribute, std::string_view text) const {
-    if (attribute.ObjectType) {
-        auto row = New<TPgRow>(attribute.ObjectType, settings_);
-        row->SetAsString(text);
-        return row;
-    }
-    const TDataType type = GetStoredType(attribute.SubDataType);
-    const Decoder decoder = FindDecoder(type, attribute.TypeOID, false);
-    if (!decoder) return text;
-
-    Arena memory;
-    Cell cell;
-    decoder(text, cell, {settings_, memory});
-    if (const auto object = CellToObject(cell, type, attribute.SubDataType)) return object;
-    switch (std::uint16_t{type}) {
-        case dtInt64:
-            return cell.Integer;
-        case dtBoolean:
-            return cell.Integer != 0;
-        case dtFloat:
-        case dtCurrency:
-            return cell.Number;
-        case dtBlob:
-            return ToBytes(AsBytes(cell.Text()));
-        default:
-            return text;
-    }
 }

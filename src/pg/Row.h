@@ -16,28 +16,33 @@ using RowTexts = std::vector<std::optional<std::string>>;
 RowTexts SplitRow(std::string_view text, std::size_t count);
 std::string JoinRow(const RowTexts& values);
 
-// A value of a row type: one value for each of its attributes.
-//
-// Integers (64 bits), floats, booleans and bytes are held as such. Types with a class of their own (TPgNumeric, TPgDate,
-// TPgArray, TPgRow for a row inside the row...) are held as its objects, all others as text.
-class TPgRow final : public TVkSharedObject {
+// A value of a row type: one value for each of its attributes. A text is read as the server would read it (format/TextReader.h
+// has the kinds of values that come of it); other values are held as they are given. An attribute that is a row itself is a
+// TPgRow.
+class TPgRow final : public TDBObject {
 public:
     // Every attribute is null. `settings` are those of the session that the row's texts come from.
-    explicit TPgRow(Ref<TObjectType> type, const CodecSettings& settings = {});
+    explicit TPgRow(Ref<TObjectType> type, const CodecSettings& settings = GetLocalSettings());
+    // A copy shares nothing with its source.
+    TPgRow(const TPgRow& other);
+    TPgRow& operator=(const TPgRow& other) = delete;
+    void Assign(const TPgRow& source);  // a row of the same type
 
-    const TObjectType& GetRowType() const { return *type_; }
+    const TObjectType& GetRowType() const { return GetObjectType(); }
 
     // The path may lead into rows inside the row: address.city
     const Variant& GetAttributeValue(std::string_view path) const;
-    void SetAttributeValue(std::string_view path, Variant value);  // reads a text as the server would
+    // Raises "Cannot convert type" for a value that is none of the attribute's type.
+    void SetAttributeValue(std::string_view path, const Variant& value);
 
-    std::string GetAsString() const override;  // (1,"two words")
+    // (1,"two words"), in a form that means the same in every session.
+    std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
 
 private:
-    Variant ReadValue(const TAttribute& attribute, std::string_view text) const;
+    static CodecSettings GetLocalSettings();
+    Variant ToAttribute(const TAttribute& attribute, const Variant& value) const;
 
-    Ref<TObjectType> type_;
     CodecSettings settings_;
     std::vector<Variant> values_;
 };

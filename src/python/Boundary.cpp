@@ -45,6 +45,14 @@ void WithoutPython::TakeLock() noexcept {
     }
 }
 
+bool IsInterpreterEnding() {
+#if PY_VERSION_HEX >= 0x030D0000
+    return Py_IsFinalizing();
+#else
+    return _Py_IsFinalizing();
+#endif
+}
+
 std::string_view GetText(PyObject* str) {
     Py_ssize_t size;
     const char* text = PyUnicode_AsUTF8AndSize(str, &size);
@@ -63,7 +71,7 @@ std::string PyObjectToString(PyObject* value) {
 }
 
 PyRef NewText(std::string_view utf8) {
-    return Check(PyUnicode_DecodeUTF8(utf8.data(), static_cast<Py_ssize_t>(utf8.size()), nullptr));
+    return Check(PyUnicode_DecodeUTF8(utf8.data(), static_cast<Py_ssize_t>(utf8.size()), TextErrors));
 }
 
 Py_ssize_t CountArguments(PyObject* args, PyObject* keywords) {

@@ -81,6 +81,9 @@ private:
     WithoutPython& outer_;
 };
 
+// Whether Python has begun to end. It then ends every other thread that asks for the interpreter lock.
+bool IsInterpreterEnding();
+
 // Texts
 
 // The UTF-8 form of a str, which lives as long as the str. Raises for lone surrogates.

@@ -61,12 +61,19 @@ void TPythonPostgreSQLConnection::CheckOpen() const {
 
 void TPythonPostgreSQLConnection::Close() {
     if (session_->IsInherited()) return;
+    std::unique_lock atTheEnd(session_->Mutex, std::defer_lock);
+    if (IsInterpreterEnding() && !atTheEnd.try_lock()) return;  // the session of a thread that has ended goes with the process
     RunInterruptible([this](Interruptible& interruptible) {
         const auto lock = interruptible.TakeSession(*session_);
         CheckOpen();
         isClosed_ = true;
         if (!lease_.GiveBack()) session_->Disconnect();
     });
+}
+
+bool TPythonPostgreSQLConnection::IsConnected() const {
+    const std::unique_lock lock(session_->Mutex, std::try_to_lock);
+    return !lock || session_->LooksOpen();
 }
 
 void TPythonPostgreSQLConnection::Commit() {
@@ -162,8 +169,9 @@ void Dealloc(PyObject* self) {
 PyObject* Repr(PyObject* self) {
     return Guard([&] {
         const std::string text = GetConnectionStringBuilder().HideSecrets(GetText(Of(self).ConnectString));
+        const bool isConnected = Of(self).Native && Of(self).Native->IsConnected();
         return Check(PyUnicode_FromFormat("<connection object at %p; connectstring=\"%s\", connected=%s>", self,
-                                          text.empty() ? "<unintialized>" : text.c_str(), Of(self).Native ? "True" : "False"));
+                                          text.empty() ? "<unintialized>" : text.c_str(), isConnected ? "True" : "False"));
     });
 }
 

@@ -29,6 +29,8 @@ public:
     void Open(const PythonSettings& settings);  // connects, or takes a session from the pool
     void Close();                               // undoes what was not committed
 
+    bool IsConnected() const;  // false when the session is lost, as far as that can be seen without waiting
+
     void Commit();  // these two do nothing without a transaction
     void Rollback();
     bool GetAutocommit() const { return session_->AutoCommit; }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "python/Description.h"
 #include "python/EarlyRows.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
@@ -14,10 +15,17 @@
 using enum TPythonCursorState;
 using enum TPythonCursorRowType;
 
+namespace {
+
+[[noreturn]] void RaiseClosed() { throw DbApiError("InterfaceError", "the cursor already closed"); }
+
+}  // namespace
+
 // Executing
 
 TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name)
     : Connection(std::move(connection)), Name(std::move(name)), records_(*Connection->Session()) {
+    records_.GetCommand().SetsOutputs = false;  // callproc takes them from the rows
     records_.FieldOptions.LongStrings = true;
     records_.FieldOptions.OidAsInteger = true;
     records_.FieldOptions.CursorAsString = true;
@@ -25,11 +33,18 @@ TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreS
     records_.MapRules.Enabled = false;  // the casts of this cursor and its connection are for the rows that Python sees
 }
 
+void TPythonPostgreSQLCursor::CheckExecutable() const {
+    if (State == psClosed) RaiseClosed();
+    if (!Name.empty() && State > psParamsSet) RaiseMisuse("named cursor can not be executed more than once");
+}
+
 void TPythonPostgreSQLCursor::Reset() {
+    CheckExecutable();
     State = psPrepared;
     Rows = nullptr;
     RowCount = -1;
     RowNumber = 0;
+    Description = nullptr;
 }
 
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
@@ -43,8 +58,9 @@ void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
     Parse(text, parameters != nullptr);
-    const auto statement = statement_;  // Reading the values may run any Python code.
-    ParamValues values = BindParams(statement->Params, parameters, many, InputSizes.Get());
+    const auto statement = statement_;
+    ParamValues values = BindParams(statement->Params, parameters, many, InputSizes ? &*InputSizes : nullptr);
+    Reset();
     if (many && values.Rows == 0) {
         RowCount = 0;
         LastRowId = 0;
@@ -137,21 +153,21 @@ CursorObject& Of(PyObject* self) { return *reinterpret_cast<CursorObject*>(self)
 constexpr const char* stateNames[] = {"NEW",      "PREPARED", "PARAMETERS SET", "EXECUTED",
                                       "FETCHING", "FETCHED",  "CLOSING",        "CLOSED"};
 
-void ForgetDescription(CursorObject& cursor) { SetMember(cursor.Description, PyRef::Borrow(Py_None)); }
-
-// Most programs never look at the description, so it is made when somebody asks, and before the fields go.
-void BuildDescription(CursorObject& cursor) {
-    if (cursor.Description) return;
-    const auto rows = cursor.Native ? cursor.Native->Rows : nullptr;
-    if (!rows) return ForgetDescription(cursor);
-    SetMember(cursor.Description, rows->BuildDescription());
+// Takes what belongs to an open cursor from it.
+std::shared_ptr<TPythonPostgreSQLCursor> Detach(CursorObject& cursor) {
+    auto native = std::exchange(cursor.Native, nullptr);
+    if (native) {
+        native->State = psClosed;
+        native->Connection->Cursors.erase(&cursor);
+    }
+    return native;
 }
 
 PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     return Guard([&] {
         PyRef self = Check(type->tp_alloc(type, 0));
         std::construct_at(&Of(self.Get()).Native);
-        Of(self.Get()).Description = PyRef::Borrow(Py_None).Release();
+        std::construct_at(&Of(self.Get()).LastColumns);
         return self;
     });
 }
@@ -168,6 +184,7 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         const auto session = GetOpenConnection(connection);
         auto native = std::make_shared<TPythonPostgreSQLCursor>(session, PyObjectToString(name));
         CloseCursor(Of(self));
+        Of(self).LastColumns.reset();
         session->Cursors.insert(&Of(self));
         Of(self).Native = std::move(native);
         Of(self).ArraySize = 1;
@@ -184,13 +201,9 @@ int Traverse(PyObject* self, visitproc visit, void* arg) {
 
 void Dealloc(PyObject* self) {
     PyObject_GC_UnTrack(self);
-    {
-        const SavedPythonError pending;
-        ForgetDescription(Of(self));
-        CloseCursor(Of(self));
-    }
+    Detach(Of(self));
     std::destroy_at(&Of(self).Native);
-    Py_XDECREF(Of(self).Description);
+    std::destroy_at(&Of(self).LastColumns);
     Py_XDECREF(Of(self).Connection);
     Py_TYPE(self)->tp_free(self);
 }
@@ -204,7 +217,7 @@ PyObject* Repr(PyObject* self) {
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetCursorToExecute(PyObject* self) {
     auto cursor = GetOpenCursor(self);
-    if (!cursor->Name.empty() && cursor->State > psParamsSet) RaiseMisuse("named cursor can not be executed more than once");
+    cursor->CheckExecutable();
     return cursor;
 }
 
@@ -232,10 +245,9 @@ PyRef GetParameters(PyObject* args) {
 PyObject* Execute(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto cursor = GetCursorToExecute(self);
-        ForgetDescription(Of(self));
+        cursor->Description = PyRef::Borrow(Py_None);
         const std::string_view text = GetOperation(args, "no query specified", "invalid query specified");
         cursor->Execute(text, GetParameters(args).Get(), false);
-        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
         return PyRef::Borrow(self);
     });
 }
@@ -245,10 +257,9 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
         const auto cursor = GetCursorToExecute(self);
         PyObject *operation, *rows;
         if (!PyArg_ParseTuple(args, "OO", &operation, &rows)) throw PythonError{};
-        ForgetDescription(Of(self));
+        cursor->Description = PyRef::Borrow(Py_None);
         constexpr const char* empty = "cannot execute a cursor with an empty query";
         cursor->Execute(GetOperation(args, empty, empty), rows, true);
-        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
         return PyRef::Borrow(self);
     });
 }
@@ -256,11 +267,9 @@ PyObject* ExecuteMany(PyObject* self, PyObject* args) {
 PyObject* CallProc(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto cursor = GetCursorToExecute(self);
-        ForgetDescription(Of(self));
+        cursor->Description = PyRef::Borrow(Py_None);
         const std::string_view name = GetOperation(args, "no procedure specified", "invalid procedure specified");
-        PyRef result = cursor->CallProc(name, GetParameters(args).Get());
-        if (cursor->Rows) SetMember(Of(self).Description, nullptr);
-        return result;
+        return cursor->CallProc(name, GetParameters(args).Get());
     });
 }
 
@@ -269,7 +278,7 @@ PyObject* SetInputSizes(PyObject* self, PyObject* args) {
         const auto cursor = GetOpenCursor(self);
         const Py_ssize_t count = PyTuple_GET_SIZE(args);
         PyObject* sizes = count > 0 && PyTuple_Check(PyTuple_GET_ITEM(args, 0)) ? PyTuple_GET_ITEM(args, 0) : args;
-        cursor->InputSizes = count > 0 ? PyRef::Borrow(sizes) : nullptr;
+        cursor->InputSizes = count > 0 ? std::optional(ReadInputSizes(sizes)) : std::nullopt;
         return PyRef::Borrow(Py_None);
     });
 }
@@ -307,10 +316,20 @@ PyObject* ClearTypeCast(PyObject* self, PyObject*) {
 
 // Attributes
 
+// Most programs never look at the description, so it is made when somebody asks.
 PyObject* GetDescription(PyObject* self, void*) {
     return Guard([&] {
-        BuildDescription(Of(self));
-        return PyRef::Borrow(Of(self).Description);
+        const auto cursor = Of(self).Native;
+        if (!cursor) {
+            const auto columns = Of(self).LastColumns;  // __init__ may open the cursor again meanwhile
+            return columns ? NewDescription(*columns) : PyRef::Borrow(Py_None);
+        }
+        if (cursor->Description) return cursor->Description;
+        const auto rows = cursor->Rows;
+        if (!rows) return PyRef::Borrow(Py_None);
+        const PyRef description = NewDescription(rows->GetColumns());
+        if (cursor->Rows == rows) cursor->Description = description;  // else the collector has run code that executed something
+        return description;
     });
 }
 
@@ -453,15 +472,13 @@ PyMethodDef methods[] = {
 }  // namespace
 
 std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor) {
-    if (!Of(cursor).Native) throw DbApiError("InterfaceError", "the cursor already closed");
+    if (!Of(cursor).Native) RaiseClosed();
     return Of(cursor).Native;
 }
 
 void CloseCursor(CursorObject& cursor) {
-    if (!cursor.Native) return;
-    BuildDescription(cursor);
-    const auto native = std::exchange(cursor.Native, nullptr);
-    if (native) native->Connection->Cursors.erase(&cursor);
+    const auto native = Detach(cursor);
+    if (native && native->Rows) cursor.LastColumns = native->Rows->GetColumns();
 }
 
 PyTypeObject CursorType = {

@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pg/statement/RecordSet.h"
 #include "pg/values/TypeCodes.h"
@@ -34,23 +36,29 @@ public:
     const std::string Name;
     TPythonCursorState State = TPythonCursorState::psNew;
     TPythonCursorRowType RowType = TPythonCursorRowType::rtTuple;
-    PyRef InputSizes;  // a tuple, or nothing
+    std::optional<::InputSizes> InputSizes;
 
     // The last execution
     std::shared_ptr<RowBuilder> Rows;  // nothing when the statement returns none
     std::int64_t RowCount = -1;
     std::int64_t RowNumber = 0;  // of the row that the next fetch returns
     std::int64_t LastRowId = 0;
+    PyRef Description;  // of Rows, once somebody has asked for it
 
     // Runs the statement with the values that a program has passed, nullptr for none. `many`: once for each item.
     void Execute(std::string_view text, PyObject* parameters, bool many);
     // Calls a stored procedure, and returns its parameters afterwards, None when it has none. In CursorCall.cpp.
     PyRef CallProc(std::string_view name, PyObject* parameters);
 
+    // Raises when the cursor has been closed, or has a name and has been executed.
+    void CheckExecutable() const;
+
     void AddTypeCasts(const std::vector<TVkMapRule>& rules);  // casts count from the next execution on
     void ClearTypeCasts();
 
 private:
+    // Forgets the last execution. Called before the values are read and once more behind that, since the program's code that has
+    // run meanwhile may have used this cursor.
     void Reset();
     void Parse(std::string_view text, bool hasValues);
     // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
@@ -67,13 +75,14 @@ private:
 
 struct CursorObject {
     PyObject_HEAD PyObject* Connection;
-    PyObject* Description;  // a tuple or None; nullptr until somebody asks for it
     int ArraySize;
-    std::shared_ptr<TPythonPostgreSQLCursor> Native;  // empty when closed
+    std::shared_ptr<TPythonPostgreSQLCursor> Native;          // empty when closed
+    std::optional<std::vector<TPgSQLFieldDesc>> LastColumns;  // of the last result, once the cursor is closed
 };
 extern PyTypeObject CursorType;
 
-void CloseCursor(CursorObject& cursor);  // any number of times
+// Any number of times. No Python code runs and no object is made, so the cursor may be one that is being freed.
+void CloseCursor(CursorObject& cursor);
 
 // Raises "the cursor already closed".
 std::shared_ptr<TPythonPostgreSQLCursor> GetOpenCursor(PyObject* cursor);

@@ -6,7 +6,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pg/format/Encoders.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "pg/values/Vector.h"
 #include "python/Boundary.h"
 #include "python/Module.h"
 #include "python/PythonType.h"
@@ -45,6 +49,7 @@ TSQLTimeStamp ReadTime(PyObject* value) {
 // For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
 template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
+    moment->SetIsNull(false);
     const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
     if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp)) + days;
     moment->Ticks = ticks;
@@ -55,6 +60,11 @@ template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zo
 
 bool HasZone(PyObject* value) { return reinterpret_cast<_PyDateTime_BaseTZInfo*>(value)->hastzinfo != 0; }
 
+// A program's own class may return anything from the methods of its base.
+void CheckResult(const PyRef& result, PyTypeObject* type, const char* complaint) {
+    if (!PyObject_TypeCheck(result.Get(), type)) RaisePython(PyExc_TypeError, complaint);
+}
+
 // The wall clock and the offset both stay: the type of the parameter decides which of them counts.
 Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (!HasZone(value)) return stamp;
@@ -62,8 +72,12 @@ Variant WithZone(PyObject* value, const TSQLTimeStamp& stamp) {
     if (!method) method = Check(PyUnicode_InternFromString("utcoffset")).Release();
     const PyRef delta = Check(PyObject_CallMethodNoArgs(value, method));
     if (delta.Get() == Py_None) return stamp;
+    CheckResult(delta, DateTimeCAPI->DeltaType, "utcoffset() must return None or a timedelta");
     const std::int64_t seconds = PyDateTime_DELTA_GET_DAYS(delta.Get()) * 86'400ll + PyDateTime_DELTA_GET_SECONDS(delta.Get());
     const int fraction = PyDateTime_DELTA_GET_MICROSECONDS(delta.Get());
+    if (seconds < -86'400 || seconds >= 86'400 || (seconds == -86'400 && fraction == 0)) {
+        RaisePython(PyExc_ValueError, "utcoffset() must return less than a day");
+    }
     if (fraction != 0 || seconds % 60 != 0 || (seconds < 0 && seconds > -3600)) {
         return stamp.Year != 0 ? NewMoment<TPgTimeStamp>(stamp, seconds, fraction) : NewMoment<TPgTime>(stamp, seconds, fraction);
     }
@@ -87,6 +101,7 @@ Variant DateTimeToVariant(PyObject* value) {
     if (!HasZone(value) && PyDateTime_DATE_GET_FOLD(value)) {
         // The clock has been set back and shows this local time again: only Python knows that the second one is meant.
         const PyRef local = Check(PyObject_CallMethod(value, "astimezone", nullptr));
+        CheckResult(local, DateTimeCAPI->DateTimeType, "astimezone() must return a datetime");
         if (ReadDateTime(local.Get()) == stamp) return WithZone(local.Get(), stamp);
     }
     return WithZone(value, stamp);
@@ -94,43 +109,68 @@ Variant DateTimeToVariant(PyObject* value) {
 
 // Declared parameters
 
-// What setinputsizes() says of one parameter.
-TPythonType GetInputSize(PyObject* size) {
-    switch (GetPythonType(size)) {
-        case ptNone:
-            return ptNone;
-        case ptLong:
-            return ptUnicode;
-        case ptType:
-            return ClassifyPythonTypeObject(reinterpret_cast<PyTypeObject*>(size));
-        default:
-            throw Exception("invalid inputsize, must be an `int` or Type Object");
-    }
+bool IsTimeOfDay(const Variant& value) {
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month == 0;
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month == 0;
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object && object->As<TPgTime>();
 }
 
-// Numbers and texts become each other, whole or not at all. For other types the server decides what it takes.
-Variant ConvertTo(TPythonType type, Variant value) {
-    if (value.IsNull()) return value;
-    if (const double* number = value.Get<double>()) {
-        if (type == ptUnicode) return FloatToText(*number, 0);
-        if (type == ptLong && std::trunc(*number) != *number) throw Exception("invalid parameter value");
+bool IsDateTime(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const bool isStamp = value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>() || (object && object->As<TPgTimeStamp>());
+    return isStamp && !IsTimeOfDay(value);
+}
+
+Variant ParseDateTime(std::string_view text) {
+    const auto parsed = ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
+    auto moment = New<TPgTimeStamp>();
+    moment->Days = parsed.Days;
+    moment->Ticks = parsed.Ticks;
+    moment->HasTimeZone = parsed.ZoneSeconds.has_value();
+    moment->TimeZoneOffset = parsed.ZoneSeconds.value_or(0);
+    moment->SetIsNull(false);
+    return moment;
+}
+
+Variant ParseObject(TDataType type, std::string_view text) {
+    const auto object = NewValueObject(type);
+    if (auto* vector = dynamic_cast<TPgBaseVector*>(object.Get())) {
+        vector->ReadText(text);
+    } else {
+        object->SetAsString(text);
     }
-    const bool isSimple = value.IsText() || value.IsNumber() || value.Get<bool>();
-    try {
-        switch (type) {
-            case ptUnicode:
-                return isSimple ? Variant(value.ToText()) : value;
-            case ptLong:
-                return isSimple ? Variant(value.ToInt64()) : value;
-            case ptFloat:
-                return isSimple ? Variant(value.ToDouble()) : value;
-            case ptBool:
-                return isSimple ? Variant(value.ToBool()) : value;
-            default:
-                return value;
-        }
-    } catch (const Exception&) {
-        throw Exception("invalid parameter value");
+    return type == dtPgNumeric ? Variant(object) : Variant(object->GetServerText());
+}
+
+std::int64_t ToWholeNumber(const Variant& value) {
+    const double* number = value.Get<double>();
+    if (number && std::trunc(*number) != *number) throw EConvertError("a fraction");
+    return value.ToInt64();
+}
+
+// By way of its text, a value becomes anything that the text can be read as.
+Variant ConvertByText(const InputSize& size, const Variant& value) {
+    const bool isSimple = value.IsNumber() || value.Get<bool>();
+    const Variant text = ValueToText(value, oidText);
+    switch (size.Type) {
+        case ptUnicode:
+            return text;
+        case ptLong:
+            return ToWholeNumber(isSimple ? value : text);
+        case ptFloat:
+            return (isSimple ? value : text).ToDouble();
+        case ptBool:
+            return (isSimple ? value : text).ToBool();
+        case ptDate:
+            return ParseObject(dtPgDate, text.ToText());
+        case ptTime:
+            if (!value.IsText()) throw EConvertError("no time of day alone");
+            return ParseObject(dtPgTime, text.ToText());
+        case ptDateTime:
+            return ParseDateTime(text.ToText());
+        default:
+            return ParseObject(size.DataType, text.ToText());
     }
 }
 
@@ -154,37 +194,40 @@ constexpr const char* WrongCount = "incorrect number of parameter values";
 
 class ParamBinding {
 public:
-    ParamBinding(std::span<const std::string> names, PyObject* inputSizes) : names_(names) {
-        if (!inputSizes) return;
-        const TPythonSequence sizes(inputSizes);
-        if (sizes.Count() != static_cast<Py_ssize_t>(names.size())) {
-            throw Exception("incorrect number of inputsizes, expected " + std::to_string(names.size()));
-        }
-        sizes.ForEach([this](PyObject*, PyObject* size) { types_.push_back(GetInputSize(size)); });
+    ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names) {
+        values_.Rows = 0;
+        values_.Params.resize(names_.size());
+        if (!sizes) return;
+        CheckInputSizes(*sizes, names.size());
+        sizes_ = *sizes;
     }
 
     void Reserve(Py_ssize_t rows) {
-        values_.Rows = rows;
-        values_.Params.resize(names_.size());
-        for (auto& values : values_.Params) values.resize(static_cast<std::size_t>(std::max<Py_ssize_t>(rows, 1)));
+        for (auto& values : values_.Params) values.reserve(static_cast<std::size_t>(rows));
     }
 
-    void FillRow(std::size_t row, PyObject* items) {
+    void AddRow(PyObject* items) {
+        ++values_.Rows;
         const TPythonSequence sequence(items);
         const bool isNothing = sequence.Kind() == ptNone && names_.empty();
         if (isNothing) return;
-        if (sequence.Count() != static_cast<Py_ssize_t>(names_.size())) {
+        const std::size_t count = names_.size();
+        if (sequence.Count().value_or(std::ssize(names_)) != std::ssize(names_)) {
             if (sequence.Kind() == ptDict) RaiseWrongNames(sequence);
             RaiseWrongCount(names_);
         }
         std::size_t position = 0;
         sequence.ForEach([&](PyObject* key, PyObject* item) {
             const std::size_t param = key ? FindParam(PyObjectToString(key)) : position++;
-            if (param == NotFound || values_.Params[param][row].Type() != VarType::Empty) RaiseWrongNames(sequence);
+            if (!key && param == count) RaiseWrongCount(names_);
+            if (param == NotFound || std::ssize(values_.Params[param]) == values_.Rows) RaiseWrongNames(sequence);
             Variant value = PythonToVariant(item);
-            if (!types_.empty()) value = ConvertTo(types_[param], std::move(value));
-            values_.Params[param][row] = std::move(value);
+            if (!sizes_.empty()) value = ConvertTo(sizes_[param], std::move(value));
+            auto& values = values_.Params[param];
+            if (values.size() == values.capacity()) values.reserve(values.size() * 4);  // of many rows whose number nobody knew
+            values.push_back(std::move(value));
         });
+        if (sequence.Kind() != ptDict && position != count) RaiseWrongCount(names_);
     }
 
     ParamValues Take() { return std::move(values_); }
@@ -228,7 +271,7 @@ private:
         if (!repeated.empty()) AddToList(details, "more than one value for " + ListNames(repeated), "; ");
         if (!unknown.empty()) AddToList(details, "no marker for " + ListNames(unknown, ""), "; ");
         if (hasQuestionMarks) details += ". Values for question marks belong in a tuple or a list";
-        const bool isCountRight = values.Count() == static_cast<Py_ssize_t>(names_.size());
+        const bool isCountRight = values.Count() == std::ssize(names_);
         const std::string what =
             isCountRight && !unknown.empty() ? fmt::sprintf("parameter `%s` not found", unknown[0]) : WrongCount;
         throw Exception(what + ": " + details);
@@ -236,7 +279,7 @@ private:
 
     std::span<const std::string> names_;
     std::vector<std::size_t> byName_;  // their order; empty until a dict asks
-    std::vector<TPythonType> types_;   // declared ones; empty without
+    InputSizes sizes_;                 // empty without
     ParamValues values_;
 };
 
@@ -285,20 +328,66 @@ Variant PythonToVariant(PyObject* value) {
     }
 }
 
-ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, PyObject* inputSizes) {
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, const InputSizes* sizes) {
     if (!parameters) {
         if (!names.empty()) RaiseWrongCount(names);
         return {};
     }
-    ParamBinding binding(names, inputSizes);
+    ParamBinding binding(names, sizes);
     if (!many) {
-        binding.Reserve(1);
-        binding.FillRow(0, parameters);
+        binding.AddRow(parameters);
         return binding.Take();
     }
     const TPythonSequence rows(parameters);
-    binding.Reserve(rows.Count());
-    std::size_t row = 0;
-    rows.ForEach([&](PyObject*, PyObject* items) { binding.FillRow(row++, items); });
+    if (PyList_CheckExact(parameters) || PyTuple_CheckExact(parameters)) binding.Reserve(*rows.Count());
+    rows.ForEach([&](PyObject*, PyObject* items) { binding.AddRow(items); });
     return binding.Take();
+}
+
+InputSizes ReadInputSizes(PyObject* tuple) {
+    InputSizes sizes;
+    TPythonSequence(tuple).ForEach([&](PyObject*, PyObject* size) {
+        switch (GetPythonType(size)) {
+            case ptNone:
+                return sizes.push_back({ptUnknown});
+            case ptLong:
+                return sizes.push_back({ptUnicode});
+            case ptType: {
+                auto* type = reinterpret_cast<PyTypeObject*>(size);
+                return sizes.push_back({ClassifyPythonTypeObject(type), FindValueDataType(type)});
+            }
+            default:
+                return sizes.push_back({ptUnknown, dtUnknown, false});
+        }
+    });
+    return sizes;
+}
+
+void CheckInputSizes(const InputSizes& sizes, std::size_t count) {
+    if (sizes.size() != count) throw Exception("incorrect number of inputsizes, expected " + std::to_string(count));
+    if (!std::ranges::all_of(sizes, &InputSize::IsValid)) {
+        throw Exception("invalid inputsize, must be an `int` or Type Object");
+    }
+}
+
+Variant ConvertTo(const InputSize& size, Variant value) {
+    if (value.IsNull() || size.Type == ptUnknown) return value;
+    const bool isBytes = size.Type == ptBytes || size.Type == ptBinary;
+    const bool isConvertible =
+        isBytes ? value.IsText() : PythonTypeToDataType(size.Type, 0) != dtUnknown || size.DataType != dtUnknown;
+    if (const auto* bytes = value.Get<Bytes>()) {
+        if (isBytes) return value;
+        if (size.Type == ptUnicode) return AsText(*bytes);
+    } else if (isConvertible) {
+        if (isBytes) return ToBytes(AsBytes(value.ToText()));
+        const bool isSame = (size.Type == ptDate && value.Get<DateTime>()) || (size.Type == ptTime && IsTimeOfDay(value)) ||
+                            (size.Type == ptDateTime && IsDateTime(value));
+        if (isSame) return value;
+        try {
+            return ConvertByText(size, value);
+        } catch (const Exception&) {
+            throw Exception("invalid parameter value");
+        }
+    }
+    throw Exception("invalid param type");
 }

@@ -5,7 +5,18 @@
 #include <vector>
 
 #include "python/PyRef.h"
+#include "python/PythonType.h"
 #include "runtime/Variant.h"
+
+// What setinputsizes() says of one parameter.
+struct InputSize {
+    TPythonType Type;                // ptUnknown: nothing
+    TDataType DataType = dtUnknown;  // of the module's own types
+    bool IsValid = true;             // else the next execution complains
+};
+using InputSizes = std::vector<InputSize>;
+
+InputSizes ReadInputSizes(PyObject* tuple);
 
 // The values of one execution, taken from Python objects: for each parameter one value a row.
 struct ParamValues {
@@ -14,8 +25,15 @@ struct ParamValues {
 };
 
 // `parameters` is what a program passes: one row of values, by position or by name, or with `many` a sequence of rows.
-// nullptr stands for none. `inputSizes` is the tuple of setinputsizes(), or nullptr.
-ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, PyObject* inputSizes);
+// nullptr stands for none. `sizes` may be nullptr.
+//
+// Any Python code may run meanwhile, also such that executes or closes the cursor that wants the values.
+ParamValues BindParams(std::span<const std::string> names, PyObject* parameters, bool many, const InputSizes* sizes);
 
 // What is sent for one value.
 Variant PythonToVariant(PyObject* value);
+
+// A value as the type that is declared for it; raises when it cannot be one.
+Variant ConvertTo(const InputSize& size, Variant value);
+
+void CheckInputSizes(const InputSizes& sizes, std::size_t count);

@@ -10,8 +10,15 @@ struct CallArguments {
     std::vector<PgArgument> Values;
     std::vector<PyRef> Objects;
 
-    explicit CallArguments(PyObject* parameters) {
-        if (!parameters || parameters == Py_None) return;
+    CallArguments(PyObject* parameters, const InputSizes* sizes) {
+        if (parameters && parameters != Py_None) Read(parameters);
+        if (!sizes || !parameters) return;
+        CheckInputSizes(*sizes, Values.size());
+        for (std::size_t i = 0; i < Values.size(); ++i) Values[i].Value = ConvertTo((*sizes)[i], std::move(Values[i].Value));
+    }
+
+private:
+    void Read(PyObject* parameters) {
         TPythonSequence(parameters).ForEach([this](PyObject* key, PyObject* item) {
             std::string name = key ? PyObjectToString(key) : std::string();
             if (key && name.empty()) throw Exception("parameter `` not found");
@@ -28,7 +35,8 @@ bool IsNothing(const TFieldDescs& fields) { return fields.Count() == 1 && fields
 
 PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* parameters) {
     Reset();
-    const CallArguments arguments(parameters);
+    const CallArguments arguments(parameters, InputSizes ? &*InputSizes : nullptr);
+    Reset();
     std::vector<int> sources;
     std::vector<bool> outputs;
     const auto prepare = [&](TPgSQLCommand& command) {

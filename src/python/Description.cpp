@@ -85,7 +85,9 @@ PyTypeObject DescriptionType = {
     .tp_new = New,
 };
 
-PyRef NewDescription(const TPgSQLFieldDesc& field) {
+namespace {
+
+PyRef NewItem(const TPgSQLFieldDesc& field) {
     PyRef description = Check(New(&DescriptionType, nullptr, nullptr));
     DescriptionObject& fields = Of(description.Get());
     SetMember(fields.Name, NewText(field.Name));
@@ -98,4 +100,14 @@ PyRef NewDescription(const TPgSQLFieldDesc& field) {
     SetMember(fields.InternalSize, Check(PyLong_FromLong(field.Size)));
     SetMember(fields.NullOk, Check(PyBool_FromLong(!field.Required)));
     return description;
+}
+
+}  // namespace
+
+PyRef NewDescription(std::span<const TPgSQLFieldDesc> columns) {
+    PyRef items = Check(PyTuple_New(std::ssize(columns)));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), NewItem(columns[i]).Release());
+    }
+    return items;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "pg/statement/RowReader.h"
 #include "python/PyRef.h"
 
@@ -15,4 +17,4 @@ struct DescriptionObject {
 };
 extern PyTypeObject DescriptionType;
 
-PyRef NewDescription(const TPgSQLFieldDesc& field);
+PyRef NewDescription(std::span<const TPgSQLFieldDesc> columns);  // a tuple

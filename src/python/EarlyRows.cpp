@@ -8,14 +8,6 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-bool IsInterpreterEnding() {
-#if PY_VERSION_HEX >= 0x030D0000
-    return Py_IsFinalizing();
-#else
-    return _Py_IsFinalizing();
-#endif
-}
-
 // A collection could run a finalizer, and that any Python code.
 class WithoutCollector {
 public:

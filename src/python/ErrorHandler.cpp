@@ -13,6 +13,7 @@ struct ExceptionClass {
     const char* Base;  // nullptr: Exception
     const char* Doc;
     const char* OtherBase = nullptr;
+    PyObject** PythonBase = nullptr;  // another base that Python has
 };
 
 constexpr const char* OperationalErrorDoc =
@@ -54,6 +55,10 @@ constexpr ExceptionClass classes[] = {
      "This exception is raised when a statement violates a constraint of the database.\r\n"
      "It is a subclass of both `IntegrityError` and `PgOperationalError`.",
      "PgOperationalError"},
+    {"PgTextError", "PgOperationalError",
+     "This exception is raised for a text of the server that is not UTF-8, as a database with the\r\n"
+     "encoding SQL_ASCII may have. It is a subclass of both `PgOperationalError` and `UnicodeDecodeError`.",
+     nullptr, &PyExc_UnicodeDecodeError},
 };
 
 // Filled at import and never freed: exceptions are raised until the very end.
@@ -63,6 +68,17 @@ auto& registry = *new std::map<std::string_view, PyObject*, LessNoCase>;
 PyObject* NewMessage(std::string_view text) {
     return PyUnicode_DecodeUTF8(text.data(), static_cast<Py_ssize_t>(text.size()), "replace");
 }
+
+PyObject* RaiseTextError(PyObject*, PyObject* error) {
+    return Guard([&]() -> PyRef {
+        const PyRef details = Check(PyObject_GetAttrString(error, "args"));
+        PyObject* type = TPythonErrorType::Find("PgTextError");
+        PyErr_SetObject(type, Check(PyObject_Call(type, details.Get(), nullptr)).Get());
+        throw PythonError{};
+    });
+}
+
+PyMethodDef raiseTextError = {"raise_text_error", RaiseTextError, METH_O, nullptr};
 
 void SetAttribute(PyObject* object, const char* name, PyObject* newValue) {
     const PyRef value = Check(newValue);
@@ -109,11 +125,13 @@ void TPythonErrorType::AddExceptions(PyObject* module) {
         if (!type) {
             const std::string name = std::string("postgresql.") + item.Name;
             PyRef bases = PyRef::Borrow(item.Base ? Find(item.Base) : PyExc_Exception);
-            if (item.OtherBase) bases = Check(PyTuple_Pack(2, bases.Get(), Find(item.OtherBase)));
+            PyObject* other = item.OtherBase ? Find(item.OtherBase) : item.PythonBase ? *item.PythonBase : nullptr;
+            if (other) bases = Check(PyTuple_Pack(2, bases.Get(), other));
             type = Check(PyErr_NewExceptionWithDoc(name.c_str(), item.Doc, bases.Get(), nullptr)).Release();
         }
         Check(PyObject_SetAttrString(module, item.Name, type));
     }
+    Check(PyCodec_RegisterError(TextErrors, Check(PyCFunction_New(&raiseTextError, nullptr)).Get()));
 }
 
 PyObject* TPythonErrorType::Find(std::string_view name) {

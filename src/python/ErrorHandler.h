@@ -31,6 +31,9 @@ PyObject* Find(std::string_view name);
 
 }  // namespace TPythonErrorType
 
+// The error handler with which PyUnicode_DecodeUTF8 raises PgTextError. The usual one may be the program's own code.
+inline constexpr const char* TextErrors = "postgresql.text";
+
 // Both set the interpreter's error and return; RaiseDbException adds the details of `failure` as attributes.
 void RaiseDbError(std::string_view className, std::string_view message);
 void RaiseDbException(std::string_view className, const std::exception& failure);

@@ -15,22 +15,25 @@ thread_local bool isMainThread = gettid() == getpid();
 // A thread that forks is the main one of the child.
 [[maybe_unused]] const int forkHandler = pthread_atfork(nullptr, nullptr, [] { isMainThread = true; });
 
-// Whether SIGINT has arrived since the last call, for Python's own handler. Any handler is called only when the wait has ended.
-bool TakeInterrupt() {
-    if (!PyOS_InterruptOccurred()) return false;  // forgets it, too
-    const PyRef signals(PyImport_ImportModule("_signal"));
-    const PyRef handler(signals ? PyObject_CallMethod(signals.Get(), "getsignal", "i", SIGINT) : nullptr);
-    const PyRef usual(signals ? PyObject_GetAttrString(signals.Get(), "default_int_handler") : nullptr);
-    PyErr_Clear();
-    if (handler && handler.Get() == usual.Get()) return true;
-    PyErr_SetInterrupt();
-    return false;
+// Whether Ctrl-C is Python's own matter, and not that of a handler of the program's.
+bool HasUsualHandler() {
+    static PyObject *getHandler = nullptr, *usual = nullptr, *number = nullptr;  // belong to the interpreter lock
+    if (!getHandler) {
+        const PyRef signals = Check(PyImport_ImportModule("_signal"));
+        usual = Check(PyObject_GetAttrString(signals.Get(), "default_int_handler")).Release();
+        number = Check(PyLong_FromLong(SIGINT)).Release();
+        getHandler = Check(PyObject_GetAttrString(signals.Get(), "getsignal")).Release();
+    }
+    return Check(PyObject_CallOneArg(getHandler, number)).Get() == usual;
 }
 
 }  // namespace
 
-Interruptible::Interruptible() : check_([this] { Check(); }), outerCheck_(GetSignalCheck()) {
-    SetSignalCheck(isMainThread ? &check_ : nullptr);
+Interruptible::Interruptible()
+    : isListening_(isMainThread && !IsInterpreterEnding() && HasUsualHandler()),
+      check_([this] { Check(); }),
+      outerCheck_(GetSignalCheck()) {
+    SetSignalCheck(isListening_ ? &check_ : nullptr);
 }
 
 Interruptible::~Interruptible() {
@@ -40,7 +43,10 @@ Interruptible::~Interruptible() {
 
 std::unique_lock<std::recursive_timed_mutex> Interruptible::TakeSession(TPgSQLConnection& session) {
     std::unique_lock lock(session.Mutex, std::defer_lock);
-    if (HasSignalCheck()) {
+    if (IsInterpreterEnding()) {
+        // Who has the session may have been ended with it.
+        if (!lock.try_lock()) throw Exception("The connection is in use by a thread that has ended with the program");
+    } else if (HasSignalCheck()) {
         while (!lock.try_lock_for(std::chrono::milliseconds(100))) CheckSignals();
     } else {
         lock.lock();
@@ -53,7 +59,7 @@ void Interruptible::Check() {
     const int patience = session_ ? 1 : 0;
     if (interrupts_ <= patience) {
         const WithPython locked(unlocked_);
-        if (!TakeInterrupt()) return;
+        if (!PyOS_InterruptOccurred()) return;  // forgets it, too
         ++interrupts_;
     }
     if (interrupts_ <= patience) {

@@ -7,7 +7,10 @@
 
 // Gives the interpreter lock back, and lets Ctrl-C end whatever the main thread waits for meanwhile. The first Ctrl-C asks the
 // server to cancel its work, when there is some; the second one gives up the wait and the session. Python's own handler then
-// raises KeyboardInterrupt. A program with a handler of its own decides for itself, after the wait.
+// raises KeyboardInterrupt. A program with a handler of its own decides for itself, after the wait: Python tells it once.
+//
+// No Python code runs while this object lives, nor does anything that could start the collector: it might use the very session
+// that is busy.
 class Interruptible {
 public:
     Interruptible();
@@ -23,6 +26,7 @@ public:
 private:
     void Check();
 
+    const bool isListening_;  // found out before the interpreter lock is given back
     WithoutPython unlocked_;
     TPgSQLConnection* session_ = nullptr;  // once it has been taken
     int interrupts_ = 0;

@@ -1,7 +1,5 @@
 #include "python/PythonType.h"
 
-#include <optional>
-
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
 #include "python/Description.h"
@@ -71,12 +69,30 @@ TDataType PythonTypeToDataType(TPythonType type, int length) {
     }
 }
 
+namespace {
+
+// Whether a subclass counts or gives its items in its own way. Then they are not where its base keeps them.
+bool HasOwnMethods(PyObject* value, const PyTypeObject& base) {
+    const PyTypeObject* type = Py_TYPE(value);
+    if (type == &base) return false;
+    const bool isOrdered = type->tp_iter == PyODict_Type.tp_iter;
+    return (type->tp_iter != base.tp_iter && !isOrdered) || type->tp_as_mapping->mp_length != base.tp_as_mapping->mp_length;
+}
+
+PyRef CopyToDict(PyObject* mapping) { return Check(PyObject_CallOneArg(reinterpret_cast<PyObject*>(&PyDict_Type), mapping)); }
+
+}  // namespace
+
 TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value)), kind_(GetPythonType(value)) {
     switch (kind_) {
         case ptTuple:
+            TakeContainer(PyTuple_Type);
+            return;
         case ptList:
+            TakeContainer(PyList_Type);
+            return;
         case ptDict:
-            count_ = PyObject_Size(value);
+            TakeContainer(PyDict_Type);
             return;
         case ptNone:
         case ptUnicode:
@@ -92,22 +108,53 @@ TPythonSequence::TPythonSequence(PyObject* value) : items_(PyRef::Borrow(value))
     if (!value) {
         count_ = 0;
     } else if (Check(PyObject_IsInstance(value, MappingType))) {
-        items_ = Check(PyObject_CallOneArg(reinterpret_cast<PyObject*>(&PyDict_Type), value));
+        items_ = CopyToDict(value);
         kind_ = ptDict;
         count_ = PyDict_GET_SIZE(items_.Get());
     } else if (kind_ == ptArray || Py_TYPE(value)->tp_iter || Py_TYPE(value)->tp_iternext) {
-        items_ = Check(PySequence_List(value));
+        iterator_ = Check(PyObject_GetIter(value));
         kind_ = ptList;
-        count_ = PyList_GET_SIZE(items_.Get());
+        count_ = std::nullopt;
     }
 }
 
-PyRef TPythonSequence::GetItem(Py_ssize_t index) const {
-    if (kind_ == ptTuple) return PyRef::Borrow(PyTuple_GetItem(items_.Get(), index));
-    if (kind_ != ptList) return items_;
-    PyObject* item = PyList_GetItem(items_.Get(), index);
-    if (!item) throw PythonError{};
-    return PyRef::Borrow(item);
+void TPythonSequence::TakeContainer(const PyTypeObject& base) {
+    PyObject* const value = items_.Get();
+    const bool hasOwnMethods = HasOwnMethods(value, base);
+    const Py_ssize_t count = hasOwnMethods ? PyObject_Size(value) : base.tp_as_mapping->mp_length(value);
+    if (count < 0) throw PythonError{};
+    count_ = count;
+    if (!hasOwnMethods) return;
+    if (kind_ == ptDict) {
+        items_ = CopyToDict(value);
+    } else {
+        iterator_ = Check(PyObject_GetIter(value));
+    }
+}
+
+TPythonSequence::Item TPythonSequence::GetOther(Py_ssize_t& position) const {
+    if (iterator_) {
+        PyRef item(PyIter_Next(iterator_.Get()));
+        if (!item && PyErr_Occurred()) throw PythonError{};
+        return {nullptr, std::move(item)};
+    }
+    PyObject* const items = items_.Get();
+    switch (kind_) {
+        case ptDict: {
+            PyObject *key, *item;
+            if (!PyDict_Next(items, &position, &key, &item)) return {};
+            return {PyRef::Borrow(key), PyRef::Borrow(item)};
+        }
+        case ptList:
+            if (position >= PyList_GET_SIZE(items)) return {};
+            return {nullptr, PyRef::Borrow(PyList_GET_ITEM(items, position++))};
+        default:
+            return {nullptr, position++ == 0 ? items_ : PyRef()};
+    }
+}
+
+void TPythonSequence::RaiseChanged() {
+    RaisePython(PyExc_RuntimeError, "the container has another length than it says, or was changed during iteration");
 }
 
 namespace {
@@ -147,6 +194,7 @@ TVkMapRule NewTypeRule(PyObject* code, CastTarget target) {
     TVkMapRule rule = NewRule(target);
     int isTooLarge = 0;
     const long number = PyLong_AsLongAndOverflow(code, &isTooLarge);
+    if (number == -1 && PyErr_Occurred()) throw PythonError{};
     if (isTooLarge || !std::in_range<int>(number) || !PgDBTypeInfos.FindTypeInfo(static_cast<int>(number))) {
         RaiseMisuse("invalid database type");
     }

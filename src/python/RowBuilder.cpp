@@ -5,7 +5,7 @@
 #include "pg/format/ValueObject.h"
 #include "pg/values/TypeCodes.h"
 #include "python/Boundary.h"
-#include "python/Description.h"
+#include "python/ErrorHandler.h"
 #include "python/Module.h"
 #include "python/types/Binary.h"
 #include "python/types/NumericType.h"
@@ -31,7 +31,7 @@ PyObject* BuildMoney(const Cell& cell, const Column&) {
     });
 }
 PyObject* BuildBool(const Cell& cell, const Column&) { return PyBool_FromLong(cell.Integer != 0); }
-PyObject* BuildText(const Cell& cell, const Column&) { return PyUnicode_DecodeUTF8(cell.Bytes, cell.Length, nullptr); }
+PyObject* BuildText(const Cell& cell, const Column&) { return PyUnicode_DecodeUTF8(cell.Bytes, cell.Length, TextErrors); }
 PyObject* BuildWideText(const Cell& cell, const Column&) {
     int order = -1;  // little-endian, and no mark to look for
     return PyUnicode_DecodeUTF16(cell.Bytes, cell.Length, nullptr, &order);
@@ -154,6 +154,7 @@ RowBuilder::RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<Mappe
         MappedColumn* cast = casts_.empty() || !casts_[i] ? nullptr : &casts_[i];
         const TDataType type = cast ? cast->DataType() : Field(i).DataType;
         const ValueBuilder build = FindBuilder(type, cast ? cast->SubDataType() : Field(i).SubDataType);
+        hasContainers_ |= IsContainerType(type);
         columns_.push_back({cast ? BuildCast : build, build, FindValueMaker(type), cast});
     }
 }
@@ -162,22 +163,17 @@ inline const TPgSQLFieldDesc& RowBuilder::Field(std::size_t index) const {
     return static_cast<const TPgSQLFieldDesc&>(Fields()[static_cast<int>(index)]);
 }
 
-PyRef RowBuilder::BuildDescription() const {
-    PyRef items = Check(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())));
+std::vector<TPgSQLFieldDesc> RowBuilder::GetColumns() const {
+    std::vector<TPgSQLFieldDesc> columns;
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-        PyRef item;
+        auto& column = columns.emplace_back(Field(i));
         if (const MappedColumn* cast = columns_[i].Cast) {
-            TPgSQLFieldDesc field = Field(i);
-            field.DataType = cast->DataType();
-            field.Length = cast->Length();
-            field.Scale = cast->Scale();
-            item = NewDescription(field);
-        } else {
-            item = NewDescription(Field(i));
+            column.DataType = cast->DataType();
+            column.Length = cast->Length();
+            column.Scale = cast->Scale();
         }
-        PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), item.Release());
     }
-    return items;
+    return columns;
 }
 
 namespace {
@@ -217,10 +213,12 @@ PyObject* RowBuilder::FillRow(PyObject* row, const Cell* cells) const {
     return row;
 }
 
-// None of the values can be part of a cycle, so the collector need not look at the tuple later on either. It would find that out
-// by itself, but only in a collection that has to visit every row.
+// Where none of the values can be part of a cycle, the collector need not look at the tuple later on either. It would find that
+// out by itself, but only in a collection that has to visit every row.
 PyObject* RowBuilder::BuildTuple(const Cell* cells) const {
-    return FillRow(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())), cells);
+    PyObject* row = FillRow(PyTuple_New(static_cast<Py_ssize_t>(columns_.size())), cells);
+    if (row && hasContainers_) PyObject_GC_Track(row);
+    return row;
 }
 
 PyObject* RowBuilder::BuildList(const Cell* cells) const {
@@ -232,7 +230,7 @@ PyObject* RowBuilder::BuildList(const Cell* cells) const {
 PyObject* RowBuilder::BuildDict(const Cell* cells) const {
     while (names_.size() < columns_.size()) {
         const std::string& name = Field(names_.size()).Name;
-        PyObject* key = PyUnicode_DecodeUTF8(name.data(), static_cast<Py_ssize_t>(name.size()), nullptr);
+        PyObject* key = PyUnicode_DecodeUTF8(name.data(), static_cast<Py_ssize_t>(name.size()), TextErrors);
         if (!key) return nullptr;
         PyUnicode_InternInPlace(&key);
         names_.emplace_back(key);

@@ -20,7 +20,7 @@ public:
     RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<MappedColumn> casts);
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
-    PyRef BuildDescription() const;
+    std::vector<TPgSQLFieldDesc> GetColumns() const;  // as a description shows them
     Py_ssize_t Count() const { return static_cast<Py_ssize_t>(storage_->Items.size()); }
 
     // One row, or a list of `count` rows. A new reference, or nullptr with the interpreter's error set.
@@ -54,6 +54,7 @@ private:
     std::shared_ptr<RecordStorage> storage_;
     std::vector<MappedColumn> casts_;
     std::vector<Column> columns_;
+    bool hasContainers_ = false;        // values that can refer to their own row
     mutable std::vector<PyRef> names_;  // made for the first dict
     mutable std::vector<PyRef> early_;  // the first tuples, each of them until it is fetched
 };

@@ -12,6 +12,9 @@ public:
     virtual ~TSharedObject() = default;
     int RefCount() const { return refCount_.load(std::memory_order_relaxed); }
 
+    // Whether the object holds no value. A Variant that holds such an object is null.
+    virtual bool GetIsNull() const { return false; }
+
 protected:
     TSharedObject() = default;
     TSharedObject(const TSharedObject&) {}  // a copy starts with owners of its own

@@ -45,8 +45,9 @@ enum class VarType : std::uint16_t {
 template <class T, class Variants>
 concept AlternativeOf = std::constructible_from<Variants, std::in_place_type_t<T>, T>;
 
-// One value of any kind: a property, a parameter, a field. Empty (never set) and Null are kept apart, but both read as null.
-// Conversions are checked: a number that does not fit raises ERangeError, a kind that makes no sense EVariantError.
+// One value of any kind: a property, a parameter, a field. Empty (never set) and Null are kept apart, but both read as null. So
+// does an object that holds no value. Conversions are checked: a number that does not fit raises ERangeError, a kind that makes
+// no sense EVariantError.
 class Variant {
 public:
     struct NullValue {};
@@ -66,7 +67,10 @@ public:
     template <std::derived_from<TSharedObject> T> Variant(Ref<T> object) : held_(Ref<TSharedObject>(std::move(object))) {}
 
     VarType Type() const;
-    bool IsNull() const { return held_.index() < 2; }
+    bool IsNull() const {
+        const auto* object = Get<Ref<TSharedObject>>();
+        return held_.index() < 2 || (object && (!*object || (*object)->GetIsNull()));
+    }
     bool IsText() const { return Get<std::string>() || Get<std::u16string>(); }
     bool IsWhole() const;   // a bool or an integer of any size
     bool IsNumber() const;  // the kinds that compare by value: integers but UInt64, floats, Currency

@@ -229,6 +229,7 @@ private:
 }  // namespace
 
 std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
+    if (plan.Host.empty() && !plan.SSHOptions.Enabled) throw EQsError(seWrongHostname);
     if (plan.Port == 0) throw EQsError(seWrongPort);
     const auto settings = std::make_shared<const Settings>(plan);
     return std::make_unique<SSLHandle>(

@@ -255,6 +255,17 @@ class ConnectionTest(DatabaseTest):
         with self.assertRaises(postgresql.InterfaceError):
             cursor.execute("SELECT 1")
 
+    def test_a_lost_session(self):
+        """It shows before the next statement, which still tells why."""
+        psql("SELECT pg_terminate_backend(%d)" % self.fetch("SELECT pg_backend_pid()"))
+        deadline = time.monotonic() + 20
+        while "connected=True" in repr(self.connection) and time.monotonic() < deadline:
+            time.sleep(0.01)
+        self.assertIn("connected=False", repr(self.connection))
+        with self.assertRaisesRegex(postgresql.OperationalError, "^terminating connection") as raised:
+            self.cursor.execute("SELECT 1")
+        self.assertEqual(raised.exception.severity, "FATAL")
+
     def test_exceptions_of_the_connection(self):
         for name in ("Warning", "Error", "InterfaceError", "DatabaseError", "DataError", "OperationalError",
                      "IntegrityError", "InternalError", "ProgrammingError", "NotSupportedError"):

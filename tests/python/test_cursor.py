@@ -137,9 +137,49 @@ class ParameterTest(DatabaseTest):
         self.cursor.setinputsizes((10,))
         with self.assertRaisesRegex(postgresql.OperationalError, "^incorrect number of inputsizes, expected 2$"):
             self.cursor.execute("SELECT CAST(:a AS int), CAST(:b AS text)", (1, "x"))
+        self.cursor.setinputsizes(3.5)
+        with self.assertRaisesRegex(postgresql.OperationalError, "^invalid inputsize, must be an `int` or Type Object$"):
+            self.cursor.execute("SELECT CAST(:a AS int)", (1,))
         self.cursor.setinputsizes()
         self.cursor.setoutputsize(10, 1)
         self.assertEqual(self.fetch("SELECT CAST(:a AS int)", (1,)), 1)
+
+
+    def test_values_become_the_declared_type(self):
+        moment, midnight = datetime.datetime(2024, 3, 12, 10, 20, 30), datetime.datetime(2024, 3, 12)
+        date, zone = midnight.date(), datetime.timezone(datetime.timedelta(hours=2))
+        value, kind = "invalid parameter value", "invalid param type"
+        for declared, given, expected in (
+                (str, 5, "5"), (str, 0.1 + 0.2, "0.30000000000000004"), (str, date, "2024-03-12"), (10, moment, "2024-03-12 10:20:30"),
+                (str, postgresql.numeric("1.50"), "1.50"), (str, postgresql.point(1, 2), "(1,2)"), (str, b"x", "x"),
+                (int, "5", "5"), (int, 2.0, "2"), (int, 2.5, value), (int, "x", value), (int, date, value), (int, b"5", kind),
+                (int, postgresql.numeric(7), "7"), (float, 2, "2"), (float, "2.5", "2.5"), (bool, "true", "True"),
+                (datetime.date, date, "2024-03-12"), (datetime.date, "2024-03-12", "2024-03-12"), (datetime.date, moment, value),
+                (datetime.date, "no date", value), (datetime.date, 5, value),
+                (datetime.datetime, date, "2024-03-12 00:00:00"), (datetime.datetime, "2024-03-12 10:20:30.5", "2024-03-12 10:20:30.500000"),
+                (datetime.datetime, moment.replace(tzinfo=zone), "2024-03-12 10:20:30+02"), (datetime.datetime, "no date", value),
+                (datetime.time, "10:20:30", "10:20:30"), (datetime.time, datetime.time(1, 2), "01:02:00"),
+                (datetime.time, moment, value), (datetime.time, "no time", value),
+                (postgresql.numeric, "1.50", "1.50"), (postgresql.numeric, 5, "5"), (postgresql.numeric, "no number", value),
+                (postgresql.point, "1,2", "(1,2)"), (postgresql.point, "no point", value), (postgresql.point, 5, value),
+                (postgresql.path, postgresql.path("[(1,2),(3,4)]"), "[(1,2),(3,4)]"),
+                (postgresql.vector, "[1,2.5]", "[1,2.5]"), (postgresql.vector, "no vector", value),
+                (bytes, 5, kind), (list, "x", kind), (postgresql.geometric, "x", kind),
+                (object, "x", "x"), (None, "x", "x"), (int, None, None)):
+            with self.subTest(declared, given=given):
+                self.cursor.setinputsizes(declared)
+                if expected not in (value, kind):
+                    self.assertEqual(self.fetch("SELECT CAST(:v AS text)", (given,)), expected)
+                    continue
+                with self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % expected):
+                    self.fetch("SELECT CAST(:v AS text)", (given,))
+        self.cursor.setinputsizes(bytes)
+        self.assertEqual(bytes(self.fetch("SELECT CAST(:v AS bytea)", ("\\x41",))), b"\\x41")
+        self.cursor.setinputsizes(int)
+        self.assertEqual(self.cursor.callproc("abs", ("-5",))[0], 5)
+        for arguments, message in (("no number",), value), ((1, 2), "incorrect number of inputsizes, expected 2"):
+            with self.assertRaisesRegex(postgresql.OperationalError, "^%s$" % message):
+                self.cursor.callproc("abs", arguments)
 
 
 class FetchTest(DatabaseTest):

@@ -8,14 +8,15 @@ from database import DatabaseTest, create_table, psql
 GEOMETRIES = [
     ("POINT(1 2)", "POINT(1 2)"),
     ("SRID=4326;POINT(13.4 52.5)", "SRID=4326;POINT(13.4 52.5)"),
-    ("POINT Z (1 2 3)", "POINT(1 2 3)"),
+    ("POINT Z (1 2 3)", "POINTZ(1 2 3)"),
     ("POINT M (1 2 3)", "POINTM(1 2 3)"),
     ("POINT EMPTY", "POINT EMPTY"),
+    ("POINT Z EMPTY", "POINTZ EMPTY"),
     ("SRID=25832;LINESTRING(0 0 5,1 1 6)", "SRID=25832;LINESTRING(0 0 5,1 1 6)"),
     # No digit may be lost: the text is all that the program gets.
     ("LINESTRING(0.1 0.30000000000000004,1e20 -123456789.12345678)",
      "LINESTRING(0.1 0.30000000000000004,1E20 -123456789.12345678)"),
-    ("MULTIPOINT(1 2,3 4)", "MULTIPOINT(1 2,3 4)"),
+    ("MULTIPOINT(1 2,3 4)", "MULTIPOINT((1 2),(3 4))"),
     # A ring closes in X and Y; the measure may go on.
     ("POLYGON M ((0 0 1,1 0 2,1 1 3,0 0 4))", "POLYGONM((0 0 1,1 0 2,1 1 3,0 0 4))"),
     ("GEOMETRYCOLLECTION(POINT(1 2),LINESTRING EMPTY)", "GEOMETRYCOLLECTION(POINT(1 2),LINESTRING EMPTY)"),

@@ -1,3 +1,4 @@
+import asyncio
 import os
 import signal
 import threading
@@ -104,6 +105,33 @@ class ThreadTest(DatabaseTest):
             self.assertLess(time.monotonic() - start, 10)
             self.connection.rollback()
             self.assertEqual(self.fetch("SELECT 42"), 42)
+
+
+    def test_a_handler_of_the_program_learns_of_ctrl_c_once(self):
+        """Also the one of asyncio, which hears of each signal at once: otherwise "once ends in good order, twice at once" ends
+        at once."""
+        def wait_for_the_server():
+            self.cursor.execute("SELECT pg_sleep(1)")
+
+        def wait_for_another_thread():
+            other = threading.Thread(target=wait_for_the_server)
+            other.start()
+            time.sleep(0.1)
+            self.cursor.execute("SELECT 1")
+            other.join()
+
+        async def count_interrupts(wait):
+            calls = []
+            asyncio.get_running_loop().add_signal_handler(signal.SIGINT, calls.append, None)
+            interrupt = threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT))
+            interrupt.start()
+            wait()
+            await asyncio.sleep(0.1)
+            return len(calls)
+
+        for wait in wait_for_the_server, wait_for_another_thread:
+            with self.subTest(wait.__name__):
+                self.assertEqual(asyncio.run(count_interrupts(wait)), 1)
 
 
 class ProcessTest(unittest.TestCase):

@@ -429,6 +429,11 @@ class TypeCastTest(DatabaseTest):
                 self.cursor.addtypecast(*arguments)
                 self.assertEqual(self.cursor.execute(statement).fetchone(), expected)
                 self.cursor.cleartypecast()
+        for rule, column in ("PRICE", "price"), ("ärger", "Ärger"), ("ÉTÉ", "été"), ("цена", "ЦЕНА"), ("Σύνολο", "σύνολο"):
+            with self.subTest(rule):
+                self.cursor.addtypecast(rule, str)
+                self.assertEqual(self.cursor.execute('SELECT 5 AS "%s", 5 AS other' % column).fetchone(), ("5", 5))
+                self.cursor.cleartypecast()
         for arguments, message in (((), "incorrect number of arguments"), (("a", "str"), "invalid python type"),
                                    ((999, str), "invalid database type"), ((1.5, str), "incorrect argument type")):
             with self.subTest(arguments), self.assertRaisesRegex(postgresql.ProgrammingError, "^%s$" % message):
@@ -504,6 +509,19 @@ class EncodingTest(DatabaseTest):
         psql("CREATE DATABASE latin ENCODING 'LATIN1' TEMPLATE template0 LC_COLLATE 'C' LC_CTYPE 'C'")
         cursor = self.connect(Database="latin").cursor()
         self.assertEqual(cursor.execute("SELECT :value::text, octet_length(:value::text)", ("é",)).fetchall(), [("é", 1)])
+
+    def test_texts_that_are_no_utf8(self):
+        """Nobody converts the texts of such a database."""
+        psql("DROP DATABASE IF EXISTS raw")
+        psql("CREATE DATABASE raw ENCODING 'SQL_ASCII' TEMPLATE template0 LC_COLLATE 'C' LC_CTYPE 'C'")
+        cursor = self.connect(Database="raw").cursor()
+        cursor.execute("SET client_encoding = 'SQL_ASCII'")
+        for rows in 1, 3000:
+            cursor.execute("SELECT 'n' || chr(228) FROM generate_series(1, :rows::int)", (rows,))
+            for error in postgresql.Error, UnicodeDecodeError:
+                with self.subTest(rows=rows, error=error), self.assertRaisesRegex(error, "^'utf-8' codec can't decode byte 0xe4"):
+                    cursor.fetchall()
+        self.assertEqual(cursor.execute("SELECT 42").fetchone(), (42,))
 
     def test_characters_that_an_encoding_takes_for_others(self):
         """A yen sign that became a backslash would end the text around it."""

@@ -1,5 +1,6 @@
 #include "crypto/curve/Gf2Field.h"
 
+#include <algorithm>
 #include <bit>
 #include <utility>
 
@@ -34,7 +35,8 @@ Limb Spread(Limb half) {
 
 }  // namespace
 
-Gf2Field::Gf2Field(const TBigInteger& polynomial) : degree_(polynomial.BitCount() - 1), limbs_(degree_ / 64 + 1) {
+Gf2Field::Gf2Field(const TBigInteger& polynomial)
+    : degree_(std::max<std::size_t>(polynomial.BitCount(), 1) - 1), limbs_(degree_ / 64 + 1) {
     for (std::size_t bit = degree_; bit-- > 0;)
         if (polynomial.TestBit(bit)) lowerTerms_.push_back(bit);
     const bool hasRightTerms = lowerTerms_.size() == 2 || lowerTerms_.size() == 4;

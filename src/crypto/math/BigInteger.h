@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "crypto/Random.h"
@@ -18,7 +19,16 @@ using LimbVector = std::vector<Limb, WipingAllocator<Limb>>;
 // nothing about the values.
 class TBigInteger {
 public:
-    TBigInteger() = default;          // 0
+    TBigInteger() = default;  // 0, as is one that was moved away
+    TBigInteger(const TBigInteger&) = default;
+    TBigInteger(TBigInteger&& other) noexcept
+        : magnitude_(std::move(other.magnitude_)), negative_(std::exchange(other.negative_, false)) {}
+    TBigInteger& operator=(const TBigInteger&) = default;
+    TBigInteger& operator=(TBigInteger&& other) noexcept {
+        magnitude_ = std::move(other.magnitude_);
+        negative_ = std::exchange(other.negative_, false);
+        return *this;
+    }
     TBigInteger(std::int64_t value);  // implicit: numbers mix with literals
     // The unsigned number in big-endian bytes; none are 0.
     explicit TBigInteger(std::span<const std::byte> bytes);

@@ -18,8 +18,9 @@ const TVkMapRule* TVkMapRules::AddRule(TVkMapRule rule, std::size_t position) {
 }
 
 const TVkMapRule* TVkMapRules::GetRuleByFieldName(std::string_view name, int dbType, int dbLength, int dbScale) const {
+    const auto folded = UpperText(name);
     const auto fits = [&](const TVkMapRule& rule) {
-        return !rule.FieldName.empty() && EqualsNoCase(rule.FieldName, name) &&
+        return !rule.FieldName.empty() && UpperText(rule.FieldName) == folded &&
                (rule.DBType == 0 || rule.IsMatch(dbType, dbLength, dbScale));
     };
     const auto found = std::ranges::find_if(rules_, fits);

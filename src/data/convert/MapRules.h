@@ -35,8 +35,10 @@ public:
     // Checks the rule and puts it at a position, by default the last. nullptr when it was passed over.
     const TVkMapRule* AddRule(TVkMapRule rule, std::size_t position = static_cast<std::size_t>(-1));
     void Clear() { rules_.clear(); }
+    void Delete(std::size_t index) { rules_.erase(rules_.begin() + static_cast<std::ptrdiff_t>(index)); }
     std::size_t Count() const { return rules_.size(); }
     const TVkMapRule& operator[](std::size_t index) const { return rules_[index]; }
+    TVkMapRule& operator[](std::size_t index) { return rules_[index]; }  // to be changed
 
     const TVkMapRule* GetRuleByFieldName(std::string_view name, int dbType, int dbLength, int dbScale) const;
     // A rule that also names a field counts here for every column of its type.

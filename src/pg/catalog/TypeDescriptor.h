@@ -10,7 +10,6 @@ class TPgSQLConnection;
 // A type of the user's own, as the catalog describes it. A row type has its columns as attributes.
 class TPgType final : public TObjectType {
 public:
-    std::uint32_t OID = 0;
     std::uint32_t BaseTypeOID = 0;  // of a domain
     std::uint32_t TableOID = 0;     // of a row type
 

@@ -64,7 +64,7 @@ std::string_view KeepBytes(const ByteBuffer& bytes, const DecodeContext& context
 template <class T> std::int64_t BinaryInteger(std::string_view value, const DecodeContext&) { return LoadWhole<T>(value); }
 std::int64_t TextInteger(std::string_view value, const DecodeContext&) { return ParseWhole<std::int64_t>(value); }
 std::int64_t BinaryBool(std::string_view value, const DecodeContext&) { return LoadWhole<std::uint8_t>(value) != 0; }
-std::int64_t TextBool(std::string_view value, const DecodeContext&) { return value == "t"; }
+std::int64_t TextBool(std::string_view value, const DecodeContext&) { return value.starts_with('t'); }
 double BinaryFloat8(std::string_view value, const DecodeContext&) { return LoadWhole<double>(value); }
 double TextFloat(std::string_view value, const DecodeContext&) { return ParseWhole<double>(value); }
 
@@ -318,20 +318,20 @@ TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
     return {parsed.Ticks, parsed.ZoneSeconds};
 }
 
-// The same moment in the zone that values are shown in. 24:00 stays what it is, since no other zone can say it.
-std::int64_t ShownTicks(TimeOfDay time, const DecodeContext& context) {
-    if (!time.Zone || time.Ticks == PgDayTicks) return time.Ticks;
+// The same moment in the zone that values are shown in. 24:00 keeps its own, since it has no other name there.
+TimeOfDay ShownTime(TimeOfDay time, const DecodeContext& context) {
+    if (!time.Zone || time.Ticks == PgDayTicks) return time;
     const std::int64_t shift = std::int64_t{context.Settings.ShownZoneOffset} - *time.Zone;
     const std::int64_t ticks = (time.Ticks + shift * 1'000'000) % PgDayTicks;
-    return ticks < 0 ? ticks + PgDayTicks : ticks;
+    return {ticks < 0 ? ticks + PgDayTicks : ticks, context.Settings.ShownZoneOffset};
 }
 
 void StoreTime(TimeOfDay time, Cell& cell, const DecodeContext& context) {
-    const std::int32_t zone = time.Zone ? context.Settings.ShownZoneOffset : 0;
-    cell.SetInteger(ShownTicks(time, context), static_cast<std::uint32_t>(zone));
+    const auto shown = ShownTime(time, context);
+    cell.SetInteger(shown.Ticks, static_cast<std::uint32_t>(shown.Zone.value_or(0)));
 }
 void StoreTimeNumber(TimeOfDay time, Cell& cell, const DecodeContext& context) {
-    cell.SetNumber(static_cast<double>(ShownTicks(time, context)) / static_cast<double>(PgDayTicks));
+    cell.SetNumber(static_cast<double>(ShownTime(time, context).Ticks) / static_cast<double>(PgDayTicks));
 }
 
 // Microseconds since 2000-01-01, of UTC when the type has a time zone.
@@ -392,7 +392,8 @@ template <bool Zoned> void StoreDateTime(std::int64_t ticks, Cell& cell, const D
     cell.SetNumber(DayCount(days, static_cast<double>(timeOfDay) / static_cast<double>(PgDayTicks)));
 }
 void StoreTimeAsTimeStamp(TimeOfDay time, Cell& cell, const DecodeContext& context) {
-    cell.SetInteger(PackTicks(ShownTicks(time, context)));
+    const auto shown = ShownTime(time, context);
+    cell.SetInteger(PackTicks(shown.Ticks), static_cast<std::uint32_t>(shown.Zone.value_or(0)));
 }
 
 std::string_view IntervalWire(const TPgInterval& interval, const DecodeContext& context) {
@@ -448,7 +449,7 @@ template <TDataType Type> std::string_view TextShape(std::string_view value, con
 // Geometries: as text, whatever format they came in, with all digits, since the program has nothing else of them
 
 std::string_view GeometryText(const TPgGisBaseGeom& geometry, const DecodeContext& context) {
-    return context.Memory.Copy(WriteServerWkt(geometry));
+    return context.Memory.Copy(WriteWkt(geometry, 0));
 }
 std::string_view BinaryGeometry(std::string_view value, const DecodeContext& context) {
     return GeometryText(ReadEwkb(AsBytes(value)), context);

@@ -7,23 +7,53 @@
 #include <limits>
 #include <optional>
 #include <string_view>
+#include <typeinfo>
 #include <utility>
 
+#include "data/ObjectType.h"
 #include "data/SharedObject.h"
-#include "data/SqlTimeStamp.h"
+#include "pg/format/TextReader.h"
+#include "pg/format/ValueObject.h"
+#include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
+#include "pg/values/Spelling.h"
 #include "pg/values/TimeStamp.h"
-#include "pg/values/TimeStampText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
+bool HasBinaryForm(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidFloat4:
+        case oidFloat8:
+        case oidBool:
+        case oidMoney:
+        case oidNumeric:
+        case oidDate:
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+        case oidInterval:
+        case oidUuid:
+        case oidBytea:
+            return true;
+        default:
+            return false;
+    }
+}
+
 namespace {
 
-[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+// Says which types fit.
+[[noreturn]] void RaiseCannotConvert(const char* rule) { throw EConvertError(std::string("Cannot convert type: ") + rule); }
 [[noreturn]] void RaiseInvalid(const std::string& text, const char* problem) {
     throw EConvertError('"' + text + "\" " + problem);
 }
@@ -49,33 +79,18 @@ bool IsIntegerType(std::uint32_t typeOid) { return TypeOf(typeOid).Kind == PgBui
 
 // Numbers
 
-std::string NumberToText(const Variant& value) {
-    if (const double* number = value.Get<double>()) return FloatToText(*number, 0);
-    return value.Get<bool>() ? std::to_string(value.ToInt64()) : value.ToText();
-}
-
 std::int64_t ToWholeNumber(const Variant& value) {
-    if (value.IsWhole() || value.IsText()) return value.ToInt64();
+    if (value.IsWhole()) return value.ToInt64();
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsInt64();
-    if (!IsFractionKind(value)) RaiseCannotConvert();
+    if (!IsFractionKind(value)) RaiseCannotConvert("an integer takes a number or a text");
     const long double number = value.ToExtended();
-    if (std::trunc(number) != number) RaiseInvalid(NumberToText(value), "is an invalid integer");
+    if (std::trunc(number) != number) RaiseInvalid(SpellNumber(value), "is an invalid integer");
     return RoundToInt64(number);
 }
 
 double ToFloat(const Variant& value) {
-    if (value.IsText()) {
-        const std::string text = value.ToText();
-        const std::string_view word = Trim(text);
-        if (EqualsNoCase(word, "NaN")) return std::numeric_limits<double>::quiet_NaN();
-        if (EqualsNoCase(word, "Infinity")) return std::numeric_limits<double>::infinity();
-        if (EqualsNoCase(word, "-Infinity")) return -std::numeric_limits<double>::infinity();
-        const double number = ParseDouble(text);
-        if (std::isinf(number)) RaiseOutOfRange();
-        return number;
-    }
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) return numeric->GetAsFloat();
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a float takes a number or a text");
     return value.ToDouble();
 }
 
@@ -88,13 +103,8 @@ float ToSingle(const Variant& value) {
 }
 
 bool ToBoolean(const Variant& value) {
-    if (!value.IsText()) {
-        if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
-        return value.ToBool();
-    }
-    const std::string text = value.ToText();
-    if (text == "t" || text == "f") return text == "t";
-    return ParseBool(text);
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a boolean takes a bool, a number or a text");
+    return value.ToBool();
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
@@ -104,7 +114,7 @@ std::int64_t ToCents(const Variant& value, int unit) {
         return cents;
     }
     if (const Currency* currency = value.Get<Currency>()) {
-        return RoundToInt64(static_cast<long double>(currency->Units) * unit / 10000);
+        return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
     if (const auto* numeric = ObjectOf<TPgNumeric>(value)) {  // which may have more digits than a float
         const std::int64_t whole = numeric->TruncateToInt64();
@@ -123,109 +133,29 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
-    if (!value.IsText() && !value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert();
-    return New<TPgNumeric>(NumberToText(value));
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
+    return New<TPgNumeric>(SpellNumber(value));
 }
 
 // Dates and times
 
-constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an offset
-
-// A point in time as far as the value names one.
-struct Moment {
-    std::int32_t Days = 0;
-    std::int64_t Ticks = 0;
-    bool HasDate = true;
-    bool HasTime = true;
-    std::optional<std::int32_t> Zone;  // the value's own, in seconds east
-
-    bool IsInfinite() const { return IsInfiniteTicks(Ticks) || IsInfiniteDay(); }
-    bool IsInfiniteDay() const { return Days == PgDateInfinity || Days == PgDateMinusInfinity; }
-    bool IsPositive() const { return Ticks == PgInfinity || Days == PgDateInfinity; }
-
-    // Where the value names no zone it is local time, and a time of day is today's.
-    std::int32_t ZoneOrLocal() const {
-        if (Zone) return *Zone;
-        if (!HasDate) return GetUtcOffsetSeconds();
-        return GetUtcOffsetSecondsAt(DecodePgTimeStamp(Days, Ticks));
-    }
-};
-
-Moment MomentOf(const TSQLTimeStamp& value) {
-    Moment moment;
-    moment.HasDate = value.Month != 0;
-    if (moment.HasDate) moment.Days = EncodePgDate(FieldsOf(value));
-    moment.Ticks = EncodePgTime(FieldsOf(value));
-    return moment;
-}
-
-Moment MomentOf(const TCustomPgTimeStamp& object) {
-    Moment moment{object.Days, object.Ticks};
-    moment.HasDate = !dynamic_cast<const TPgTime*>(&object);
-    moment.HasTime = !dynamic_cast<const TPgDate*>(&object);
-    if (object.HasTimeZone) moment.Zone = object.TimeZoneOffset;
-    return moment;
-}
-
-std::optional<Moment> FindMoment(const Variant& value) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp);
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
-        Moment moment = MomentOf(*stamp);
-        moment.Zone = ZoneMinutes(*stamp) * 60;
-        return moment;
-    }
-    if (const auto* days = value.Get<DateTime>()) {
-        const TTimeStamp split = SplitDateTime(*days);
-        Moment moment{split.Date - DayOf2000, split.Time * std::int64_t{1000}};
-        moment.HasTime = split.Time != 0;
-        return moment;
-    }
-    if (const auto* object = ObjectOf<TCustomPgTimeStamp>(value)) return MomentOf(*object);
-    return std::nullopt;
-}
+constexpr auto DateRule = "a date or time stamp takes a date, a date with a time of day, or a text";
+constexpr auto TimeRule = "a time takes a time of day, a time stamp or a text";
 
 Moment ToMoment(const Variant& value, std::uint32_t typeOid) {
-    if (const auto moment = FindMoment(value)) return *moment;
-    if (!value.IsText()) RaiseCannotConvert();
-    const std::string text = value.ToText();
-    if (typeOid == oidDate) return {ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD)};
-    const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
-    const auto parsed = isTime ? ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD)
-                               : ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
-    return {parsed.Days, parsed.Ticks, !isTime, true, parsed.ZoneSeconds};
-}
-
-std::string FormatMoment(const Moment& moment, std::optional<std::int32_t> zone) {
-    constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
-    std::string pattern;
-    if (moment.HasDate) pattern += datePattern;
-    if (moment.HasDate && moment.HasTime) pattern += ' ';
-    if (moment.HasTime) pattern += timePattern;
-    if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
-    return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
-}
-
-std::string MomentToText(Moment moment, std::uint32_t typeOid) {
-    const auto* type = FindBuiltInType(typeOid);  // a type of the user's own may have a time zone below
-    if (moment.IsInfinite() || (type && type->Kind != PgBuiltInType::Moment)) return FormatMoment(moment, moment.Zone);
-    if (typeOid == oidTimeStampTZ) moment.HasTime = true;  // a date is the start of its day here, not in the session's zone
-    // Types without time zone pass over the zone. It counts when the column has another type by now.
-    std::int32_t zone = moment.ZoneOrLocal();
-    if (std::abs(zone) >= MaxServerZone) {
-        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return FormatMoment(moment, std::nullopt);
-        if (typeOid == oidTimeStampTZ) ShiftTimeStampBySeconds(moment.Days, moment.Ticks, -std::exchange(zone, 0));
-    }
-    return FormatMoment(moment, zone);
+    const auto moment = FindMoment(value, typeOid);
+    if (!moment) RaiseCannotConvert(typeOid == oidTime || typeOid == oidTimeTZ ? TimeRule : DateRule);
+    return *moment;
 }
 
 void WriteDate(ByteBuffer& out, const Moment& moment) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) return out.AppendBE<std::int32_t>(moment.IsPositive() ? PgDateInfinity : PgDateMinusInfinity);
     out.AppendBE<std::int32_t>(moment.Days);
 }
 
 void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (moment.IsInfinite()) RaiseCannotConvert();
+    if (moment.IsInfinite()) RaiseCannotConvert("a time of day is not infinite");
     const std::int32_t zone = zoned ? moment.ZoneOrLocal() : 0;
     if (settings.IntegerDateTimes) {
         out.AppendBE<std::int64_t>(moment.Ticks);
@@ -236,13 +166,13 @@ void WriteTime(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSet
 }
 
 void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const CodecSettings& settings) {
-    if (!moment.HasDate) RaiseCannotConvert();
+    if (!moment.HasDate) RaiseCannotConvert(DateRule);
     if (moment.IsInfinite()) {
         if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(moment.IsPositive() ? PgInfinity : PgMinusInfinity);
         return out.AppendBE<double>(moment.IsPositive() ? HUGE_VAL : -HUGE_VAL);
     }
-    constexpr std::int32_t maxDays = 106'000'000;  // the years that fit 64 bits, and all the server knows
-    if (std::abs(moment.Days) > maxDays) RaiseOutOfRange();
+    constexpr std::int32_t endDays = 106'751'992;  // 294277-01-01, where 64 bits end, and all that the server knows
+    if (moment.Days >= endDays) RaiseOutOfRange();
     const std::int64_t zone = zoned ? moment.ZoneOrLocal() : 0;
     const std::int64_t ticks = moment.Days * PgDayTicks + moment.Ticks - zone * 1'000'000;
     if (settings.IntegerDateTimes) return out.AppendBE<std::int64_t>(ticks);
@@ -250,13 +180,8 @@ void WriteTimeStamp(ByteBuffer& out, const Moment& moment, bool zoned, const Cod
 }
 
 void WriteInterval(ByteBuffer& out, const Variant& value, const CodecSettings& settings) {
-    TPgInterval parsed;
     const auto* interval = ObjectOf<TPgInterval>(value);
-    if (!interval) {
-        if (!value.IsText()) RaiseCannotConvert();
-        parsed.SetAsString(value.ToText());
-        interval = &parsed;
-    }
+    if (!interval) RaiseCannotConvert("an interval takes a text");
     if (settings.IntegerDateTimes) return interval->WriteWire(out);
     out.AppendBE<double>(interval->Seconds);
     out.AppendBE<std::int32_t>(interval->Days);
@@ -272,7 +197,7 @@ void WriteText(ByteBuffer& out, std::string_view text, const CodecSettings& sett
 
 void WriteUuid(ByteBuffer& out, const Variant& value) {
     if (const Bytes* bytes = value.Get<Bytes>()) {
-        if (bytes->size() != 16) RaiseCannotConvert();
+        if (bytes->size() != 16) RaiseCannotConvert("a UUID takes a text or 16 bytes");
         return out.Append(*bytes);
     }
     const std::string text = value.ToText();
@@ -293,6 +218,9 @@ void WriteBits(ByteBuffer& out, const Variant& value) {
 }
 
 void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
+    if (value.IsText() && HasBinaryForm(typeOid) && typeOid != oidBytea && typeOid != oidUuid) {
+        return WriteBinary(out, ReadText(value.ToText(), TypeOf(typeOid).DataType, settings), typeOid, settings);
+    }
     switch (typeOid) {
         case oidInt2:
             return out.AppendBE<std::int16_t>(NarrowTo<std::int16_t>(ToWholeNumber(value)));
@@ -346,14 +274,29 @@ bool IsPlainText(std::string_view text) {
 }
 
 std::string BytesToText(std::span<const std::byte> bytes, std::uint32_t typeOid) {
-    if (typeOid == oidBytea) return IsPlainText(AsText(bytes)) ? std::string(AsText(bytes)) : "\\x" + BytesToHex(bytes);
-    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert();
+    if (typeOid == oidBytea) return IsPlainText(AsText(bytes)) ? std::string(AsText(bytes)) : SpellBytes(bytes);
+    if (FindBuiltInType(typeOid) && !IsTextType(typeOid)) RaiseCannotConvert("bytes are for bytea and text");
     return std::string(AsText(bytes));
 }
 
 std::string BoolToText(bool value, std::uint32_t typeOid) {
     if (typeOid == oidBool || typeOid == oidJson || typeOid == oidJsonb) return value ? "true" : "false";
     return value ? "True" : "False";
+}
+
+constexpr auto OtherType = "the value is of another type";
+
+// An object stands for its own type alone, or gives a text. A number can be more.
+void CheckIsOfType(const TVkSharedObject& object, std::uint32_t typeOid) {
+    if (dynamic_cast<const TPgNumeric*>(&object) || IsTextType(typeOid) || typeOid == 0) return;
+    if (const auto* row = dynamic_cast<const TDBObject*>(&object)) {
+        if (row->GetObjectType().OID != 0 && row->GetObjectType().OID != typeOid) RaiseCannotConvert(OtherType);
+    } else if (const auto* type = FindBuiltInType(typeOid)) {
+        const auto own = NewValueObject(type->DataType);
+        if (!own || typeid(*own) != typeid(object)) RaiseCannotConvert(OtherType);
+    } else if (dynamic_cast<const TPgInterval*>(&object) || dynamic_cast<const TPgGeometric*>(&object)) {
+        RaiseCannotConvert(OtherType);
+    }
 }
 
 // Whether the text comes out the same when the server has read it as a value of the type and casts that value.
@@ -428,7 +371,7 @@ std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isSto
         }
         case oidDate: {
             if (value.Get<std::int64_t>()) return isStored ? 0 : std::uint32_t{oidInt4};  // days to be added or subtracted
-            const auto moment = FindMoment(value);
+            const auto moment = FindMoment(value, typeOid);
             const bool hasTimeOfDay = moment && moment->HasDate && moment->HasTime && moment->Ticks != 0;
             return hasTimeOfDay && !moment->IsInfinite() ? std::uint32_t{oidTimeStamp} : 0;
         }
@@ -448,7 +391,7 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
-    if (const auto moment = FindMoment(value)) {
+    if (const auto moment = FindMoment(value, typeOid)) {
         // The time of day makes a date a time stamp, and as such it would lose its zone.
         if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
         const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
@@ -495,12 +438,17 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     }
     if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
     if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
-    if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? NumberToText(value) : BoolToText(*flag, typeOid);
+    if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
-    if (const auto moment = FindMoment(value)) return MomentToText(*moment, typeOid);
-    if (const auto* object = ObjectOf<TVkSharedObject>(value)) return object->GetServerText();
-    if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) RaiseCannotConvert();
-    return NumberToText(value);
+    if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
+    if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
+    const auto* single = value.Get<float>();
+    if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
+    return SpellValue(value);
+}
+
+std::string SpellMoney(const Variant& value, const CodecSettings& settings) {
+    return MoneyToText(ToCents(value, settings.MoneyUnit), settings.MoneyUnit);
 }
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars) {

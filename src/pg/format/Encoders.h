@@ -17,6 +17,9 @@
 // A type with time zone gets the instant that a value with a zone names; a value without one is local time, with the offset of
 // its own date. Types without time zone get the fields as they are.
 
+// Whether WriteValue knows the binary format of the type, and it is not that of a text.
+bool HasBinaryForm(std::uint32_t typeOid);
+
 // Whether the value is best sent to a parameter of that type in the binary format.
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
@@ -46,6 +49,9 @@ void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
 
 // The text that the server reads back as the value, in UTF-8.
 std::string ValueToText(const Variant& value, std::uint32_t typeOid);
+
+// An amount of money with all its digits: 2.50
+std::string SpellMoney(const Variant& value, const CodecSettings& settings);
 
 // The value as a constant in SQL text: null, 5, (-5), E'it''s'. With insideDollars it can stand between dollar quotes, which it
 // never closes.

@@ -52,8 +52,7 @@ bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == P
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
-bool IsZoned(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTimeTZ || side.SubDataType == dtPgTimeStampTZ; }
-bool HoldsTime(const TPgSQLFieldDesc& side) { return IsTimeOfDay(side.DataType) || side.SubDataType == dtPgTimeTZ; }
+bool HoldsTime(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTime || side.SubDataType == dtPgTimeTZ; }
 
 // What Python values are built from.
 TDataType TypeForCast(TDataType wanted) {
@@ -90,10 +89,27 @@ TDataType TypeForRule(const TPgSQLFieldDesc& field, TDataType wanted) {
     return wanted == dtBytesRef ? dtHeapVarBytes : wanted;
 }
 
+// The server's type that the shown values are like. Those of a dtSQLTimeStamp can be times alone, and have the zone of the
+// column.
 std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
-    const bool keepsZone = wanted == dtPgTime || wanted == dtPgTimeStamp;
-    if (keepsZone && IsZoned(field)) return field.SubDataType;
-    return wanted == dtSQLTimeStamp && HoldsTime(field) ? dtPgTimeTZ : wanted;  // a time stamp can be a time alone
+    switch (std::uint16_t{wanted}) {
+        case dtDate:
+            return dtPgDate;
+        case dtTime:
+            return dtPgTime;
+        case dtDateTime:
+            return dtPgTimeStamp;
+        case dtSQLTimeStampOffset:
+            return dtPgTimeStampTZ;
+        case dtSQLTimeStamp:
+            if (HoldsTime(field)) return field.SubDataType;
+            return IsZoned(field) ? dtPgTimeStampTZ : dtPgTimeStamp;
+        case dtPgTime:
+        case dtPgTimeStamp:
+            return IsZoned(field) ? field.SubDataType : std::uint16_t{wanted};
+        default:
+            return wanted;
+    }
 }
 
 // What the description says when the rule gives no length or scale.
@@ -136,54 +152,12 @@ Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
 }
 
 constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
-constexpr auto DayTicks = static_cast<double>(PgDayTicks);
-
-// Also for the types that no column has by itself.
-Ref<TCustomPgTimeStamp> LoadMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
-    if (type == dtDateTime) {
-        const double day = std::trunc(cell.Number);
-        const auto ticks = std::llround(std::fabs(cell.Number - day) * DayTicks);  // they count forward before 1899, too
-        const auto rest = SplitTicks(ticks);
-        return NewMoment(static_cast<std::int32_t>(day) + Day1899 + rest.Days, rest.Ticks);
-    }
-    if (type != dtSQLTimeStampOffset) return CellToMoment(cell, type, subType);
-    auto moment = NewMoment(FieldsOf(UnpackTimeStamp(cell.Integer)));
-    moment->HasTimeZone = true;
-    moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
-    return moment;
-}
-
-void SetMoment(Cell& cell, const TCustomPgTimeStamp& moment, TDataType type) {
-    const auto zone = moment.HasTimeZone ? moment.TimeZoneOffset : 0;
-    const double day = moment.IsInfinite() ? (moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL) : moment.Days - Day1899;
-    switch (std::uint16_t{type}) {
-        case dtPgDate:
-            return cell.SetInteger(std::isinf(day) ? (day > 0 ? PgInfinity : PgMinusInfinity)
-                                                   : std::int64_t{moment.Days} + DayOf2000);
-        case dtPgTime:
-            return cell.SetInteger(moment.Ticks, static_cast<std::uint32_t>(zone));
-        case dtPgTimeStamp:
-            if (std::isinf(day)) return cell.SetInteger(day > 0 ? PgInfinity : PgMinusInfinity);
-            return cell.SetInteger(moment.Days * PgDayTicks + moment.Ticks - zone * std::int64_t{1'000'000},
-                                   static_cast<std::uint32_t>(zone));
-        case dtDate:
-            return cell.SetNumber(day);
-        case dtTime:
-            return cell.SetNumber(static_cast<double>(moment.Ticks) / DayTicks);
-        case dtDateTime: {
-            const double time = static_cast<double>(moment.Ticks) / DayTicks;
-            return cell.SetNumber(day < 0 ? day - time : day + time);
-        }
-        default:
-            cell.SetInteger(PackTimeStamp(ToSQLTimeStamp(moment.GetFields())), static_cast<std::uint32_t>(zone / 60));
-    }
-}
 
 // What converters store and read, as a cell.
 template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& memory) {
     const auto value = LoadStored<Type>(stored);
     if constexpr (IsMomentType(Type)) {
-        SetMoment(cell, *NewMoment(MomentOfValue<Type>(value).Fields), Type);
+        MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
         cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
     } else if constexpr (Type == dtBCD) {
@@ -194,16 +168,6 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
         cell.SetInteger(Type == dtBoolean ? value != 0 : static_cast<std::int64_t>(value));
     }
 }
-template <TDataType Type> std::string_view MakeImage(const TCustomPgTimeStamp& moment, Arena& memory) {
-    if constexpr (IsMomentType(Type)) {
-        auto value = StoredValue<Type>();
-        TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
-        StoreMoment<Type>(info, {moment.GetFields()});
-        return memory.Copy(ImageOf<Type>(value));
-    }
-    return {};
-}
-
 // The common type whose image stands for a date or time.
 TDataType TypeOfImage(TDataType type) {
     if (FamilyOf(type) != PgFamily::ServerMoment) return type;
@@ -216,6 +180,20 @@ template <class Action> void ForType(TDataType type, Action action) {
         ((type == Types + dtInt8 ? action.template operator()<TDataType{Types + dtInt8}>() : void()), ...);
     }
     (std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
+}
+
+// The bytes that converters read as the moment.
+std::string_view MakeImage(const TCustomPgTimeStamp& moment, TDataType type, Arena& memory) {
+    std::string_view image;
+    ForType(TypeOfImage(type), [&]<TDataType Type> {
+        if constexpr (IsMomentType(Type)) {
+            auto value = StoredValue<Type>();
+            TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
+            StoreMoment<Type>(info, {moment.GetFields()});
+            image = memory.Copy(ImageOf<Type>(value));
+        }
+    });
+    return image;
 }
 
 }  // namespace
@@ -253,7 +231,7 @@ void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::in
     auto& shown = mapping->shown_;
     shown.Name = field.Name;
     shown.FieldNo = field.FieldNo;
-    shown.TypeOID = GetTypeOid(shown.DataType, shown.SubDataType);
+    shown.TypeOID = GetTypeOid(IsMoment(shown.DataType) ? TDataType{shown.SubDataType} : shown.DataType, shown.SubDataType);
     field.DataType = shown.DataType;
     field.SubDataType = shown.SubDataType;
     field.Length = mapping->length_;
@@ -377,10 +355,10 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
 // The date or time that a value is, or that its text says. Values with a time zone are shown in one, also where the type has no
 // room for it.
 Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFieldDesc& side, bool timeOnly) {
-    if (auto moment = LoadMoment(cell, side.DataType, side.SubDataType)) {
+    if (auto moment = CellToMoment(cell, side.DataType, side.SubDataType)) {
         if (!isCast_ && IsZoned(side) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
-            moment->TimeZoneOffset = shownZoneOffset_;
+            moment->TimeZoneOffset = HoldsTime(side) ? static_cast<std::int32_t>(cell.Length) : shownZoneOffset_;
         }
         return moment;
     }
@@ -445,8 +423,7 @@ void MappedColumn::ReadSlice(const Cell& cell) {
     if (wantsText || isSliceAlready) {
         slice = TextOf(cell, *column_);
     } else if (IsMoment(column_->DataType) && !isCast_) {
-        const auto moment = NearMomentOf(cell, false);
-        ForType(TypeOfImage(column_->DataType), [&]<TDataType Type> { slice = MakeImage<Type>(*moment, *memory_); });
+        slice = MakeImage(*NearMomentOf(cell, false), column_->DataType, *memory_);
     } else {
         if (const auto status = Convert(SourceOf(cell, *column_), dtHeapVarBytes); status != csSuccess) {
             Fail(status, cell, *column_);
@@ -488,7 +465,8 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     const bool isDate = dynamic_cast<const TPgDate*>(moment.Get()) != nullptr;
     const bool isTime = dynamic_cast<const TPgTime*>(moment.Get()) != nullptr;
     // What the value does not say is not made up. Only some fields can show a time alone.
-    const bool takesTime = wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_);
+    const bool takesTime =
+        wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_) || wanted == dtSQLTimeStampOffset;
     if ((wantsTime ? isDate : isTime && !takesTime) && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     const bool isCut = wantsTime ? !isTime && (isCast_ || moment->Days != Day1899) : IsDate(wanted) && moment->Ticks != 0;
     if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, cell, *column_);
@@ -497,21 +475,19 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     const bool wantsZone = IsZoned(shown_) || wanted == dtSQLTimeStampOffset;
     if (wantsZone && !moment->HasTimeZone) moment->TimeZoneOffset = shownZoneOffset_;
     moment->HasTimeZone = wantsZone;
-    SetMoment(value_, *moment, wanted);
+    MomentToCell(*moment, wanted, value_);
 }
 
 // Numbers and the like come as their text, also as one that somebody else has written.
 void MappedColumn::ReadObject(const Cell& cell) {
     const auto wanted = shown_.DataType;
-    auto object = NewValueObject(wanted);
+    const auto text = TextOf(cell, *column_);
+    const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
+    const auto object = TextToObject(text.substr(0, end), wanted);
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
-    auto text = TextOf(cell, *column_);
-    text = text.substr(0, text.find_last_not_of('\0') + 1);  // bytes of a fixed size are filled up with zeros
-    object->SetAsString(text);
-    if (HasParts(FamilyOf(wanted))) return value_.SetSlice(memory_->Copy(object->GetServerText()));
     const Variant value = Ref<TSharedObject>(object);
-    const bool isBinary = CanWriteBinary(shown_.TypeOID, value);
+    const bool isBinary = HasBinaryForm(shown_.TypeOID);
     ByteBuffer bytes;
     WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
     FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
@@ -529,6 +505,9 @@ Variant MappedColumn::Write(const Cell& shown) {
     const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
     if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
+    if (family == PgFamily::Bytes && IsMoment(wanted)) {
+        return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
+    }
 
     const auto to = TypeForConverters(*column_);
     if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);
@@ -539,23 +518,20 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
     // Without a pattern the field reads a text as it does without a rule.
     if (IsText(wanted) && rule_.Format.empty()) return TextOf(shown, shown_);
-    const bool isTime = HoldsTime(*column_), isZoned = IsZoned(*column_), isServers = FamilyOf(own) == PgFamily::ServerMoment;
+    const bool isTime = HoldsTime(*column_);
     Ref<TCustomPgTimeStamp> moment;
     if (IsBytesType(wanted)) {
         const auto type = TypeOfImage(own);
         if (const auto status = Convert(SourceOf(shown, shown_), type, true); status != csSuccess) Fail(status, shown, shown_);
-        moment = LoadMoment(value_, type, type);
+        moment = CellToMoment(value_, type, type);
     } else {
         moment = MomentOf(shown, shown_, isTime);
     }
     if (IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite() && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
     if (!isTime && dynamic_cast<const TPgTime*>(moment.Get())) moment = NewMoment(Day1899, moment->Ticks);
-    if (isZoned && !moment->HasTimeZone) {
+    if (IsZoned(*column_) && !moment->HasTimeZone) {
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = shownZoneOffset_;
     }
-    if (isServers) return Ref<TSharedObject>(moment);
-    // The common types say no zone: they hold the fields as they are shown.
-    if (isZoned) ShiftTimeStampBySeconds(moment->Days, moment->Ticks, shownZoneOffset_ - moment->TimeZoneOffset);
-    return ToSQLTimeStamp(moment->GetFields());
+    return Ref<TSharedObject>(moment);
 }

@@ -52,10 +52,13 @@ bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
     return oid >= FirstUserOid || Options.ArrayTypes || (Options.CompositeTypes && IsCatalogRow(oid));
 }
 
+bool TPgSQLTypes::NeedsWireType(std::uint32_t oid) const { return oid >= FirstUserOid && !userTypes_.contains(oid); }
+
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     std::string list;
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid) && !userTypes_.contains(oid)) AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
+        if (NeedsWireType(oid) || (NeedsLookUp(oid) && !userTypes_.contains(oid)))
+            AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
     }
     if (!list.empty()) {
         for (const std::vector<std::string>& row : query(CatalogSql(list))) {
@@ -63,7 +66,7 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
         }
     }
     for (std::uint32_t oid : oids) {
-        if (NeedsLookUp(oid)) userTypes_.try_emplace(oid, UserType{{oid}});  // the catalog does not know it
+        if (NeedsWireType(oid) || NeedsLookUp(oid)) userTypes_.try_emplace(oid, UserType{{oid}});  // the catalog does not know it
         if (!IsRow(oid)) continue;
         auto type = New<TObjectType>();
         DescribeRowType(*type, GetWireType(oid), query);
@@ -81,13 +84,16 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     for (const auto& column : columns) oids.push_back(ToOid(column.at(1)));
     LookUp(oids, query);
 
+    type.OID = oid;
     type.DataType = dtObject;
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto modifier = TryParseDecimal<std::int32_t>(columns[i].at(2)).value_or(-1);
         const PgFieldType field = GetFieldType(oids[i], modifier, {});
         TAttribute& attribute = type.Attributes.emplace_back();
         attribute.Name = columns[i].at(0);
+        attribute.AttributeNo = static_cast<int>(i) + 1;
         attribute.TypeOID = oids[i];
+        attribute.WireType = GetWireType(oids[i]);
         attribute.DataType = field.DataType;
         attribute.SubDataType = field.SubDataType;
         attribute.Length = field.Length;

@@ -55,6 +55,8 @@ public:
     // A type that is not known yet is taken for text, which is what its values are anyway.
     void LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query);
     bool NeedsLookUp(std::uint32_t oid) const;
+    // The same for the type of a parameter: in whose form its values are written does not depend on the options.
+    bool NeedsWireType(std::uint32_t oid) const;
 
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);

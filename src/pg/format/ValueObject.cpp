@@ -69,6 +69,17 @@ Ref<TVkSharedObject> NewValueObject(TDataType type) {
     }
 }
 
+// The server stores larger vectors than it can index.
+Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
+    auto value = NewValueObject(type);
+    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
+        vector->ReadText(text);
+    } else if (value) {
+        value->SetAsString(text);
+    }
+    return value;
+}
+
 // From cells
 
 namespace {
@@ -112,16 +123,6 @@ Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     return value;
 }
 
-Ref<TVkSharedObject> FromText(TDataType type, const Cell& cell) {
-    auto value = NewValueObject(type);
-    if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
-        vector->ReadText(cell.Text());
-    } else if (value) {
-        value->SetAsString(cell.Text());
-    }
-    return value;
-}
-
 }  // namespace
 
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType) {
@@ -152,9 +153,44 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
         case dtPgTimeStamp:
             return NewTimeStamp(cell, subType == dtPgTimeStampTZ);
         default:
-            return FromText(type, cell);
+            return TextToObject(cell.Text(), type);
     }
 }
+
+namespace {
+
+constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
+constexpr auto DayTicks = static_cast<double>(PgDayTicks);
+
+// Day counts. Before 1899-12-30 the time still counts forward.
+Ref<TCustomPgTimeStamp> NewMoment(double count) {
+    auto moment = New<TPgTimeStamp>();
+    if (std::isinf(count)) {
+        moment->Ticks = count > 0 ? PgInfinity : PgMinusInfinity;
+        return moment;
+    }
+    const double day = std::trunc(count);
+    const auto time = SplitTicks(std::llround(std::fabs(count - day) * DayTicks));
+    moment->Days = static_cast<std::int32_t>(day) + Day1899 + time.Days;
+    moment->Ticks = time.Ticks;
+    return moment;
+}
+
+Ref<TCustomPgTimeStamp> NewMoment(const TSQLTimeStamp& stamp, bool isTime) {
+    const auto fields = FieldsOf(stamp);
+    const bool isDayEnd = isTime && fields.Day == 2;  // times are on the first day of 2000
+    Ref<TCustomPgTimeStamp> moment;
+    if (isTime) {
+        moment = New<TPgTime>();
+    } else {
+        moment = New<TPgTimeStamp>();
+        moment->Days = EncodePgDate(fields);
+    }
+    moment->Ticks = isDayEnd ? PgDayTicks : EncodePgTime(fields);
+    return moment;
+}
+
+}  // namespace
 
 Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType) {
     if (FamilyOf(type) == PgFamily::ServerMoment) return CellToObject(cell, type, subType).As<TCustomPgTimeStamp>();
@@ -162,28 +198,53 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
     if (type == dtDate) {
         moment = New<TPgDate>();
         moment->Days = std::isinf(cell.Number) ? (cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity)
-                                               : static_cast<std::int32_t>(cell.Number) + DayOf1899 - DayOf2000;
+                                               : static_cast<std::int32_t>(cell.Number) + Day1899;
     } else if (type == dtTime) {
         moment = New<TPgTime>();
-        moment->Ticks = std::llround(cell.Number * static_cast<double>(PgDayTicks));
-    } else if (type != dtSQLTimeStamp) {
+        moment->Ticks = std::llround(cell.Number * DayTicks);
+    } else if (type == dtDateTime) {
+        moment = NewMoment(cell.Number);
+    } else if (type != dtSQLTimeStamp && type != dtSQLTimeStampOffset) {
         return nullptr;
     } else if (cell.Integer < 0) {
         Cell ticks;
         ticks.SetInteger(UnpackFarTicks(cell.Integer));
         return NewTimeStamp(ticks, false).As<TCustomPgTimeStamp>();
     } else {
-        const auto fields = FieldsOf(UnpackTimeStamp(cell.Integer));
-        if (subType == dtPgTimeTZ) {
-            moment = New<TPgTime>();
-        } else {
-            moment = New<TPgTimeStamp>();
-            moment->Days = EncodePgDate(fields);
-        }
-        moment->Ticks = EncodePgTime(fields);
+        moment = NewMoment(UnpackTimeStamp(cell.Integer), subType == dtPgTime || subType == dtPgTimeTZ);
+    }
+    if (type == dtSQLTimeStampOffset) {
+        moment->HasTimeZone = true;
+        moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
     }
     moment->SetIsNull(false);
     return moment;
+}
+
+void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell) {
+    const bool isInfinite = moment.IsInfinite(), isLast = isInfinite && (moment.Days > 0 || moment.Ticks > 0);
+    const auto zone = moment.HasTimeZone ? moment.TimeZoneOffset : 0;
+    const double day = isInfinite ? (isLast ? HUGE_VAL : -HUGE_VAL) : moment.Days - Day1899;
+    const double time = isInfinite ? 0 : static_cast<double>(moment.Ticks) / DayTicks;
+    switch (std::uint16_t{type}) {
+        case dtPgDate:
+        case dtPgTimeStamp:
+            if (isInfinite) return cell.SetInteger(isLast ? PgInfinity : PgMinusInfinity);
+            if (type == dtPgDate) return cell.SetInteger(std::int64_t{moment.Days} + DayOf2000);
+            return cell.SetInteger(moment.Days * PgDayTicks + moment.Ticks - zone * std::int64_t{1'000'000},
+                                   static_cast<std::uint32_t>(zone));
+        case dtPgTime:
+            return cell.SetInteger(moment.Ticks, static_cast<std::uint32_t>(zone));
+        case dtDate:
+            return cell.SetNumber(day);
+        case dtTime:
+            return cell.SetNumber(time);
+        case dtDateTime:
+            return cell.SetNumber(day < 0 ? day - time : day + time);
+        default:
+            cell.SetInteger(PackTimeStamp(ToSQLTimeStamp(moment.GetFields())),
+                            static_cast<std::uint32_t>(type == dtSQLTimeStampOffset ? zone / 60 : zone));
+    }
 }
 
 // At most 1024 of the smallest unit are missing, so they and the unit fit into Length. A long double counts all cents.
@@ -198,7 +259,13 @@ Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
     if (type != dtCurrency || cell.Length == 0) return nullptr;
     const std::int32_t unit = cell.Length & 0xFFFF, missing = static_cast<std::int16_t>(cell.Length >> 16);
     const std::int64_t cents = std::llrint(static_cast<long double>(cell.Number) * unit + missing);
-    return New<TPgNumeric>(std::to_string(cents / unit) + "." + std::to_string(unit + std::abs(cents % unit)).substr(1));
+    return New<TPgNumeric>(MoneyToText(cents, unit));
+}
+
+std::string MoneyToText(std::int64_t cents, std::int32_t unit) {
+    auto text = (cents < 0 ? "-" : "") + std::to_string(std::abs(cents / unit));
+    if (unit > 1) text += '.' + std::to_string(unit + std::abs(cents % unit)).substr(1);
+    return text;
 }
 
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {

@@ -12,17 +12,27 @@
 // A null value of the class that stands for the type; nullptr when none does, as for integers and texts.
 Ref<TVkSharedObject> NewValueObject(TDataType type);
 
+// The value that SetAsString gives such an object.
+Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type);
+
+// Whether a field or column shows values that have a time zone.
+inline bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
+
 // The value of a cell as such an object; nullptr for null, and where no class stands for the type.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
-// The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Those of the
-// common types are without a zone.
+// The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Of the common
+// types only dtSQLTimeStampOffset tells a zone.
 Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint16_t subType);
+
+// The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.
+void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 
 // An amount of money, in cents or another smallest unit. Number is the nearest one; where that is another amount, the cell also
 // keeps what is missing, and ExactMoney gives the amount. For all other cells it gives nullptr.
 void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
 Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
+std::string MoneyToText(std::int64_t cents, std::int32_t unit);  // 2.50
 
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);

@@ -94,6 +94,7 @@ private:
             if (number.empty()) RaiseBrackets();
             geometry.Ordinates.push_back(ParseServerFloat(number));
             rest_.remove_prefix(number.size());
+            if (geometry.Kind == GeometryKind::Point && geometry.Ordinates.size() == 1) Accept(',');  // POINT(1,2)
         }
         const std::size_t count = geometry.Ordinates.size() - before;
         if (count < 2 || count > 4) throw Exception("Invalid command format: " + std::string(info.Keyword));
@@ -148,9 +149,14 @@ private:
     std::optional<DimensionKind> dimension_;
 };
 
+// Only a suffix tells the dimension of an empty part.
+bool HasEmptyPart(const TPgGisBaseGeom& geometry) {
+    return geometry.IsEmpty() || std::ranges::any_of(geometry.Items, HasEmptyPart);
+}
+
 class WktWriter {
 public:
-    explicit WktWriter(bool likeServer) : likeServer_(likeServer) {}
+    WktWriter(bool likeServer, int digits) : likeServer_(likeServer), digits_(digits) {}
 
     std::string Text;
 
@@ -158,7 +164,7 @@ public:
         const GeometryKindInfo* info = FindGeometryKind(static_cast<std::uint32_t>(geometry.Kind));
         if (!info) RaiseInvalidGeometryType();
         Text += info->Keyword;
-        const bool showsZ = geometry.ShowsZ && !likeServer_;
+        const bool showsZ = !likeServer_ && (geometry.ShowsZ || HasEmptyPart(geometry));
         if (showsZ && geometry.Dimension != XY && geometry.Dimension != XYM) Text += 'Z';
         if (geometry.Dimension == XYM || (showsZ && geometry.Dimension == XYZM)) Text += 'M';
         if (geometry.IsEmpty()) Text += ' ';
@@ -190,15 +196,16 @@ private:
         const std::size_t size = GetOrdinateCount(geometry.Dimension);
         for (std::size_t i = 0; i < geometry.Ordinates.size(); ++i) {
             if (i != 0) Text += i % size == 0 ? ',' : ' ';
-            Text += FloatToText(geometry.Ordinates[i], likeServer_ ? 0 : 15);
+            Text += FloatToText(geometry.Ordinates[i], digits_);
         }
     }
 
     const bool likeServer_;
+    const int digits_;
 };
 
-std::string Write(const TPgGisBaseGeom& geometry, bool likeServer) {
-    WktWriter writer(likeServer);
+std::string Write(const TPgGisBaseGeom& geometry, bool likeServer, int digits) {
+    WktWriter writer(likeServer, digits);
     if (geometry.SRID != 0) writer.Text = "SRID=" + std::to_string(geometry.SRID) + ";";
     writer.WriteGeometry(geometry);
     return std::move(writer.Text);
@@ -207,5 +214,5 @@ std::string Write(const TPgGisBaseGeom& geometry, bool likeServer) {
 }  // namespace
 
 TPgGisBaseGeom ReadWkt(std::string_view text) { return WktReader(text).Read(); }
-std::string WriteWkt(const TPgGisBaseGeom& geometry) { return Write(geometry, false); }
-std::string WriteServerWkt(const TPgGisBaseGeom& geometry) { return Write(geometry, true); }
+std::string WriteWkt(const TPgGisBaseGeom& geometry, int digits) { return Write(geometry, false, digits); }
+std::string WriteServerWkt(const TPgGisBaseGeom& geometry) { return Write(geometry, true, 0); }

@@ -55,13 +55,6 @@ void TPgSQLProtocol::Terminate() noexcept {
     Close();
 }
 
-void TPgSQLProtocol::SendClosesNow() {
-    if (GetCloses().empty()) return;
-    struct final : ResultHandler {
-    } nobody;
-    PgRequest(*this, nobody).Run();
-}
-
 bool TPgSQLProtocol::KeepsPlans() {
     struct final : ResultHandler {
         void OnRows(RowBatch& rows) override { ProcessID = ReadOnlyValue(rows).ReadInt32(); }
@@ -136,7 +129,12 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
 // False for the answer that StopListening has asked for.
 bool TPgSQLProtocol::ReadWhileListening() {
     const auto message = Stream().ReadMessage();
-    if (message.Code == 'E') throw ReadErrorResponse(message, TextEncoding());
+    if (message.Code == 'E') {
+        auto lastWords = message;
+        lastWords.Code = 'N';
+        HandleUnasked(lastWords);  // for whoever uses the session next
+        throw ReadErrorResponse(message, TextEncoding());
+    }
     if (HandleUnasked(message)) return true;
     std::lock_guard guard(listenMutex_);
     if (message.Code != 'Z' || !std::exchange(stopSent_, false)) RaiseUnexpectedResponse();

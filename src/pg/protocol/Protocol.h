@@ -34,8 +34,6 @@ public:
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 
-    void SendClosesNow();  // before the session goes back to a pool
-
     // Whether statements with a name stay for this session alone: the process that answers is the one that the server named at
     // the login. Behind a pooler it is another one. Asks the server once.
     bool KeepsPlans();

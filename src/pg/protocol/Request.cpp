@@ -68,6 +68,7 @@ PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
 }
 
 PgRequest::~PgRequest() {
+    if (state_ == State::Done) return;  // the session may be gone
     if (session_.HasStarted(*this)) session_.SettleStarted();
     if (!session_.IsTakenBy(*this)) return;
     try {

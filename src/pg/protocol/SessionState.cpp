@@ -24,7 +24,7 @@ void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
     forkMark_ = ForkMark();
     transactionStatus_ = login.TransactionStatus;
-    closeLater_.clear();
+    StartAnew();
     notices_ = std::move(login.Notices);
     parameters_ = std::move(login.Parameters);
     broken_ = false;
@@ -38,7 +38,15 @@ void SessionState::Close() noexcept {
     broken_ = true;
     user_ = nullptr;
     SettleStarted();
+    DecideFate(false);
+    use_ = nullptr;
     net_.SetVio(nullptr);
+}
+
+void SessionState::StartAnew() {
+    SettleStarted();
+    closeLater_.clear();
+    use_ = std::make_shared<char>();
 }
 
 void SessionState::Break() noexcept {
@@ -49,6 +57,7 @@ void SessionState::Break() noexcept {
 
 void SessionState::CheckUsable() {
     SettleStarted();
+    if (broken_ && lastWords_) throw EPgError(*lastWords_);
     if (broken_ || forkMark_.Inherited()) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);
     if (user_) throw InvalidOperationException("The connection is busy with another request");
 }
@@ -79,10 +88,23 @@ char SessionState::TransactionStatus() {
     return transactionStatus_;
 }
 
+std::shared_ptr<const TransactionFate> SessionState::WatchTransaction() {
+    if (TransactionStatus() != 'I' && !fate_) fate_ = std::make_shared<TransactionFate>();
+    return fate_;
+}
+
+void SessionState::DecideFate(bool isCommitted) {
+    const auto fate = std::exchange(fate_, nullptr);
+    if (!fate) return;
+    fate->IsOpen = false;
+    fate->IsCommitted = isCommitted;
+}
+
 void SessionState::SetTransactionStatus(char status) {
     transactionStatus_ = status;
     if (status != 'I') return;
     ++transactions_;
+    DecideFate(false);  // unless it was committed
     TransactionEnded();
 }
 
@@ -93,7 +115,11 @@ void SessionState::CommandDone(const CommandTag& tag, bool hasFields) {
     constexpr std::string_view harmless[] = {"SELECT", "INSERT",   "UPDATE", "DELETE", "MERGE",     "COPY",    "FETCH",
                                              "MOVE",   "CLOSE",    "BEGIN",  "START",  "COMMIT",    "SHOW",    "NOTIFY",
                                              "LISTEN", "UNLISTEN", "LOCK",   "CALL",   "SAVEPOINT", "RELEASE", "DECLARE"};
-    if (tag.CommandName == "ROLLBACK") return TransactionEnded();
+    if (tag.CommandName == "COMMIT") DecideFate(true);
+    if (tag.CommandName == "ROLLBACK") {  // of all or a part
+        if (fate_) ++fate_->Undone;
+        return TransactionEnded();
+    }
     if (tag.CommandName == "SET" && std::exchange(IsNextSetHarmless, false)) return;
     const bool createsTable = tag.CommandName == "SELECT" && !hasFields;
     if (createsTable || std::ranges::find(harmless, tag.CommandName) == std::end(harmless)) MeaningChanged();
@@ -133,7 +159,8 @@ bool SessionState::HandleUnasked(const ServerMessage& message) {
 }
 
 void SessionState::ReadNotice(EPgError notice) {
-    if (notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02") {  // an immediate shutdown, or a crash
+    const bool isShutdown = notice.ErrorCode == "57P01" || notice.ErrorCode == "57P02";  // an immediate one, or a crash
+    if (isShutdown || notice.Severity == TPgSeverity::sFatal) {
         lastWords_ = notice;
         lastWords_->Severity = TPgSeverity::sFatal;
     }

@@ -4,6 +4,7 @@
 #include <deque>
 #include <exception>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,6 +26,13 @@ struct CommandTag {
 };
 CommandTag ParseCommandTag(std::string_view tag);
 
+// What becomes of a transaction, for whoever counts on what it has done.
+struct TransactionFate {
+    bool IsOpen = true;
+    bool IsCommitted = false;
+    int Undone = 0;  // so often a part of it was
+};
+
 // Where a session stands: what the session object and the requests on it have in common.
 class SessionState {
 public:
@@ -33,6 +41,8 @@ public:
 
     bool IsBroken() const { return broken_; }
     char TransactionStatus();  // 'I' idle, 'T' in a transaction, 'E' in a failed one
+    // Of the open transaction; nullptr without one. It is kept up to date, also when a statement ends the transaction.
+    std::shared_ptr<const TransactionFate> WatchTransaction();
     // What the server reported last; names without case. Empty when it never did.
     const std::string& GetParameterStatus(std::string_view name) const;
     // The session's text encoding follows the server's client_encoding by itself.
@@ -86,8 +96,11 @@ public:
     void CommandDone(const CommandTag& tag, bool hasFields);
     // 'S' or 'P', then the name, of what waits to be closed.
     const std::deque<std::string>& GetCloses() const { return closeLater_; }
-    void CloseDone();                             // the first of them
-    void ForgetCloses() { closeLater_.clear(); }  // the server closes all there are
+    void CloseDone();  // the first of them
+    // The server is about to close all there are, for the next user of the session.
+    void StartAnew();
+    // Expires then, and when the session is closed: whoever holds something that was opened in it must not come back to it.
+    std::weak_ptr<const void> GetUse() const { return use_; }
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
     void DeliverNotices();
@@ -105,6 +118,7 @@ protected:
 
 private:
     void TransactionEnded();
+    void DecideFate(bool isCommitted);
     void CloseLater(std::string name);
     void ReadNotice(EPgError notice);
     void ReadParameterStatus(WireReader body);
@@ -118,10 +132,12 @@ private:
     std::uint64_t requests_ = 0;  // without the harmless ones
     char transactionStatus_ = 'I';
     std::uint64_t transactions_ = 0;
+    std::shared_ptr<TransactionFate> fate_;  // when somebody watches the open transaction
     std::uint64_t changes_ = 0;
     bool hasOpenChanges_ = false;  // some were made in the present transaction
     ServerParameters parameters_;
     std::deque<std::string> closeLater_;
+    std::shared_ptr<const char> use_;
     TPgErrors notices_;
     std::optional<EPgError> lastWords_;
 };

@@ -2,6 +2,7 @@
 
 TransportOptions PgSettings::GetTransport() const {
     TransportOptions transport = *this;
+    if (Host.empty() && !SSHOptions.Enabled && !HttpOptions.Enabled) transport.Host = "localhost";
     if (Port == 0) transport.Port = RedshiftMode ? 5439 : TypeOptions.WireCompatibleMode ? 8812 : 5432;
 
     const bool verifies = SSLMode == TSSLMode::smVerifyCA || SSLMode == TSSLMode::smVerifyFull;

@@ -3,8 +3,11 @@
 #include <utility>
 
 #include "net/Socket.h"
+#include "pg/Loader.h"
+#include "pg/MetaData.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
+#include "pg/statement/RecordSet.h"
 #include "runtime/TimeLimit.h"
 
 TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
@@ -41,7 +44,7 @@ std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const
 }
 
 void TPgSQLConnection::Connect() {
-    if (connected_ && !session_->Protocol.IsBroken() && !IsInherited()) {
+    if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
         try {
             return FinishReset();
         } catch (const EPgError&) {
@@ -51,6 +54,7 @@ void TPgSQLConnection::Connect() {
     Disconnect();
     try {
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
+        login_ = ++session_->Logins;
         session_->Protocol.Connect(MakeTransportPlan(), Settings);
         connected_ = true;
         SessionOpened();
@@ -96,18 +100,24 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     session_ = source.session_;
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
+    login_ = session_->Logins;
     connected_ = true;
-    transaction_.AssignConnect(source.transaction_);
+    transaction_.AssignConnect();
 }
 
 TPgSQLProtocol& TPgSQLConnection::GetProtocol() {
     if (!connected_) throw Exception("Operation is not allowed when the connection is closed");
     if (IsInherited()) throw EPgError(TPgSeverity::sFatal, "The connection belongs to the parent process");
+    if (login_ != session_->Logins) throw EPgError(TPgSeverity::sFatal, ServerClosedConnection);  // its owner has a new one
     FinishReset();
     return session_->Protocol;
 }
 
 void TPgSQLConnection::Ping() {
+    TellErrors([this] { CheckSession(); });
+}
+
+void TPgSQLConnection::CheckSession() {
     auto& protocol = GetProtocol();
     const TimeLimit limit(AfterSeconds(Settings.Timeout));
     struct final : ResultHandler {
@@ -119,7 +129,7 @@ void TPgSQLConnection::Ping() {
 
 bool TPgSQLConnection::CheckIsValid() noexcept {
     try {
-        Ping();
+        CheckSession();
         return true;
     } catch (const std::exception&) {
         return false;
@@ -133,13 +143,18 @@ void TPgSQLConnection::CancelQuery() {
 
 void TPgSQLConnection::ProcessPgError(const EPgError& error) {
     const EPgError raised = error;  // the handler may do anything with the connection
-    DoError(raised);
+    if (!tellsErrors_) DoError(raised);
     throw raised;
 }
 
+std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
+std::unique_ptr<TVkRecordSet> TPgSQLConnection::NewRecordSet() { return std::make_unique<TPgSQLRecordSet>(*this); }
+std::unique_ptr<TVkLoader> TPgSQLConnection::NewLoader() { return std::make_unique<TPgSQLLoader>(*this); }
+std::unique_ptr<TVkMetaData> TPgSQLConnection::NewMetaData() { return std::make_unique<TPgSQLMetaData>(*this); }
+
 std::string TPgSQLConnection::GetServerVersionFull() {
     auto& protocol = GetProtocol();
-    if (protocol.ServerVersionFull.empty()) protocol.ReadServerVersion();
+    if (protocol.ServerVersionFull.empty()) TellErrors([&] { protocol.ReadServerVersion(); });
     return protocol.ServerVersionFull;
 }
 

@@ -41,6 +41,7 @@ public:
     // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
+    bool SharesSession() const { return session_ != ownSession_ || ownSession_.use_count() > 2; }
     void Disconnect() override;
     bool GetConnected() const override { return connected_; }  // stays true when the session is lost
     void Ping() override;
@@ -63,15 +64,25 @@ public:
     void ReadMoneyUnit();  // from the server, for GetCodecSettings
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
+    TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
     TPgSQLTransaction& GetInternalTransaction() override { return transaction_; }
     const TPgSQLTransaction& GetInternalTransaction() const override { return transaction_; }
 
     // Lets the error handler reconnect, then raises the failure; or raises EFailOver.
     [[noreturn]] void ProcessPgError(const EPgError& error);
+    // Runs what asks the server, and does that with its failure. Where such calls are made within each other, the handler hears
+    // of a failure once, when the outermost one has ended.
+    template <class Action> void TellErrors(Action&& action);
+
+    std::unique_ptr<TVkCommand> NewCommand() override;
+    std::unique_ptr<TVkRecordSet> NewRecordSet() override;
+    std::unique_ptr<TVkLoader> NewLoader() override;
+    std::unique_ptr<TVkMetaData> NewMetaData() override;
 
     std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
     std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()
-    bool VersionIsEqualOrHigher(int major, int minor) const;                         // false when not connected
+    std::string GetClientVersion() const override { return "8.0 Direct"; }
+    bool VersionIsEqualOrHigher(int major, int minor) const;  // false when not connected
     std::int32_t GetProcessID() { return GetProtocol().GetProcessID(); }
 
     std::string GetCurrentSchema();  // where unqualified names are created; asks the server
@@ -80,6 +91,7 @@ public:
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
 
 private:
+    void CheckSession();  // raises when it is lost
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
     std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
 
@@ -98,7 +110,25 @@ private:
     std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
+    int login_ = 0;  // that of the session when this connection got it
+    bool tellsErrors_ = false;
 };
+
+template <class Action> void TPgSQLConnection::TellErrors(Action&& action) {
+    if (!OnError || tellsErrors_) return action();
+    std::optional<EPgError> failure;
+    tellsErrors_ = true;
+    try {
+        action();
+    } catch (const EPgError& error) {
+        failure = error;
+    } catch (...) {
+        tellsErrors_ = false;
+        throw;
+    }
+    tellsErrors_ = false;
+    if (failure) ProcessPgError(*failure);
+}
 
 // Runs the queries of TPgSQLTypes on the connection.
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection);

@@ -1,18 +1,48 @@
 #include "pg/session/ConnectionPool.h"
+
+#include <fmt/printf.h>
+
 #include "runtime/TimeLimit.h"
+
+namespace {
+
+template <class Result, class... Arguments>
+bool IsSame(const std::function<Result(Arguments...)>& one, const std::function<Result(Arguments...)>& other) {
+    using Plain = Result (*)(Arguments...);
+    if (!one || !other) return !one && !other;
+    const auto* function = one.template target<Plain>();
+    const auto* otherFunction = other.template target<Plain>();
+    return function && otherFunction && *function == *otherFunction;
+}
+
+bool AreSame(const TransportHandlers& one, const TransportHandlers& other) {
+    return IsSame(one.Ssh, other.Ssh) && IsSame(one.Tls, other.Tls) && IsSame(one.HttpTunnel, other.HttpTunnel);
+}
+
+}  // namespace
 
 // Names of users, servers and databases count without case.
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
+    if (&other == this) return true;
     const auto fold = [](PgSettings settings) {
         for (auto* name : {&settings.Username, &settings.Host, &settings.Database}) *name = LowerAscii(*name);
         return settings;
     };
     const TVkConnectionParameters& pool = *this;
-    return pool == other && (Settings == other.Settings || fold(Settings) == fold(other.Settings));
+    return pool == other && AreSame(Handlers, other.Handlers) &&
+           (Settings == other.Settings || fold(Settings) == fold(other.Settings));
+}
+
+std::string TPgConnectionParameters::AsString() const {
+    return fmt::sprintf("Username=%s\rServer=%s\rPort=%d\rDatabase=%s\r", Settings.Username, Settings.Host, Settings.Port,
+                        Settings.Database) +
+           fmt::sprintf("PoolId=%d\rMinPoolSize=%d\rMaxPoolSize=%d\rConnectionLifeTime=%d\rValidate=%s\r", PoolId, MinPoolSize,
+                        MaxPoolSize, ConnectionLifeTime, Validate ? "True" : "False");
 }
 
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
 void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
+    if (connection.SharesSession()) throw Exception("Another connection uses the session, too");
     connection.OnError = nullptr;
     connection.OnReconnected = nullptr;
     connection.OnConnectionLost = nullptr;
@@ -24,18 +54,12 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
 
     // The program waits for this. A server that takes longer is not worth it.
     const TimeLimit limit(Deadline(5000));
-    auto& protocol = connection.GetProtocol();
     auto& transaction = connection.GetInternalTransaction();
     if (transaction.GetInTransaction()) transaction.Rollback();
     transaction.IsolationLevel.reset();
     transaction.ReadOnly = false;
 
     if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
-    // Servers of other kinds do not know the command.
-    if (protocol.IsRedshift || connection.Settings.TypeOptions.WireCompatibleMode) {
-        connection.GetKnownStatements().Plans.EndCalm();
-        return protocol.SendClosesNow();
-    }
     connection.ResetSession();
 }
 
@@ -45,6 +69,7 @@ TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
     lease.Connection->Settings = parameters->Settings;
     lease.Connection->Handlers = parameters->Handlers;
+    lease.Connection->OnError = parameters->OnError;
     lease.Connection->Connect();
     return lease;
 }

@@ -8,9 +8,14 @@
 
 struct TPgConnectionParameters final : TVkConnectionParameters {
     PgSettings Settings;  // of new connections
+    // Those that are plain functions are compared. Of others nobody knows whether they do the same: connections share a pool only
+    // when they were asked for with the same parameters object.
     TransportHandlers Handlers;
+    decltype(TVkConnection::OnError) OnError;  // of every user's connection, from before it connects
 
     bool Equals(const TPgConnectionParameters& other) const;
+    // For messages: who connects where, and what the pool is like. Each item ends with a carriage return.
+    std::string AsString() const;
 
     // For the pool
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }

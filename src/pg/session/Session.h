@@ -6,26 +6,27 @@
 
 #include "pg/catalog/Routine.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
 
-class TPgSQLTransaction;
-
-// One login at a server, and what the server says by itself. Connections may share a session.
+// A login at a server, and what the server says by itself. Connections may share it. The next login reuses this object.
 struct PgSession {
     TPgSQLProtocol Protocol;
+    int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
-    const TPgSQLTransaction* BegunBy = nullptr;  // of the connections that share it, the one whose transaction is open
 };
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.
 struct PgKnowledge {
     PgKnowledge(TPgSQLProtocol& protocol, const PgTypeOptions& options)
-        : Statements(ServerPlans([&] { return protocol.KeepsPlans(); }, [&](auto& name) { protocol.CloseStatementLater(name); })),
+        : LargeObjects(protocol),
+          Statements(ServerPlans([&] { return protocol.KeepsPlans(); }, [&](auto& name) { protocol.CloseStatementLater(name); })),
           Types(options) {}
 
+    TPgSQLLargeObjectsAPI LargeObjects;
     KnownStatements Statements;
     KnownRoutines Routines;
     TPgSQLTypes Types;

@@ -14,6 +14,7 @@ namespace {
 struct DateSettings {
     TDateStyle Style;
     TDateOrder Order;
+    TDateOrder InputOrder = TDateOrder::doMDY;
 };
 
 // Such as "ISO, MDY".
@@ -27,12 +28,12 @@ DateSettings ParseDateStyle(std::string_view value) {
                        : has("SHOW_TIME") ? doShowTime
                                           : doYMD;
     const auto monthFirst = order == doDMY ? doDMY : doMDY;
-    if (has("ISO")) return {TDateStyle::dsISO, doYMD};
-    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst};
-    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst};
-    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY};
+    if (has("ISO")) return {TDateStyle::dsISO, doYMD, order};
+    if (has("SQL")) return {TDateStyle::dsSQL, monthFirst, order};
+    if (has("POSTGRES")) return {TDateStyle::dsPostgres, monthFirst, order};
+    if (has("GERMAN")) return {TDateStyle::dsGerman, doDMY, order};
     if (has("REDWOOD")) return {TDateStyle::dsRedwood, order == doMDY || order == doYMD ? doDMY : order};
-    return {TDateStyle::dsUnknown, order};
+    return {TDateStyle::dsUnknown, order, order};
 }
 
 }  // namespace
@@ -42,6 +43,7 @@ void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::s
         const auto date = ParseDateStyle(value);
         session_->Codec.DateStyle = date.Style;
         session_->Codec.DateOrder = date.Order;
+        session_->Codec.InputOrder = date.InputOrder;
     } else if (EqualsNoCase(name, "integer_datetimes")) {
         session_->Codec.IntegerDateTimes = EqualsNoCase(value, "on");
     } else if (EqualsNoCase(name, "standard_conforming_strings")) {
@@ -75,7 +77,7 @@ void TPgSQLConnection::ResetSession() {
     } nobody;
     auto& protocol = GetProtocol();
     known_->Statements.Plans.EndCalm();
-    protocol.ForgetCloses();
+    protocol.StartAnew();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");
     reset_->Start();
@@ -124,17 +126,14 @@ void TPgSQLConnection::ReadMoneyUnit() {
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
-    if (name == Settings.Charset) return;
     Settings.Charset = name;
-    if (connected_) SetConfig("client_encoding", GetWantedEncoding());
+    if (connected_) TellErrors([this] { SetConfig("client_encoding", GetWantedEncoding()); });
 }
 
 void TPgSQLConnection::SetSchema(std::string_view names) {
-    if (names == Settings.Schema) return;
-    if (connected_ && !Settings.TypeOptions.WireCompatibleMode) {
-        SetSearchPath(names.empty() ? "public" : names);
-    }
-    Settings.Schema = names;
+    const bool isIgnored = Settings.TypeOptions.WireCompatibleMode;
+    if (connected_ && !isIgnored) TellErrors([&] { SetSearchPath(names.empty() ? "public" : names); });
+    Settings.Schema = isIgnored ? "" : names;
 }
 
 void TPgSQLConnection::SetSearchPath(std::string_view names) {
@@ -151,8 +150,12 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
-    return result.RowCount() == 0 ? std::string() : result.GetValue(0, 0);
+    std::string name;
+    TellErrors([&] {
+        const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
+        if (result.RowCount() > 0) name = result.GetValue(0, 0);
+    });
+    return name;
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

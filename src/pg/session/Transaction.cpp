@@ -49,27 +49,31 @@ std::string TPgSQLTransaction::GetBeginSQL() const {
 void TPgSQLTransaction::StartTransaction() {
     if (!connection_.GetConnected()) throw Exception("One of the connections in the transaction is not active");
     CheckInactive();
-    session_->BegunBy = this;
-    Run(GetBeginSQL());
+    connection_.TellErrors([this] { Run(GetBeginSQL()); });
 }
 
 void TPgSQLTransaction::StartWithNextRequest() {
-    if (GetInTransaction()) return;
-    session_->BegunBy = this;
-    waitingBegin_ = GetBeginSQL();
+    if (!GetInTransaction()) waitingBegin_ = GetBeginSQL();
 }
 
 bool TPgSQLTransaction::BeginStatement() {
-    if (connection_.AutoCommit || GetInTransaction()) return false;
+    if (connection_.AutoCommit || connection_.IsHandlingError() || GetInTransaction()) return false;
     StartWithNextRequest();
-    return true;
+    return hasStatementsOwn_ = true;
+}
+
+bool TPgSQLTransaction::BeginWork() {
+    if (!connection_.AutoCommit) return BeginStatement();
+    if (GetInTransaction()) return false;
+    waitingBegin_ = "BEGIN";  // the settings of this object are for the program's own transactions
+    return hasStatementsOwn_ = true;
 }
 
 void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
     // With the session the transaction is lost, too, and a commit must say so.
     if (session_->Protocol.IsBroken()) return;
     try {
-        if (hasBegun && GetInTransaction()) Rollback();
+        if (hasBegun && hasStatementsOwn_ && GetInTransaction()) End("ROLLBACK");
     } catch (const std::exception&) {
         // The session is lost, and the transaction with it.
     }
@@ -85,45 +89,48 @@ void TPgSQLTransaction::SendBegin() {
     waitingBegin_.clear();
 }
 
-void TPgSQLTransaction::AssignConnect(const TPgSQLTransaction& source) {
-    if (source.GetInTransaction() && !session_->BegunBy) session_->BegunBy = &source;
-}
+void TPgSQLTransaction::AssignConnect() { joined_ = session_->Protocol.WatchTransaction(); }
 
 void TPgSQLTransaction::SessionClosed() {
     waitingBegin_.clear();
-    if (session_->BegunBy == this) session_->BegunBy = nullptr;
+    joined_ = nullptr;
+    hasStatementsOwn_ = false;
 }
 
 void TPgSQLTransaction::Run(std::string_view sql) { QueryText(connection_.GetProtocol(), sql); }
 
 bool TPgSQLTransaction::End(std::string_view sql) {
     CheckActive();
-    if (session_->BegunBy && session_->BegunBy != this) return false;
+    if (joined_ && joined_->IsOpen) return false;
     const bool begun = ServerStatus() != 'I' || connection_.GetProtocol().IsBroken();
     waitingBegin_.clear();
-    if (!begun) return false;
-    session_->BegunBy = nullptr;
-    Run(sql);
-    return true;
+    if (begun) Run(sql);
+    return begun;
 }
 
 void TPgSQLTransaction::Commit() {
-    const bool failed = ServerStatus() == 'E';
-    if (End("COMMIT")) session_->Protocol.LastRequestWasHarmless();
-    // The server takes it for a ROLLBACK, without an error.
-    if (failed) RaiseRolledBack();
+    connection_.TellErrors([this] {
+        const bool failed = ServerStatus() == 'E';
+        if (End("COMMIT")) session_->Protocol.LastRequestWasHarmless();
+        // The server takes it for a ROLLBACK, without an error.
+        if (failed) RaiseRolledBack();
+    });
 }
 
 void TPgSQLTransaction::RaiseRolledBack() {
     throw EPgError(TPgSeverity::sError, "25P02", "The transaction was rolled back, because one of its statements had failed");
 }
 
-void TPgSQLTransaction::Rollback() { End("ROLLBACK"); }
+void TPgSQLTransaction::Rollback() {
+    connection_.TellErrors([this] { End("ROLLBACK"); });
+}
 
 void TPgSQLTransaction::RunForSavepoint(std::string_view command, std::string_view name) {
     CheckActive();
-    SendBegin();
-    Run(std::string(command) + GetSavepointName(name));
+    connection_.TellErrors([&] {
+        SendBegin();
+        Run(std::string(command) + GetSavepointName(name));
+    });
 }
 
 void TPgSQLTransaction::Savepoint(std::string_view name) { RunForSavepoint("SAVEPOINT ", name); }

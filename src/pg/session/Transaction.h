@@ -8,9 +8,10 @@
 class PgRequest;
 class TPgSQLConnection;
 struct PgSession;
+struct TransactionFate;
 
 // The transaction of a PostgreSQL session. Whether one is open is always what the server said last: statements such as
-// BEGIN or a failed COMMIT change it too.
+// BEGIN or a failed COMMIT change it too. Of connections that share a session any one may end it, however it began.
 class TPgSQLTransaction final : public TVkTransaction {
 public:
     TPgSQLTransaction(TPgSQLConnection& connection, const std::shared_ptr<PgSession>& session)
@@ -23,8 +24,10 @@ public:
     // BEGIN travels with the next statement. Does nothing when a transaction is open.
     void StartWithNextRequest();
     // Called before a statement runs: with AutoCommit off this begins a transaction, unless one is open, and returns true.
-    // StatementFailed then undoes that transaction.
+    // StatementFailed then undoes that transaction. What the connection's error handlers run is committed at once.
     bool BeginStatement();
+    // The same for several statements that count as a whole, also with AutoCommit on: then whoever called it has to commit.
+    bool BeginWork();
     void StatementFailed(bool hasBegun) noexcept;
     void StatementDone() { waitingBegin_.clear(); }  // also when the statement has ended the transaction that it began
     // Every statement's request takes along the BEGIN that waits, as its first message.
@@ -38,8 +41,8 @@ public:
     void ReleaseSavepoint(std::string_view name) override;
     void RollbackToSavepoint(std::string_view name) override;
 
-    // Takes part in the transaction that `source` has open, and leaves its end to `source`.
-    void AssignConnect(const TPgSQLTransaction& source);
+    // Takes part in the transaction that is open already, and leaves its end to the others.
+    void AssignConnect();
     void SessionClosed();
 
 private:
@@ -52,4 +55,6 @@ private:
     TPgSQLConnection& connection_;
     const std::shared_ptr<PgSession>& session_;  // of the connection
     std::string waitingBegin_;                   // stays set after it was sent, until the server is seen in a transaction
+    std::shared_ptr<const TransactionFate> joined_;
+    bool hasStatementsOwn_ = false;  // BeginStatement has begun one in this session
 };

@@ -1,6 +1,9 @@
 #include "pg/statement/BlobParams.h"
 
 #include "pg/LargeObject.h"
+#include "pg/format/Encoders.h"
+#include "pg/session/Connection.h"
+#include "pg/values/TypeCodes.h"
 
 namespace {
 
@@ -9,36 +12,49 @@ TBlob* BlobOf(const Variant& value) {
     return object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
 }
 
-// The first value that is not null tells what the others are.
-bool HasBlobs(const TParamDesc& param) {
-    for (int item = 0; item < param.GetArraySize(); ++item) {
-        const auto& value = param.GetItemValue(item);
-        if (!value.IsNull()) return BlobOf(value) != nullptr;
-    }
-    return false;
-}
-
-Variant ContentOf(TBlob& blob, TPgSQLConnection& connection) {
-    if (dynamic_cast<TPgSQLLargeObject*>(&blob)) return StoreLargeObject(blob, connection);
-    if (blob.IsNull()) return Variant::NullValue();
-    if (blob.IsUnicode()) return blob.GetAsString();
-    return blob.GetAsBytes();
-}
+bool TakesOid(std::uint32_t typeOid) { return typeOid == 0 || typeOid == oidOid || IsNumberType(typeOid); }
 
 }  // namespace
 
-BlobParams::BlobParams(const TParamDescs& params, TPgSQLConnection& connection) {
+bool IsBlob(const Variant& value) { return BlobOf(value) != nullptr; }
+
+bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
+    const auto* object = dynamic_cast<TPgSQLLargeObject*>(BlobOf(value));
+    return object && (!TakesOid(typeOid) || object->MustBeStored(connection));
+}
+
+Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection) {
+    auto* blob = BlobOf(value);
+    if (!blob) return value;
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(blob);
+    if (object && TakesOid(typeOid)) return object->Store(connection);
+    if (blob->IsNull()) return Variant::NullValue();
+    if (blob->IsUnicode()) return blob->GetAsString();
+    return blob->GetAsBytes();
+}
+
+BlobKind FindBlobs(const TParamDescs& params) {
+    auto kind = BlobKind::None;
     for (const auto& param : params) {
-        if (!HasBlobs(*param)) continue;
-        std::vector<Variant> given, sent;
-        for (int item = 0; item < param->GetArraySize(); ++item) {
-            const auto& value = param->GetItemValue(item);
-            auto* blob = BlobOf(value);
-            given.push_back(value);
-            sent.push_back(blob ? ContentOf(*blob, connection) : value);
+        for (const auto& value : param->GetValues()) {
+            const auto* blob = BlobOf(value);
+            if (!blob) continue;
+            if (dynamic_cast<const TPgSQLLargeObject*>(blob)) return BlobKind::LargeObject;
+            kind = BlobKind::Content;
         }
-        given_.emplace_back(param.get(), std::move(given));
-        param->SetValueArray(std::move(sent));
+    }
+    return kind;
+}
+
+BlobParams::BlobParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection) {
+    for (int index = 0; index < params.Count(); ++index) {
+        auto& param = params[index];
+        const auto place = static_cast<std::size_t>(index);
+        const auto type = place < types.size() ? types[place] : 0;
+        std::vector<Variant> sent;
+        for (const auto& value : param.GetValues()) sent.push_back(GetSentValue(value, type, connection));
+        given_.emplace_back(&param, param.GetValues());
+        param.SetValueArray(std::move(sent));
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <utility>
 #include <vector>
 
@@ -7,11 +8,22 @@
 
 class TPgSQLConnection;
 
-// While this object lives, parameters that were given blobs have what the server is sent for them: the content, or the OID of a
-// large object, whose changes have then been stored.
+// Blobs are values like others: the server is sent their content. Of a large object an oid column gets the OID, when the object's
+// changes have been stored.
+
+bool IsBlob(const Variant& value);
+Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection);
+// Whether GetSentValue has to ask the server.
+bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection);
+
+enum class BlobKind : std::uint8_t { None, Content, LargeObject };
+BlobKind FindBlobs(const TParamDescs& params);
+
+// While this object lives, parameters that were given blobs have what the server is sent for them.
 class BlobParams {
 public:
-    BlobParams(const TParamDescs& params, TPgSQLConnection& connection);
+    // `types` are those of the parameters; where there is none, a large object travels as its OID.
+    BlobParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection);
     BlobParams(const BlobParams&) = delete;
     ~BlobParams();
 

@@ -1,6 +1,7 @@
 #include "pg/statement/Command.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
@@ -149,13 +150,17 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
 void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
     CheckText();
-    if (!UsesSimpleProtocol()) {
-        const auto lock = connection_.GetProtocol().Lock();
-        const TimeLimit limit(AfterSeconds(CommandTimeout));
-        CommandResult nobody;
-        columns_ = StatementRun(connection_, *parsed_, Params, {}, nobody).Describe(GetDeclaredTypes()).Columns;
-    }
+    connection_.TellErrors([this] {
+        if (!UsesSimpleProtocol()) columns_ = Describe().Columns;
+    });
     prepared_ = true;
+}
+
+StatementDescription TPgSQLCommand::Describe() const {
+    const auto lock = connection_.GetProtocol().Lock();
+    const TimeLimit limit(AfterSeconds(CommandTimeout));
+    CommandResult nobody;
+    return StatementRun(connection_, *parsed_, Params, {}, nobody).Describe(GetDeclaredTypes());
 }
 
 void TPgSQLCommand::Unprepare() {
@@ -166,12 +171,7 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    if (!connection_.OnError) return RunWithoutHandler(result, options);
-    try {
-        RunWithoutHandler(result, options);
-    } catch (const EPgError& error) {
-        connection_.ProcessPgError(error);
-    }
+    connection_.TellErrors([&] { RunWithoutHandler(result, options); });
 }
 
 void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
@@ -189,15 +189,19 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     });
 
     const TimeLimit limit(AfterSeconds(CommandTimeout));
-    const BlobParams blobs(Params, connection_);
+    std::optional<BlobParams> blobs;
+    if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
+        blobs.emplace(Params, kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>(), connection_);
+    }
     const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
     BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
     StatementRun run(connection_, *parsed_, Params, options, result);
+    const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
         auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-        UsesSimpleProtocol() ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
-    } else if (UsesSimpleProtocol()) {
+        isSimple ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
+    } else if (isSimple) {
         RunText(parsed_->Text, result);
     } else {
         run.Run();
@@ -207,6 +211,17 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     savepoint.Release();
     if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
+}
+
+// For each parameter the type of its first marker.
+std::vector<std::uint32_t> TPgSQLCommand::AskForParamTypes() const {
+    std::vector<std::uint32_t> types(static_cast<std::size_t>(Params.Count()));
+    if (UsesSimpleProtocol()) return types;
+    const auto described = Describe().ParamTypes;
+    for (std::size_t i = described.size(); i-- > 0;) {
+        types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);
+    }
+    return types;
 }
 
 void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffected) {
@@ -235,18 +250,13 @@ void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
 }
 
 void TPgSQLCommand::Execute() {
-    TellExecuted([this] {
-        if (HasOutputs()) return ExecuteForOutputs();
-        CommandResult result;
-        Run(result, {});
-    });
+    TellExecuted([this] { RunAlone({}, false); });
 }
 
 void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
     TellExecuted([=, this] {
         CheckBatch(iterations + offset);
-        CommandResult result;
-        Run(result, {.Item = offset, .Items = iterations});
+        RunAlone({.Item = offset, .Items = iterations}, true);
     });
 }
 

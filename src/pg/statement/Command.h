@@ -26,6 +26,10 @@ public:
 
     bool MergeParamsByName = true;  // markers of one name share a parameter; taken when the text is set
 
+    // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
+    // row they are null. Whoever reads the rows anyway may turn it off.
+    bool SetsOutputs = true;
+
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
     bool DescribeParamTypes = false;
 
@@ -66,6 +70,8 @@ public:
 private:
     friend class TPgSQLRecordSet;
 
+    StatementDescription Describe() const;
+    std::vector<std::uint32_t> AskForParamTypes() const;
     void Run(CommandResult& result, const RunOptions& options);
     void RunWithoutHandler(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
@@ -76,9 +82,12 @@ private:
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
     void CheckBatch(int items) const;
 
+    std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
-    void ExecuteForOutputs();
+    void RunAlone(const RunOptions& options, bool isBatch);
+    void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
+    void SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch);
 
     void CheckText() const;
     bool UsesSimpleProtocol() const;

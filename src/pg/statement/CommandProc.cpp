@@ -114,7 +114,8 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
 
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
     for (int i = 0; i < Params.Count(); ++i) {
-        const auto field = connection_.GetTypes().GetFieldType(types[static_cast<std::size_t>(i)], -1, {});
+        const auto& known = connection_.GetTypes();  // a result has the type below a domain
+        const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, {});
         Params[i].DataType = field.DataType;
         Params[i].SubDataType = field.SubDataType;
     }
@@ -122,14 +123,22 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
 }
 
 std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
-    const auto lock = connection_.GetProtocol().Lock();
-    const auto [routineName, number] = SplitNumber(name);
-    const auto routines = FindRoutines(connection_, routineName);
-    SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+    connection_.TellErrors([&] {
+        const auto lock = connection_.GetProtocol().Lock();
+        const auto [routineName, number] = SplitNumber(name);
+        const auto routines = FindRoutines(connection_, routineName);
+        SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+    });
     return userSQL_;
 }
 
 std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
+    std::vector<int> sources;
+    connection_.TellErrors([&] { sources = ChooseCall(name, arguments); });
+    return sources;
+}
+
+std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<const PgArgument> arguments) {
     auto& protocol = connection_.GetProtocol();
     const auto lock = protocol.Lock();
     const auto [routineName, number] = SplitNumber(name);
@@ -175,26 +184,69 @@ bool TPgSQLCommand::ForgetOutdatedCall(const EPgError& failure) {
 // Values that come back
 
 bool TPgSQLCommand::HasOutputs() const {
-    return std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
+    return SetsOutputs && std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
 }
 
-void TPgSQLCommand::ExecuteForOutputs() {
+void TPgSQLCommand::RunAlone(const RunOptions& options, bool isBatch) {
+    if (!HasOutputs()) {
+        CommandResult result;
+        return Run(result, options);
+    }
     auto rows = std::make_shared<RecordStorage>();
     const std::atomic<bool> canceled = false;
     RowReader reader(connection_, PgFieldOptions(), rows, canceled);
-    Run(reader, {});
+    reader.WantsCounts = isBatch;
+    Run(reader, options);
+    SetOutputs(*rows, reader, options, isBatch);
+}
+
+namespace {
+
+// The first row of each run, or nullptr. Lists of rows return them one for one.
+std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vector<std::int64_t>& counts, int runs) {
+    std::vector<const Item*> first;
+    std::size_t next = 0;
+    const bool areLists = std::ssize(counts) != runs;
+    for (int run = 0; run < runs; ++run) {
+        const auto count = areLists ? 1 : static_cast<std::size_t>(counts[static_cast<std::size_t>(run)]);
+        first.push_back(count > 0 && next < rows.Items.size() ? rows.Items[next] : nullptr);
+        next += count;
+    }
+    return first;
+}
+
+}  // namespace
+
+// The type counts as it is stored by default, whatever a record set's options make of it.
+void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field) const {
+    const auto& column = static_cast<const TPgSQLFieldDesc&>(field);
+    const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).DataType;
+    if (IsCompatibleDataType(param.DataType, type)) return;
+    throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
+}
+
+void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch) {
+    std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
+    if (isBatch) items = GetFirstRows(rows, result.Counts, options.Items);
+    if (items.empty()) items.push_back(nullptr);
 
     int index = 0;
     for (const auto& param : Params) {
-        if (!param->IsOutput() || index == rows->Fields.Count() || rows->Items.empty()) continue;
-        const auto& field = rows->Fields[index++];
-        if (!IsCompatibleDataType(param->DataType, field.DataType)) {
-            throw Exception("DataType of " + param->Name + " output parameter does not correspond to the type returned by query");
-        }
+        if (!param->IsOutput()) continue;
+        while (index < rows.Fields.Count() && rows.Fields[index].ParentField) ++index;  // members come with their row
+        const auto* field = index < rows.Fields.Count() ? &rows.Fields[index++] : nullptr;
+        if (field && !rows.Items.empty()) CheckOutput(*param, *field);
         std::vector<Variant> values;
-        for (const auto* row : rows->Items) {
-            values.push_back(CellToVariant(row->Cells()[field.FieldNo - 1], field));
-            if (connection_.Settings.LineBreakConversion) values.back() = ConvertEOL(values.back());
+        for (const auto* row : items) {
+            auto value = row && field ? CellToVariant(row->Cells()[field->FieldNo - 1], *field) : Variant::NullValue();
+            values.push_back(connection_.Settings.LineBreakConversion ? ConvertEOL(value) : std::move(value));
+        }
+        if (isBatch) {  // the values of other items stay
+            auto all = param->GetValues();
+            const auto first = static_cast<std::size_t>(options.Item);
+            all.resize(std::max(all.size(), first + values.size()));
+            std::ranges::move(values, all.begin() + options.Item);
+            values = std::move(all);
         }
         param->SetValueArray(std::move(values));
     }

@@ -6,6 +6,7 @@ void CommandResult::Restart() {
     RowsAffected = LastInsertOID = 0;
     HasFields = IsSuspended = false;
     Descriptions.clear();
+    Counts.clear();
 }
 
 void CommandResult::OnParameters(std::vector<std::uint32_t> typeOids) { Descriptions.push_back({std::move(typeOids), {}}); }
@@ -19,6 +20,7 @@ void CommandResult::OnComplete(const CommandTag& tag) {
     // CREATE TABLE AS says SELECT too, but has no rows to show.
     const bool hasOnlyRead = std::exchange(returnsRows_, false) && tag.CommandName == "SELECT";
     if (tag.RowsAffected && !hasOnlyRead) RowsAffected += *tag.RowsAffected;
+    if (WantsCounts) Counts.push_back(tag.RowsAffected.value_or(1));  // a call returns one row
     if (tag.CommandName == "ROLLBACK") IsRolledBack = true;
     LastInsertOID = tag.LastInsertOID;
     IsSuspended = false;

@@ -11,6 +11,8 @@ public:
     virtual ~CommandResult() = default;
 
     std::int64_t RowsAffected = 0;  // by all statements together; rows that were only read do not count
+    bool WantsCounts = false;
+    std::vector<std::int64_t> Counts;  // when they are wanted: of each statement, how many rows it has returned or changed
     std::int64_t LastInsertOID = 0;
     bool HasFields = false;                          // the server described columns
     std::vector<StatementDescription> Descriptions;  // one for each DescribeStatement
@@ -22,6 +24,7 @@ public:
 
     void OnParameters(std::vector<std::uint32_t> typeOids) override;
     void OnFields(const TPgSQLItemDescs& fields) override;
+    void OnRows(RowBatch&) override { returnsRows_ = true; }  // in a batch only the first run is described
     void OnComplete(const CommandTag& tag) override;
     void OnSuspended() override { IsSuspended = true; }
 

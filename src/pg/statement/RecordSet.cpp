@@ -84,7 +84,10 @@ void TPgSQLRecordSet::RunAll(int iterations) {
     }
     command_.CheckBatch(iterations);
     const auto reader = NewReader();
-    command_.Run(*reader, {.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText});
+    const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
+    reader->WantsCounts = command_.HasOutputs();
+    command_.Run(*reader, options);
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, true);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
 }
@@ -107,10 +110,11 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
         }
         command_.Run(*reader, options);
     }
+    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, !isOnly);
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal));
+    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -162,11 +166,12 @@ void TPgSQLRecordSet::InternalOpen() {
 void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     const auto call = command_.GetParsedSQL();
     const auto text = command_.GetUserSQL();
-    const bool createsParams = command_.AutoCreateParams;
+    const bool createsParams = command_.AutoCreateParams, setsOutputs = std::exchange(command_.SetsOutputs, false);
     command_.AutoCreateParams = false;
     const auto restore = [&] {
         command_.SetSQL(call, text);
         command_.AutoCreateParams.Restore(createsParams);
+        command_.SetsOutputs = setsOutputs;
     };
     try {
         command_.SetCursor(name);
@@ -219,7 +224,10 @@ bool TPgSQLRecordSet::Fetch() {
     const auto before = storage_->Items.size();
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        stream_->ReadRows(FetchRows, *reader_);
+        stream_->ReadRows(FetchRows, [this](const CodecSettings& settings, RowBatch& rows) {
+            reader_->SetSettings(settings);
+            reader_->OnRows(rows);
+        });
         if (stream_->HasData()) {
             StartReadAhead();
         } else {

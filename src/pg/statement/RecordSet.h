@@ -97,6 +97,7 @@ private:
     void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
 
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
     std::unique_ptr<RowReader> NewReader();
     void ExecuteCursor(std::string_view name);
@@ -110,9 +111,9 @@ private:
     std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
 
     TPgSQLCommand command_;
-    std::optional<TPgSQLReadStream> stream_;              // of a result that is read in blocks, as long as it may have more rows
-    std::unique_ptr<RowReader> reader_;                   // reads the rows of stream_
-    RowLayout layout_;                                    // of the last result, when SharesFields
+    std::optional<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::unique_ptr<RowReader> reader_;       // reads the rows of stream_
+    RowLayout layout_;                        // of the last result, when SharesFields
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

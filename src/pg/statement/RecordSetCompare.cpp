@@ -1,3 +1,4 @@
+#include "pg/LargeObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
 #include "pg/values/Interval.h"
@@ -26,6 +27,10 @@ int CompareIntervals(const Cell& a, const Cell& b) {
     return (order > 0) - (order < 0);
 }
 
+std::int64_t OidOf(const Cell& cell) {
+    return cell.Kind == CellKind::Object ? dynamic_cast<const TPgSQLLargeObject&>(*cell.Object).GetOID() : cell.Integer;
+}
+
 // Times with a zone count in UTC.
 std::int64_t TimeOf(const Cell& cell) { return cell.Integer - static_cast<std::int32_t>(cell.Length) * std::int64_t{1'000'000}; }
 
@@ -52,7 +57,7 @@ int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, c
             if (aType == dtPgTime) return Order(TimeOf(a), TimeOf(b));
             [[fallthrough]];
         case PgFamily::Integer:
-            return Order(a.Integer, b.Integer);
+            return aType == dtPgLargeObject ? Order(OidOf(a), OidOf(b)) : Order(a.Integer, b.Integer);
         default:
             // Other types have no order that people would miss.
             return CompareBinary(a.Text(), b.Text(), options);

@@ -1,12 +1,14 @@
 #include <cmath>
 #include <utility>
 
+#include "data/SqlTimeStamp.h"
 #include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
+#include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
@@ -17,8 +19,20 @@
 #include "pg/values/TypeCodes.h"
 #include "pg/values/Vector.h"
 
+namespace {
+
+// Changed content waits in the record for the statement that stores it.
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
+    if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
+    return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
+}
+
+}  // namespace
+
 Variant TPgSQLRecordSet::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
-    return AsRead(field, GetOwnValue(field, field.Show(GetCell(field, record))));
+    const auto& cell = GetCell(field, record);
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    return AsRead(field, GetOwnValue(field, field.Show(cell)));
 }
 
 namespace {
@@ -49,6 +63,7 @@ Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& rec
     const auto& cell = field.Show(GetCell(field, record));
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -61,8 +76,19 @@ Variant TPgSQLRecordSet::GetFilterValue(const TFieldDesc& field, const Item& rec
 Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) const {
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
-    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) return object->GetAsString();
-    return PlainCellToVariant(cell, field);
+    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) {
+        const auto text = object->GetAsString();
+        return text.empty() ? object->GetServerText() : text;  // an interval of zero
+    }
+    auto value = PlainCellToVariant(cell, field);
+    const auto* stamp = value.Get<TSQLTimeStamp>();
+    return stamp && IsZoned(field) && &field.Stored() == &field ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+}
+
+// Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
+std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& field) const {
+    if (field.SubDataType == dtPgTimeTZ) return static_cast<std::int32_t>(cell.Length);
+    return command_.GetConnection().GetCodecSettings().ShownZoneOffset;
 }
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
@@ -78,13 +104,20 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 Ref<TBlob> TPgSQLRecordSet::GetBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::GetBlob(field, record);
     const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
     const auto oid = cell.IsNull ? 0 : cell.Integer;
     return New<TPgSQLLargeObject>(command_.GetConnection(), static_cast<std::uint32_t>(oid));
 }
 
 void TPgSQLRecordSet::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::SetBlob(field, record, blob);
-    PutFieldAsVariant(field, record, StoreLargeObject(blob, command_.GetConnection()));
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
+    auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
+    if (!object) changed->SetAsBytes(blob.GetAsBytes());
+    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    SetChanged(field, record);
 }
 
 // Values for statements
@@ -105,16 +138,16 @@ Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connectio
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
     const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
     if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
         return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
     }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
-        const bool isZoned = field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ;
-        if (isZoned && !moment->HasTimeZone) {
+        if (IsZoned(field) && !moment->HasTimeZone) {
             moment->HasTimeZone = true;
-            moment->TimeZoneOffset = command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+            moment->TimeZoneOffset = ShownZone(cell, field);
         }
         return Ref<TSharedObject>(moment);
     }
@@ -158,24 +191,52 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
 // A row and its members say the same.
 void TPgSQLRecordSet::SetChanged(const TFieldDesc& field, RecBuf& record) const {
     auto& memory = record.Records().Memory;
+    auto& connection = command_.GetConnection();
     if (field.ParentField) {
         const auto value = GetFieldAsParam(field, record);
+        const auto type = connection.GetTypes().GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
-        if (!value.IsNull()) text = ValueToText(value, static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
+        if (!value.IsNull()) {
+            text = type == oidMoney ? SpellMoney(value, connection.GetCodecSettings()) : ValueToText(value, type);
+        }
         RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
-    if (field.ObjectType) {
-        auto& connection = command_.GetConnection();
-        RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
-    }
+    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
 }
+
+namespace {
+
+// The common kind of value that means the same.
+Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type) {
+    if (family == PgFamily::Text) return value.IsText() ? value : ValueToText(value, type);
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
+    if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
+    return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+// As many characters as the column takes. Some have two units.
+std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint32_t type) {
+    const auto text = ValueToText(value, type);
+    const bool isBounded = field.DataType != dtWideMemo && field.Length > 0;
+    const auto wide = DecodeUtf8(isBounded ? CutToCharacters(text, static_cast<std::size_t>(field.Length)) : text);
+    return std::string(AsText(std::as_bytes(std::span(wide))));
+}
+
+}  // namespace
 
 // First the value has to be what the field shows, and then what the column can hold.
 void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const {
     auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
     const Cell before = cell;
     try {
-        PutDataFromVariant(mapping.Shown(), record, value, true);
+        const auto type = mapping.Shown().DataType;
+        const bool isMoment = FamilyOf(type) == PgFamily::Moment;
+        if (type <= dtGuid && !isMoment) {
+            TVkRecordSet::PutDataFromVariant(mapping.Shown(), record, value, true);
+        } else {
+            PutDataFromVariant(mapping.Shown(), record, value, true);
+        }
     } catch (const EConvertError&) {
         mapping.Refuse(value);
     }
@@ -183,24 +244,43 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
     PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
 }
 
-// Whatever can be sent to a column can be put into its field.
-void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+// Whatever can be sent to a column can be put into its field, and means the same there.
+void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, value);
-    const bool isCommon = field.DataType < dtGuid && field.DataType != dtObject && field.DataType != dtTime;
-    if (!column || isCommon) return TVkRecordSet::PutDataFromVariant(field, record, value, noRounding);
-
-    auto& connection = command_.GetConnection();
-    const auto settings = connection.GetCodecSettings();
-    const auto type = connection.GetTypes().GetWireType(column->TypeOID);
-    const bool isBinary = CanWriteBinary(type, value) && FindDecoder(field.DataType, type, true);
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
+    const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
+    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
     const auto decode = FindDecoder(field.DataType, type, isBinary);
-    if (!decode) throw EConvertError("Cannot convert type");
+    if (!decode) return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
 
+    auto value = given;
+    auto& memory = record.Records().Memory;
+    auto settings = command_.GetConnection().GetCodecSettings();
+    settings.ClientEncoding = nullptr;  // texts stay what they are
+    const auto family = FamilyOf(field.DataType);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) RaiseIfInvalidSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) RaiseIfInvalidSQLTimeStamp(*stamp);
+    const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
+                           family == PgFamily::Vector || family == PgFamily::Row;
+    if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
+    if (family == PgFamily::WideText) {
+        return cell.SetSlice(memory.Copy(ToWideText(value, field, type)));
+    }
+    // What the field says of its length and scale counts.
+    const bool isMeasured = family == PgFamily::Text ? type != oidRefCursor : family == PgFamily::Float && type != oidMoney;
+    if (isMeasured || family == PgFamily::Decimal) {
+        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family, type), noRounding);
+    }
+    if (field.ObjectType) {
+        TPgRow row(field.ObjectType, settings);
+        row.SetAsString(ValueToText(value, type));
+        return cell.SetSlice(memory.Copy(row.GetAsString()));
+    }
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
-    auto& memory = record.Records().Memory;
-    Cell cell;
-    decode(memory.Copy(AsText(bytes.Data())), cell, {settings, memory});
-    record.Cells()[field.FieldNo - 1] = cell;
+    Cell changed;
+    decode(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    record.Records().SetObject(cell, nullptr);
+    cell = changed;
 }

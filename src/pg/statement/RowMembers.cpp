@@ -31,11 +31,11 @@ void RowMembers::Describe(TFieldDescs& fields) {
     }
 }
 
-RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings) : settings_(settings) {
-    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now
+RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings) {
+    SetSettings(settings);
     for (const auto& field : fields) {
         const auto index = static_cast<std::size_t>(field->FieldNo - 1);
-        if (field->ObjectType) rows_.push_back({index, {}});
+        if (field->ObjectType) rows_.push_back({index, field->ParentField ? nullptr : field->ObjectType, {}});
         if (!field->ParentField) {
             columns_.push_back(index);
             continue;
@@ -47,16 +47,31 @@ RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, cons
     }
 }
 
+void RowMembers::SetSettings(const CodecSettings& settings) {
+    settings_ = settings;
+    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now
+}
+
 void RowMembers::Read(Cell* cells, Arena& memory) const {
-    const DecodeContext context{settings_, memory};
-    for (const auto& row : rows_) {
-        for (const auto& member : row.Members) cells[member.Index].SetNull();
-        if (cells[row.Index].IsNull) continue;
-        const auto texts = SplitRow(cells[row.Index].Text(), row.Members.size());
-        for (std::size_t i = 0; i < texts.size(); ++i) {
-            const auto& member = row.Members[i];
-            if (texts[i]) member.Decode(memory.Copy(*texts[i]), cells[member.Index], context);
-        }
+    for (const auto& row : rows_) ReadRow(row, cells, memory);
+}
+
+void RowMembers::ReadRow(const Row& row, Cell* cells, Arena& memory) const {
+    for (const auto& member : row.Members) cells[member.Index].SetNull();
+    auto& cell = cells[row.Index];
+    if (cell.IsNull) return;
+    if (row.Type && settings_.DateStyle != TDateStyle::dsISO) {
+        TPgRow value(row.Type, settings_);
+        value.SetAsString(cell.Text());
+        cell.SetSlice(memory.Copy(value.GetAsString()));
+    }
+    auto settings = settings_;
+    settings.DateStyle = TDateStyle::dsISO;
+    settings.DateOrder = TDateOrder::doYMD;
+    const auto texts = SplitRow(cell.Text(), row.Members.size());
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        const auto& member = row.Members[i];
+        if (texts[i]) member.Decode(memory.Copy(*texts[i]), cells[member.Index], {settings, memory});
     }
 }
 
@@ -71,6 +86,7 @@ void RowMembers::Write(const TFieldDescs& fields, const TFieldDesc& member, std:
     for (const auto* field = &member; field->ParentField; field = field->ParentField) {
         const auto& row = *field->ParentField;
         auto& cell = cells[row.FieldNo - 1];
+        if (cell.IsNull && !text) return;  // all of its members are null
         const auto count = row.ObjectType->Attributes.size();
         auto texts = cell.IsNull ? RowTexts(count) : SplitRow(cell.Text(), count);
         std::size_t place = 0;

@@ -14,11 +14,13 @@ public:
     // Adds the fields of all members.
     static void Describe(TFieldDescs& fields);
 
-    // For fields that Describe has seen.
+    // For fields that Describe has seen. `settings` are those of the session that the next rows come from.
     RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings);
+    void SetSettings(const CodecSettings& settings);
 
     bool IsEmpty() const { return rows_.empty(); }
-    // Fills the cells of the members from those of their columns.
+    // Fills the cells of the members from those of their columns. The texts of the columns get a form that means the same in
+    // every session.
     void Read(Cell* cells, Arena& memory) const;
     // The same from `columns`, which has a cell for each column only. `cells` may be the same record.
     void Read(const Cell* columns, Cell* cells, Arena& memory) const;
@@ -33,8 +35,10 @@ private:
     };
     struct Row {
         std::size_t Index;
+        Ref<TObjectType> Type;  // of a column's; the text of a row inside it is a part of its own
         std::vector<Member> Members;
     };
+    void ReadRow(const Row& row, Cell* cells, Arena& memory) const;
 
     std::vector<std::size_t> columns_;  // for each column the index of its cell
     std::vector<Row> rows_;             // outer ones first

@@ -28,14 +28,15 @@ void RowReader::Restart() {
 
 // Describing
 
-void RowReader::ReadSettings() {
-    settings_ = connection_.GetCodecSettings();
+void RowReader::SetSettings(const CodecSettings& settings) {
+    settings_ = settings;
     settings_.TrimFixedChar &= options_.TrimFixedChar;
+    if (members_) members_->SetSettings(settings_);
 }
 
 // The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
 void RowReader::ReadLaterSettings() {
-    ReadSettings();
+    SetSettings(connection_.GetCodecSettings());
     if (settings_.DateStyle == TDateStyle::dsISO) return;
     const auto text = UpperAscii(Script->Text);
     const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
@@ -56,7 +57,7 @@ void RowReader::OnFields(const TPgSQLItemDescs& fields) {
 }
 
 void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
-    ReadSettings();
+    SetSettings(connection_.GetCodecSettings());
     Renew(storage_);
     told_ = untoldSize_ = 0;
     laterFields_.clear();
@@ -249,6 +250,7 @@ void RowReader::Finish() {
 // Rows
 
 void RowReader::OnRows(RowBatch& rows) {
+    CommandResult::OnRows(rows);
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (OnCheckCancel && !dropsRows_) dropsRows_ = OnCheckCancel();
     if (dropsRows_) return;

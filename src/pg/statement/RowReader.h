@@ -54,6 +54,9 @@ public:
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
+    // Those of the session when it sent the next rows, if they are not those of the description.
+    void SetSettings(const CodecSettings& settings);
+
     void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
@@ -64,7 +67,6 @@ public:
     void Finish() override;
 
 private:
-    void ReadSettings();
     void ReadLaterSettings();
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);

@@ -304,7 +304,8 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
     const auto needsLookUp = [&](auto type) {
         return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
     };
-    if (std::ranges::any_of(oids, needsLookUp)) {
+    const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
+    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType)) {
         request->Run();
         request.reset();
         LookUpTypes(connection_, oids);

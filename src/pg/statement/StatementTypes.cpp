@@ -85,7 +85,9 @@ KnownStatement StatementTypes::GetUnknown() const {
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
     if (known.HasMoney || (ReadsTexts(known) && !AreTextsExact())) return false;
     const auto& protocol = connection_.GetProtocol();
-    const auto needsLookUp = [this](auto type) { return type != 0 && connection_.GetTypes().NeedsLookUp(type); };
+    const auto needsLookUp = [this](auto type) {
+        return connection_.GetTypes().NeedsLookUp(type) || connection_.GetTypes().NeedsWireType(type);
+    };
     if (std::ranges::any_of(known.ParamTypes, needsLookUp)) return false;
     // The server converts a text for a bytea, too, which shall have the bytes as they are.
     const auto isConverted = [&](const Variant& value) {

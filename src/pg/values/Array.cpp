@@ -2,8 +2,8 @@
 
 #include <fmt/printf.h>
 
+#include "pg/values/Spelling.h"
 #include "runtime/Error.h"
-#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -40,6 +40,20 @@ std::string_view ReadElement(std::string_view& text) {
     return element;
 }
 
+std::string ItemToText(const Variant& item) {
+    if (item.IsNull()) return "NULL";
+    const auto text = SpellValue(item);
+    const auto* object = item.Get<Ref<TSharedObject>>();
+    if (item.IsText() || (object && object->As<TPgArray>())) return text;
+    if (!text.empty() && text.find_first_of(" \t\r\n\v\f\"\\{},") == text.npos && !EqualsNoCase(text, "NULL")) return text;
+    std::string quoted = "\"";
+    for (const char c : text) {
+        if (c == '"' || c == '\\') quoted += '\\';
+        quoted += c;
+    }
+    return quoted += '"';
+}
+
 }  // namespace
 
 void TPgArray::SetCount(int count) {
@@ -69,8 +83,7 @@ std::string TPgArray::GetAsString() const {
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += ',';
-        const double* number = item.Get<double>();
-        text += item.IsNull() ? "NULL" : number ? FloatToText(*number, 0) : item.ToText();
+        text += ItemToText(item);
     }
     return text += '}';
 }

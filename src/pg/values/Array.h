@@ -8,7 +8,7 @@
 #include "runtime/Variant.h"
 
 // An array by its elements, from 1 on. Elements that were read are texts as they stand in the array: NULL, "a, b" with its
-// quotes, and {1,2} for a part of an array with more dimensions.
+// quotes, and {1,2} for a part of an array with more dimensions. Any other value is written as the server reads it.
 class TPgArray final : public TVkSharedObject {
 public:
     TPgArray() = default;  // null

@@ -14,7 +14,8 @@ struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
     TDateStyle DateStyle = TDateStyle::dsISO;
     TDateOrder DateOrder = TDateOrder::doYMD;
-    std::string TimeZone;  // by name; empty with dsISO, where times name their offset
+    TDateOrder InputOrder = TDateOrder::doMDY;  // in which the server reads 3/2/2024
+    std::string TimeZone;                       // by name; empty with dsISO, where times name their offset
     bool ByteaHex = true;
     bool IntegerDateTimes = true;
     bool WideMoney = true;         // 64 bits, since server 8.3

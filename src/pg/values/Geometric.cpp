@@ -1,5 +1,6 @@
 #include "pg/values/Geometric.h"
 
+#include <cmath>
 #include <limits>
 
 #include "runtime/Bytes.h"
@@ -37,11 +38,16 @@ double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<
 }  // namespace
 
 double ParseServerFloat(std::string_view text) {
-    text = Trim(text);
-    if (text == "NaN") return std::numeric_limits<double>::quiet_NaN();
-    if (text == "Infinity") return std::numeric_limits<double>::infinity();
-    if (text == "-Infinity") return -std::numeric_limits<double>::infinity();
-    return ParseDouble(text);
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    const auto word = Trim(text);
+    if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
+    for (const std::string_view name : {"infinity", "inf"}) {
+        if (EqualsNoCase(word, name)) return infinity;
+        if (word.starts_with('-') && EqualsNoCase(word.substr(1), name)) return -infinity;
+    }
+    const double number = ParseDouble(text);
+    if (std::isinf(number)) RaiseOutOfRange();
+    return number;
 }
 
 std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }

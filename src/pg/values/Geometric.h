@@ -6,7 +6,7 @@
 
 #include "data/SharedObject.h"
 
-// Reads a float as the server spells it, also NaN, Infinity and -Infinity.
+// Reads a float as the server does, also NaN, Infinity and -Infinity. Raises ERangeError for one that is too large.
 double ParseServerFloat(std::string_view text);
 
 // The server's geometric values.

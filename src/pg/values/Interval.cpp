@@ -158,6 +158,24 @@ std::string TwoDigits(std::int64_t value) { return (value < 10 ? "0" : "") + std
 
 }  // namespace
 
+TPgInterval::Fields TPgInterval::DecodeInterval() const {
+    const auto ticks = RoundToInt64(static_cast<long double>(Seconds) * 1'000'000), seconds = ticks / 1'000'000;
+    return {Months / 12,
+            Months % 12,
+            Days,
+            NarrowTo<std::int32_t>(seconds / 3600),
+            static_cast<std::int32_t>(seconds / 60 % 60),
+            static_cast<std::int32_t>(seconds % 60),
+            static_cast<std::int32_t>(ticks % 1'000'000)};
+}
+
+void TPgInterval::EncodeInterval(int years, int months, int days, int hours, int minutes, int seconds, int microseconds) {
+    Months = NarrowTo<std::int32_t>(std::int64_t{years} * 12 + months);
+    Days = days;
+    Seconds = hours * 3600.0 + minutes * 60.0 + seconds + microseconds / 1e6;
+    SetIsNull(false);
+}
+
 std::string TPgInterval::GetAsString() const {
     std::string text;
     AppendUnits(text, Months / 12, "year", "years");

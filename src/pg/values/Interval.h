@@ -20,6 +20,14 @@ public:
         SetIsNull(false);
     }
 
+    // The same in the fields of a calendar and a clock. Those of one number have its sign.
+    struct Fields {
+        std::int32_t Years = 0, Months = 0, Days = 0, Hours = 0, Minutes = 0, Seconds = 0, Microseconds = 0;
+        bool operator==(const Fields&) const = default;
+    };
+    Fields DecodeInterval() const;
+    void EncodeInterval(int years, int months, int days, int hours, int minutes, int seconds, int microseconds);
+
     // "1 year 2 mons 3 days 04:05:06.789"; nothing for an interval of zero.
     std::string GetAsString() const override;
     std::string GetServerText() const override;  // "00:00:00" for zero

@@ -1,5 +1,7 @@
 #include "pg/values/TimeStamp.h"
 
+#include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "pg/values/TimeStampText.h"
@@ -23,10 +25,15 @@ TSQLTimeStamp ToRecord(std::int32_t days, std::int64_t ticks) {
     return fields.Year < 1 ? EarliestTimeStamp : fields.Year > 9999 ? LatestTimeStamp : ToSQLTimeStamp(fields);
 }
 
-DateTime ToDateTime(std::int32_t days, std::int64_t ticks) { return EncodeDateTime(FieldsOf(ToRecord(days, ticks))); }
-
-std::int32_t DaysOf(TTimeStamp value) { return value.Date - DayOf2000; }
-std::int64_t TicksOf(TTimeStamp value) { return value.Time * std::int64_t{1000}; }
+// What a day count cannot hold becomes its first or last moment.
+DateTime ToDateTime(std::int32_t days, std::int64_t ticks) {
+    constexpr double first = -693593.99999999, last = 2958465.99999999;
+    if (ticks == PgInfinity || days == PgDateInfinity) return {last};
+    if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return {first};
+    const double day = static_cast<double>(days) + (DayOf2000 - DayOf1899),
+                 time = static_cast<double>(ticks) / static_cast<double>(PgDayTicks);
+    return {std::clamp(day < 0 ? day - time : day + time, first, last)};
+}
 
 }  // namespace
 
@@ -56,6 +63,14 @@ DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks) {
     return fields;
 }
 
+std::int64_t TicksOf(DateTime value) {
+    constexpr double maxDays = 106'000'000;  // what 64 bits can count
+    if (!(std::fabs(value.Days) < maxDays)) throw EConvertError("Value is either too large or too small for PgTimeStamp");
+    const double day = std::trunc(value.Days);
+    const auto days = static_cast<std::int64_t>(day) + DayOf1899 - DayOf2000;
+    return days * PgDayTicks + std::llrint(std::fabs(value.Days - day) * static_cast<double>(PgDayTicks));
+}
+
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
     ticks += seconds * TicksPerSecond;
     if (ticks < 0) {
@@ -69,6 +84,17 @@ void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32
 
 bool TCustomPgTimeStamp::IsInfinite() const {
     return IsInfiniteTicks(Ticks) || Days == PgDateInfinity || Days == PgDateMinusInfinity;
+}
+
+std::optional<std::int32_t> TCustomPgTimeStamp::GetZone() const {
+    return isZoned_.value_or(HasTimeZone) ? std::optional(TimeZoneOffset) : std::nullopt;
+}
+
+void TCustomPgTimeStamp::SetTo(std::int32_t days, std::int64_t ticks, std::optional<bool> isZoned) {
+    Days = days;
+    Ticks = ticks;
+    isZoned_ = isZoned;
+    SetIsNull(false);
 }
 
 std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b) {
@@ -113,50 +139,35 @@ void TPgTimeStamp::SetAsString(std::string_view text) {
         ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, -*parsed.ZoneSeconds);
         ShiftTimeStampBySeconds(parsed.Days, parsed.Ticks, TimeZoneOffset);
     }
-    Days = parsed.Days;
-    Ticks = parsed.Ticks;
-    SetIsNull(false);
+    SetTo(parsed.Days, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
 
 DateTime TPgTimeStamp::GetAsDateTime() const { return ToDateTime(Days, Ticks); }
 
 void TPgTimeStamp::SetAsDateTime(DateTime value) {
-    const TTimeStamp split = SplitDateTime(value);
-    Days = DaysOf(split);
-    Ticks = TicksOf(split);
-    SetIsNull(false);
+    const auto [days, ticks] = SplitTicks(TicksOf(value));
+    SetTo(days, ticks);
 }
 
 TSQLTimeStamp TPgTimeStamp::GetAsSQLTimeStamp() const { return ToRecord(Days, Ticks); }
 
 void TPgTimeStamp::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
-    Days = EncodePgDate(FieldsOf(value));
-    Ticks = EncodePgTime(FieldsOf(value));
-    SetIsNull(false);
+    SetTo(EncodePgDate(FieldsOf(value)), EncodePgTime(FieldsOf(value)));
 }
 
 // TPgDate
 
 std::string TPgDate::GetAsString() const { return FormatDate(Days, "ddddd"); }
 
-void TPgDate::SetAsString(std::string_view text) {
-    Days = ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
-    SetIsNull(false);
-}
+void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text, TDateStyle::dsUnknown, TDateOrder::doYMD), 0); }
 
 DateTime TPgDate::GetAsDateTime() const { return ToDateTime(Days, 0); }
 
-void TPgDate::SetAsDateTime(DateTime value) {
-    Days = DaysOf(SplitDateTime(value));
-    SetIsNull(false);
-}
+void TPgDate::SetAsDateTime(DateTime value) { SetTo(SplitTicks(TicksOf(value)).Days, 0); }
 
 TSQLTimeStamp TPgDate::GetAsSQLTimeStamp() const { return ToRecord(Days, 0); }
 
-void TPgDate::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
-    Days = EncodePgDate(FieldsOf(value));
-    SetIsNull(false);
-}
+void TPgDate::SetAsSQLTimeStamp(const TSQLTimeStamp& value) { SetTo(EncodePgDate(FieldsOf(value)), 0); }
 
 // TPgTime
 
@@ -166,17 +177,13 @@ std::string TPgTime::GetServerText() const { return FormatTime(Ticks, ZoneOf(*th
 
 void TPgTime::SetAsString(std::string_view text) {
     const ParsedTimeStamp parsed = ParseTime(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
-    Ticks = parsed.Ticks;
     TimeZoneOffset = parsed.ZoneSeconds.value_or(GetUtcOffsetSeconds());
-    SetIsNull(false);
+    SetTo(0, parsed.Ticks, parsed.ZoneSeconds.has_value());
 }
 
 DateTime TPgTime::GetAsDateTime() const { return {static_cast<double>(Ticks) / static_cast<double>(PgDayTicks)}; }
 
-void TPgTime::SetAsDateTime(DateTime value) {
-    Ticks = TicksOf(SplitDateTime(value));
-    SetIsNull(false);
-}
+void TPgTime::SetAsDateTime(DateTime value) { SetTo(0, SplitTicks(TicksOf(value)).Ticks); }
 
 TSQLTimeStamp TPgTime::GetAsSQLTimeStamp() const {
     TSQLTimeStamp record = ToSQLTimeStamp(DecodePgTimeStamp(0, Ticks));
@@ -184,7 +191,4 @@ TSQLTimeStamp TPgTime::GetAsSQLTimeStamp() const {
     return record;
 }
 
-void TPgTime::SetAsSQLTimeStamp(const TSQLTimeStamp& value) {
-    Ticks = EncodePgTime(FieldsOf(value));
-    SetIsNull(false);
-}
+void TPgTime::SetAsSQLTimeStamp(const TSQLTimeStamp& value) { SetTo(0, EncodePgTime(FieldsOf(value))); }

@@ -3,6 +3,7 @@
 #include <compare>
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,9 @@ std::int32_t EncodePgDate(const DateTimeFields& date);
 std::int64_t EncodePgTime(const DateTimeFields& time);
 DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks);
 
+// The microseconds since 2000-01-01 of a day count, whose fraction counts forward from midnight.
+std::int64_t TicksOf(DateTime value);
+
 // Moves a finite time stamp by less than a day.
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);
 
@@ -33,11 +37,22 @@ public:
     bool IsInfinite() const;
     DateTimeFields GetFields() const { return DecodePgTimeStamp(Days, Ticks); }  // of a finite value
 
+    // The zone that Days and Ticks are local to, when the value says it: it is of a type with time zone, or was set from a text
+    // that names one. Without a zone it is local time, with the offset of its own date.
+    std::optional<std::int32_t> GetZone() const;
+
     virtual DateTime GetAsDateTime() const = 0;
     virtual void SetAsDateTime(DateTime value) = 0;
     // A value that a TSQLTimeStamp cannot hold becomes 0001-01-01 00:00:00 or 9999-12-31 23:59:59.999999.
     virtual TSQLTimeStamp GetAsSQLTimeStamp() const = 0;
     virtual void SetAsSQLTimeStamp(const TSQLTimeStamp& value) = 0;
+
+protected:
+    // `isZoned`: what a text says of its zone. Without a text the type says it.
+    void SetTo(std::int32_t days, std::int64_t ticks, std::optional<bool> isZoned = std::nullopt);
+
+private:
+    std::optional<bool> isZoned_;
 };
 
 class TPgTimeStamp final : public TCustomPgTimeStamp {

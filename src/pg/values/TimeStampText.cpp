@@ -30,16 +30,6 @@ bool TakeWord(std::string_view& text, std::string_view word) {
     return true;
 }
 
-// 1 for infinity, -1 for -infinity, 0 for anything else.
-int ReadInfinity(std::string_view text) {
-    SkipBlanks(text);
-    const int sign = text.starts_with('-') ? -1 : 1;
-    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
-    if (!TakeWord(text, "infinity")) return 0;
-    SkipBlanks(text);
-    return text.empty() ? sign : 0;
-}
-
 // The server's syntax in a date style; with dsUnknown that of the format settings.
 DateTimeSyntax SyntaxOf(TDateStyle style, TDateOrder order) {
     DateTimeSyntax syntax;
@@ -86,6 +76,7 @@ ParsedTimeStamp Parse(std::string_view text, Wanted wanted, TDateStyle style, TD
     std::string_view rest = text;
     // The server writes a time always in the same way, without a date.
     const bool hasDate = (wanted != Wanted::Time || !fromServer) && ScanDate(rest, syntax, fields);
+    if (hasDate && order > TDateOrder::doYMD) fields.Month = 0;  // no order of the three numbers, so there is no month
     if (!hasDate) rest = text;
     SkipBlanks(rest);
     bool hasTime = false;
@@ -176,8 +167,17 @@ std::string ZoneSuffix(int seconds) {
 
 }  // namespace
 
+int ReadInfinity(std::string_view text) {
+    SkipBlanks(text);
+    const int sign = text.starts_with('-') ? -1 : 1;
+    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    if (!TakeWord(text, "infinity")) return 0;
+    SkipBlanks(text);
+    return text.empty() ? sign : 0;
+}
+
 ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrder order, const std::string& timeZone) {
-    if (style == TDateStyle::dsISO) {
+    if (style == TDateStyle::dsISO && order == TDateOrder::doYMD) {
         if (const auto parsed = ParseIso(text)) return *parsed;
     }
     if (const int sign = ReadInfinity(text)) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
@@ -185,7 +185,7 @@ ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrd
 }
 
 std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order) {
-    if (style == TDateStyle::dsISO) {
+    if (style == TDateStyle::dsISO && order == TDateOrder::doYMD) {
         if (const auto parsed = ParseIso(text)) return parsed->Days;
     }
     const int sign = style == TDateStyle::dsUnknown ? 0 : ReadInfinity(text);

@@ -23,6 +23,9 @@ ParsedTimeStamp ParseTimeStamp(std::string_view text, TDateStyle style, TDateOrd
 std::int32_t ParseDate(std::string_view text, TDateStyle style, TDateOrder order);     // PgDateInfinity, PgDateMinusInfinity
 ParsedTimeStamp ParseTime(std::string_view text, TDateStyle style, TDateOrder order);  // Days is 0
 
+// 1 for infinity, -1 for -infinity, 0 for any other text.
+int ReadInfinity(std::string_view text);
+
 // By a pattern of FormatDateTime, with the zone and " BC" behind it. Infinite values are "infinity" and "-infinity".
 std::string FormatTimeStamp(std::int32_t days, std::int64_t ticks, std::optional<int> zoneSeconds, std::string_view pattern);
 std::string FormatDate(std::int32_t days, std::string_view pattern);

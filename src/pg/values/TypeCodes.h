@@ -112,7 +112,8 @@ std::uint32_t ToOid(std::string_view text);
 // The common codes, where RecordStorage.h leaves something open:
 //
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
-//   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999
+//   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999. One of a timetz column has the day
+//                                 2000-01-01, or the next one for 24:00, and in Length its zone, in seconds east as int32
 //   dtCurrency                    Number, and what it lacks (pg/format/ValueObject.h)
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295

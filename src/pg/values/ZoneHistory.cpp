@@ -118,3 +118,14 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
     if (!found) RaiseUnknown(timeZone, abbreviation);
     return found->Offset;
 }
+
+std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime) {
+    // Beyond it there is only a rule. The calendar repeats itself after 28 years, and with it the days on which clocks change.
+    constexpr std::int64_t lastKnown = 2'114'380'800, cycle = 10'227 * std::int64_t{86400};
+    if (localTime > lastKnown) localTime -= ((localTime - lastKnown) / cycle + 1) * cycle;
+    const auto periods = region.find('/') == region.npos ? std::vector<Period>() : ReadPeriods(region);
+    for (auto period = periods.rbegin(); period != periods.rend(); ++period) {
+        if (localTime - period->Offset >= period->Start) return period->Offset;
+    }
+    return std::nullopt;
+}

@@ -17,8 +17,8 @@ PyRef ToBytes(PyObject* value) {
 int SetValue(PyObject* self, PyObject* value, void*) {
     return Guard([&] {
         if (value == self) return 0;
-        const PyRef old(std::exchange(Of(self).Value, nullptr));
-        Of(self).Value = ToBytes(value).Release();
+        SetMember(Of(self).Value, nullptr);  // a value that is refused leaves none
+        SetMember(Of(self).Value, ToBytes(value));
         return 0;
     });
 }

@@ -29,7 +29,9 @@ PyObject* Item(PyObject* self, Py_ssize_t index) {
     Py_ssize_t position = 0;
     PyObject *code, *name;
     while (index >= 0 && PyDict_Next(Of(self).Values, &position, &code, &name)) {
-        if (index-- == 0) return PyTuple_Pack(2, code, name);
+        if (index-- > 0) continue;
+        const PyRef keepCode = PyRef::Borrow(code), keepName = PyRef::Borrow(name);
+        return PyTuple_Pack(2, code, name);
     }
     PyErr_SetString(PyExc_IndexError, "index out of range");
     return nullptr;

@@ -50,14 +50,10 @@ PointsObject& PointsOf(PyObject* self) { return *reinterpret_cast<PointsObject*>
 
 // Making objects
 
-template <class T> PyRef NewObject(PyTypeObject& type) {
-    PyRef value = Check(reinterpret_cast<PyObject*>(PyObject_New(T, &type)));
-    std::memset(reinterpret_cast<char*>(value.Get()) + sizeof(PyObject), 0, sizeof(T) - sizeof(PyObject));
-    return value;
-}
+PyRef NewObject(PyTypeObject& type) { return Check(type.tp_alloc(&type, 0)); }
 
 PyRef MakePoint(double x, double y) {
-    PyRef value = NewObject<PointObject>(PointType);
+    PyRef value = NewObject(PointType);
     PointOf(value.Get()).X = x;
     PointOf(value.Get()).Y = y;
     return value;
@@ -299,7 +295,10 @@ template <std::string (*Text)(PyObject*, int)> PyObject* Str(PyObject* self) {
 }
 
 std::string Shown(double value) { return FloatToText(value, ShownDigits); }
-std::string Shown(PyObject* member) { return std::string(GetText(Check(PyObject_Repr(member ? member : Py_None)).Get())); }
+std::string Shown(const PyRef& member) { return std::string(GetText(Check(PyObject_Repr(member.Get())).Get())); }
+
+// A member may be replaced while another one is shown.
+PyRef HeldMember(PyObject* member) { return PyRef::Borrow(member ? member : Py_None); }
 
 // <postgresql.point object at 0x7f...; x=1, y=2>
 template <class... Fields> PyRef ReprOf(PyObject* self, const Fields&... fields) {
@@ -316,15 +315,21 @@ PyObject* ReprLine(PyObject* self) {
     return Guard([&] { return ReprOf(self, std::pair("a", line.A), std::pair("b", line.B), std::pair("c", line.C)); });
 }
 PyObject* ReprLSeg(PyObject* self) {
-    return Guard([&] { return ReprOf(self, std::pair("start", PairOf(self).First), std::pair("end", PairOf(self).Second)); });
+    return Guard([&] {
+        return ReprOf(self, std::pair("start", HeldMember(PairOf(self).First)),
+                      std::pair("end", HeldMember(PairOf(self).Second)));
+    });
 }
 PyObject* ReprBox(PyObject* self) {
-    return Guard(
-        [&] { return ReprOf(self, std::pair("upperright", PairOf(self).First), std::pair("lowerleft", PairOf(self).Second)); });
+    return Guard([&] {
+        return ReprOf(self, std::pair("upperright", HeldMember(PairOf(self).First)),
+                      std::pair("lowerleft", HeldMember(PairOf(self).Second)));
+    });
 }
 PyObject* ReprCircle(PyObject* self) {
-    return Guard(
-        [&] { return ReprOf(self, std::pair("center", CircleOf(self).Center), std::pair("radius", CircleOf(self).Radius)); });
+    return Guard([&] {
+        return ReprOf(self, std::pair("center", HeldMember(CircleOf(self).Center)), std::pair("radius", CircleOf(self).Radius));
+    });
 }
 
 PyObject* ReprPoints(PyObject* self) {
@@ -332,7 +337,7 @@ PyObject* ReprPoints(PyObject* self) {
         std::string text;
         TPythonSequence(PointsOf(self).Points).ForEach([&](PyObject*, PyObject* point) {
             if (!text.empty()) text += ',';
-            text += Shown(point);
+            text += Shown(PyRef::Borrow(point));
         });
         return Check(PyUnicode_FromFormat("<%s object at %p; points=[%s]", Py_TYPE(self)->tp_name, self, text.c_str()));
     });
@@ -365,6 +370,11 @@ PyMemberDef pointsMembers[] = {
     {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a sequence of `point` objects."}, {}};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
+constexpr auto containerFlags = flags | Py_TPFLAGS_HAVE_GC;
+
+using Pair = Container<PairObject, &PairObject::First, &PairObject::Second>;
+using Circle = Container<CircleObject, &CircleObject::Center>;
+using Points = Container<PointsObject, &PointsObject::Points>;
 
 }  // namespace
 
@@ -410,11 +420,13 @@ PyTypeObject LSegType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.lseg",
     .tp_basicsize = sizeof(PairObject),
-    .tp_dealloc = Deallocate<PairObject, &PairObject::First, &PairObject::Second>,
+    .tp_dealloc = Pair::Deallocate,
     .tp_repr = ReprLSeg,
     .tp_str = Str<LSegText>,
-    .tp_flags = flags,
+    .tp_flags = containerFlags,
     .tp_doc = "The segment between two points.",
+    .tp_traverse = Pair::Traverse,
+    .tp_clear = Pair::Clear,
     .tp_members = lsegMembers,
     .tp_base = &GeometricType,
     .tp_init = InitLSeg,
@@ -425,11 +437,13 @@ PyTypeObject BoxType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.box",
     .tp_basicsize = sizeof(PairObject),
-    .tp_dealloc = Deallocate<PairObject, &PairObject::First, &PairObject::Second>,
+    .tp_dealloc = Pair::Deallocate,
     .tp_repr = ReprBox,
     .tp_str = Str<BoxText>,
-    .tp_flags = flags,
+    .tp_flags = containerFlags,
     .tp_doc = "A rectangle whose sides are parallel to the axes.",
+    .tp_traverse = Pair::Traverse,
+    .tp_clear = Pair::Clear,
     .tp_members = boxMembers,
     .tp_base = &GeometricType,
     .tp_init = InitBox,
@@ -440,11 +454,13 @@ PyTypeObject CircleType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.circle",
     .tp_basicsize = sizeof(CircleObject),
-    .tp_dealloc = Deallocate<CircleObject, &CircleObject::Center>,
+    .tp_dealloc = Circle::Deallocate,
     .tp_repr = ReprCircle,
     .tp_str = Str<CircleText>,
-    .tp_flags = flags,
+    .tp_flags = containerFlags,
     .tp_doc = "A circle, with its center and radius.",
+    .tp_traverse = Circle::Traverse,
+    .tp_clear = Circle::Clear,
     .tp_members = circleMembers,
     .tp_base = &GeometricType,
     .tp_init = InitCircle,
@@ -455,11 +471,13 @@ PyTypeObject PathType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.path",
     .tp_basicsize = sizeof(PointsObject),
-    .tp_dealloc = Deallocate<PointsObject, &PointsObject::Points>,
+    .tp_dealloc = Points::Deallocate,
     .tp_repr = ReprPoints,
     .tp_str = Str<PathText>,
-    .tp_flags = flags,
+    .tp_flags = containerFlags,
     .tp_doc = "Points joined by lines, open or closed.",
+    .tp_traverse = Points::Traverse,
+    .tp_clear = Points::Clear,
     .tp_members = pointsMembers,
     .tp_base = &GeometricType,
     .tp_init = InitPoints<TPgPath>,
@@ -470,11 +488,13 @@ PyTypeObject PolygonType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.polygon",
     .tp_basicsize = sizeof(PointsObject),
-    .tp_dealloc = Deallocate<PointsObject, &PointsObject::Points>,
+    .tp_dealloc = Points::Deallocate,
     .tp_repr = ReprPoints,
     .tp_str = Str<PolygonText>,
-    .tp_flags = flags,
+    .tp_flags = containerFlags,
     .tp_doc = "The area inside a closed line through points.",
+    .tp_traverse = Points::Traverse,
+    .tp_clear = Points::Clear,
     .tp_members = pointsMembers,
     .tp_base = &GeometricType,
     .tp_init = InitPoints<TPgPolygon>,
@@ -491,7 +511,7 @@ PyRef LoadPoint(std::string_view wire, std::size_t index) { return MakePoint(Loa
 
 PyObject* LoadPair(PyTypeObject& type, std::string_view wire) {
     return Guard([&] {
-        PyRef value = NewObject<PairObject>(type);
+        PyRef value = NewObject(type);
         PairOf(value.Get()).First = LoadPoint(wire, 0).Release();
         PairOf(value.Get()).Second = LoadPoint(wire, 1).Release();
         return value;
@@ -500,7 +520,7 @@ PyObject* LoadPair(PyTypeObject& type, std::string_view wire) {
 
 PyObject* LoadPoints(PyTypeObject& type, std::string_view wire, bool isOpen) {
     return Guard([&] {
-        PyRef value = NewObject<PointsObject>(type);
+        PyRef value = NewObject(type);
         const auto count = LoadBE<std::uint32_t>(wire.data());
         wire.remove_prefix(sizeof count);
         PointsOf(value.Get()).Points = MakePointList(count, [&](std::size_t i) { return LoadPoint(wire, i); }).Release();
@@ -517,7 +537,7 @@ PyObject* NewPoint(std::string_view wire) {
 
 PyObject* NewLine(std::string_view wire) {
     return Guard([&] {
-        PyRef value = NewObject<LineObject>(LineType);
+        PyRef value = NewObject(LineType);
         LineOf(value.Get()).A = Load(wire, 0);
         LineOf(value.Get()).B = Load(wire, 1);
         LineOf(value.Get()).C = Load(wire, 2);
@@ -530,7 +550,7 @@ PyObject* NewBox(std::string_view wire) { return LoadPair(BoxType, wire); }
 
 PyObject* NewCircle(std::string_view wire) {
     return Guard([&] {
-        PyRef value = NewObject<CircleObject>(CircleType);
+        PyRef value = NewObject(CircleType);
         CircleOf(value.Get()).Center = LoadPoint(wire, 0).Release();
         CircleOf(value.Get()).Radius = Load(wire, 2);
         return value;

@@ -31,14 +31,15 @@ template <class F> void SetGroups(NumericObject& numeric, std::size_t count, F&&
         numeric.GroupCount = static_cast<std::uint16_t>(count);
         return;
     }
-    numeric.Digits = MakeDigits(count, loadGroup).Release();
+    SetMember(numeric.Digits, MakeDigits(count, loadGroup));
 }
 
 PyObject* GetDigits(PyObject* self, void*) {
     return Guard([&] {
         NumericObject& numeric = Of(self);
         if (!numeric.Digits) {
-            numeric.Digits = MakeDigits(numeric.GroupCount, [&](std::size_t i) { return numeric.Groups[i]; }).Release();
+            PyRef digits = MakeDigits(numeric.GroupCount, [&](std::size_t i) { return numeric.Groups[i]; });
+            if (!numeric.Digits) SetMember(numeric.Digits, std::move(digits));  // the collector may have run code that sets them
         }
         return PyRef::Borrow(numeric.Digits);
     });

@@ -49,6 +49,16 @@ ValueMaker FindValueMaker(TDataType type) {
     return found == std::end(types) ? nullptr : found->Make;
 }
 
+bool IsContainerType(TDataType type) {
+    const auto found = std::ranges::find(types, type, &ValueType::DataType);
+    return found != std::end(types) && PyType_IS_GC(found->Type);
+}
+
+TDataType FindValueDataType(PyTypeObject* type) {
+    const ValueType* found = FindType(type);
+    return found ? found->DataType : dtUnknown;
+}
+
 Variant SpecificToVariant(PyObject* value) {
     const ValueType* found = FindType(Py_TYPE(value));
     if (!found) throw Exception("unsupported value type");

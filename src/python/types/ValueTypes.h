@@ -12,6 +12,10 @@
 // interpreter's error set; nothing is thrown, and no Python code runs.
 using ValueMaker = PyObject* (*)(std::string_view slice);
 ValueMaker FindValueMaker(TDataType type);  // nullptr for types without a class here
+bool IsContainerType(TDataType type);       // whether the collector looks at objects of the class
+
+// The storage type of such a class or its subclass; dtUnknown for others.
+TDataType FindValueDataType(PyTypeObject* type);
 
 // What a parameter sends for such a value. The server returns an equal one.
 Variant SpecificToVariant(PyObject* value);

@@ -81,9 +81,9 @@ template <class Value> int InitDense(PyObject* self, PyObject* args, PyObject* k
 
     if (PyObject_TypeCheck(value, &type)) {
         const VectorObject& source = Of(value);
-        PyObject* items = source.Value;
-        Set(Of(self), source.Dimensions, 0, source.Scale,
-            items && PyList_Check(items) ? Check(PySequence_List(items)) : PyRef::Borrow(items));
+        PyRef items = PyRef::Borrow(source.Value);
+        if (items && PyList_Check(items.Get())) items = Check(PySequence_List(items.Get()));
+        Set(Of(self), source.Dimensions, 0, source.Scale, std::move(items));
     } else if (PyList_Check(value) || PyTuple_Check(value)) {
         PyRef list = Check(PySequence_List(value));
         const Py_ssize_t size = PyList_GET_SIZE(list.Get());
@@ -122,9 +122,9 @@ int InitSparseVector(PyObject* self, PyObject* args, PyObject* keywords) {
 
         if (PyObject_TypeCheck(value, &SparseVectorType)) {
             const VectorObject& source = Of(value);
-            PyObject* items = source.Value;
-            Set(Of(self), source.Dimensions, source.Count, source.Scale,
-                items && PyDict_Check(items) ? Check(PyDict_Copy(items)) : PyRef::Borrow(items));
+            PyRef items = PyRef::Borrow(source.Value);
+            if (items && PyDict_Check(items.Get())) items = Check(PyDict_Copy(items.Get()));
+            Set(Of(self), source.Dimensions, source.Count, source.Scale, std::move(items));
         } else if (PyUnicode_Check(value)) {
             const auto parsed = ParseValue<TPgSparseVector>(value);
             Set(Of(self), parsed.GetDimension(), static_cast<int>(parsed.GetIndexedValues().size()), parsed.GetScale(),
@@ -158,7 +158,7 @@ PyRef DenseItemsText(PyObject* self) {
     const VectorObject& vector = Of(self);
     PyRef rounded = Check(PyList_New(0));
     if (!IsNullVector(self)) {
-        const PyRef items = Check(PySequence_List(vector.Value));
+        const PyRef value = PyRef::Borrow(vector.Value), items = Check(PySequence_List(value.Get()));
         const Py_ssize_t count = std::min<Py_ssize_t>(vector.Dimensions, PyList_GET_SIZE(items.Get()));
         for (Py_ssize_t i = 0; i < count; ++i) {
             Check(PyList_Append(rounded.Get(), RoundToScale(PyList_GET_ITEM(items.Get(), i), vector.Scale).Get()));
@@ -220,17 +220,21 @@ PyMemberDef sparseMembers[] = {
 
 PyGetSetDef attributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};
 
+using Values = Container<VectorObject, &VectorObject::Value>;
+
 constexpr PyTypeObject MakeType(const char* name, const char* doc, PyMemberDef* members, initproc init, reprfunc repr,
                                 reprfunc str) {
     return {
         .ob_base = TypeHead,
         .tp_name = name,
         .tp_basicsize = sizeof(VectorObject),
-        .tp_dealloc = Deallocate<VectorObject, &VectorObject::Value>,
+        .tp_dealloc = Values::Deallocate,
         .tp_repr = repr,
         .tp_str = str,
-        .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
+        .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
         .tp_doc = doc,
+        .tp_traverse = Values::Traverse,
+        .tp_clear = Values::Clear,
         .tp_members = members,
         .tp_getset = attributes,
         .tp_base = &SpecificType,
@@ -266,8 +270,7 @@ template <class Value> Value ReadValue(std::string_view text) {
 }
 
 PyRef NewObject(PyTypeObject& type, const TPgBaseVector& vector, PyRef value) {
-    PyRef object = Check(reinterpret_cast<PyObject*>(PyObject_New(VectorObject, &type)));
-    Of(object.Get()).Value = nullptr;
+    PyRef object = Check(type.tp_alloc(&type, 0));
     Set(Of(object.Get()), vector.GetDimension(), static_cast<int>(vector.GetIndexedValues().size()), vector.GetScale(),
         std::move(value));
     return object;

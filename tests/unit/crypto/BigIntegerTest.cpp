@@ -78,6 +78,14 @@ TEST(BigInteger, ReadsAndWritesTextAndBytes) {
     EXPECT_EQ((TBigInteger(1) << 64).BitCount(), 65u);
 }
 
+TEST(BigInteger, IsZeroOnceItWasMovedAway) {
+    TBigInteger first = -5, second = std::move(first);
+    EXPECT_EQ(first, 0);
+    first = std::move(second);
+    EXPECT_EQ(second, 0);
+    EXPECT_EQ(first, -5);
+}
+
 TEST(BigInteger, RefusesWhatHasNoResult) {
     using enum TQsErrorCode;
     const std::pair<std::function<void()>, TQsErrorCode> cases[] = {

@@ -291,5 +291,5 @@ TEST(Gf2Field, CalculatesWithShortPolynomials) {
     EXPECT_EQ(field.Square(of(0b100)), of(0b110));
     EXPECT_EQ(field.Multiply(of(0b10), of(0b101)), of(1));
     EXPECT_EQ(field.Modulo(TBigInteger(1) << 700), of(1));  // x^7 is 1
-    EXPECT_THROW(Gf2Field(0b1111), EQsError);
+    for (const int other : {0, 1, 0b1111}) EXPECT_THROW(Gf2Field field(other), EQsError) << other;
 }

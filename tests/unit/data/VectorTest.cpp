@@ -42,7 +42,7 @@ TEST(Vector, Texts) {
              Case{dtVectorFloat64, "[0.1,0.30000000000000004]", "[0.1,0.30000000000000004]"},
              Case{dtVectorInt8, "[-128,127]", "[-128,127]"},
              Case{dtVectorUInt8, "[0,255]", "[0,255]"},
-             Case{dtVectorBit, "[0,1]", "[0,1]"},
+             Case{dtVectorBit, "[0,1,0,0,1,0,0,0]", "[0,1,0,0,1,0,0,0]"},
              Case{dtVectorFloat32, "[ ]", "[]"},
              Case{dtSparseVectorFloat32, "{3:1,1:2,3:4}/5", "{1:2,3:4}/5"},
              Case{dtSparseVectorFloat32, "{}/5", "{}/5"},
@@ -71,6 +71,61 @@ TEST(Vector, Elements) {
     EXPECT_EQ(ErrorOf([&] { dense.SetElement(4, 1); }), "Index out of range. The value must be in range 1 - 3.");
     EXPECT_EQ(ErrorOf([&] { dense.SetDimension(65536); }), "Invalid vector dimensions. The value must be in range 0 - 65535.");
     EXPECT_EQ(ErrorOf([] { TVkVector{TDataType{42}}; }), "Unsupported vector type");
+    EXPECT_EQ(ErrorOf([] { TVkVector(dtVectorBit, 12); }), "Dimension mismatch. The value must be a multiple of 8.");
+
+    for (auto* vector : {&dense, &sparse}) {
+        vector->SetIsNull(false);
+        EXPECT_TRUE(vector->GetIsNull());
+        EXPECT_TRUE(vector->GetIndexedValues().empty());
+    }
+}
+
+TEST(Vector, InMemory) {
+    struct Case {
+        TDataType Type;
+        std::string_view Text, Bytes;
+    };
+    for (const auto& [type, text, bytes] : {
+             Case{dtVectorFloat16, "[1,-0.5,65504]", "003c00b8ff7b"},
+             Case{dtVectorFloat32, "[1,-0.5]", "0000803f000000bf"},
+             Case{dtVectorFloat64, "[1]", "000000000000f03f"},
+             Case{dtVectorInt8, "[-1,127]", "ff7f"},
+             Case{dtVectorUInt8, "[255,0]", "ff00"},
+             Case{dtVectorBit, "[1,0,0,0,0,0,0,1]", "81"},
+         }) {
+        TVkVector vector(type), copy(type), other(type);
+        vector.SetAsString(text);
+        EXPECT_EQ(BytesToHex(vector.GetBuffer()), bytes);
+        copy.SetBuffer(vector.GetBuffer());
+        EXPECT_EQ(copy.GetServerText(), text);
+        other.Assign(copy);
+        EXPECT_EQ(other.GetServerText(), text);
+    }
+    TVkVector single(dtVectorFloat32), sparse(dtSparseVectorFloat32);
+    EXPECT_EQ(ErrorOf([&] { single.SetBuffer(Bytes(6)); }), "Invalid bytes number");
+    EXPECT_EQ(ErrorOf([&] { single.Assign(sparse); }), "Invalid assign type");
+}
+
+TEST(Vector, Arrays) {
+    TVkVector single(dtVectorFloat32), half(dtVectorFloat16), sparse(dtSparseVectorFloat32), bits(dtVectorBit),
+        small(dtVectorInt8);
+    single.SetAsDoubleArray(std::vector{1.5, 0.1});
+    EXPECT_EQ(single.GetAsFloatArray(), (std::vector{1.5F, 0.1F}));
+    EXPECT_EQ(single.GetDimension(), 2);
+    half.SetAsHalfArray(std::vector<std::uint16_t>{0x3C00, 1});
+    EXPECT_EQ(half.GetAsDoubleArray(), (std::vector{1.0, 0x1p-24}));
+    sparse.SetIndexedValues(std::vector<TVkVector::Item>{{4, 2}, {2, 1}});
+    EXPECT_EQ(sparse.GetAsFloatArray(), (std::vector{0.0F, 1.0F, 0.0F, 2.0F}));
+    bits.SetAsBitArray(std::vector<bool>(16, true));
+    EXPECT_EQ(BytesToHex(bits.GetBuffer()), "ffff");
+    small.SetAsShortIntArray(std::vector<std::int8_t>{-3});
+    EXPECT_EQ(small.GetAsShortIntArray(), std::vector<std::int8_t>{-3});
+
+    EXPECT_EQ(ErrorOf([&] { single.GetAsByteArray(); }), "Cannot access a Float32 vector as desired type");
+    EXPECT_EQ(ErrorOf([&] { sparse.SetAsFloatArray({}); }),
+              "Cannot access a sparse vector as a consistent array. Use AsSparseArray instead.");
+    EXPECT_EQ(ErrorOf([&] { single.SetIndexedValues({}); }),
+              "Cannot access a consistent vector as a sparse array. Use appropriate AsArray instead.");
 }
 
 TEST(Vector, Grows) {

@@ -215,6 +215,16 @@ TEST(JsonDocument, GoesStraightIntoAStream) {
     stream.setstate(std::ios::failbit);
     EXPECT_THROW(TJSONSerializer::ToStream(*value, stream), Exception);
 
+    auto deep = std::make_unique<TVkJSONArray>();
+    for (int i = 0; i < 512; ++i) {
+        auto around = std::make_unique<TVkJSONArray>();
+        around->AddElement(std::move(deep));
+        deep = std::move(around);
+    }
+    EXPECT_THROW(TJSONSerializer::ToText(*deep), JSONException);  // nobody could read it
+    EXPECT_THROW(TJSONSerializer::ToBinary(*deep), JSONException);
+    EXPECT_EQ(TJSONSerializer::ToText(*deep->Elements()[0]).size(), 1024u);
+
     TVkJSONObject unfit;  // bytes alone have no form in BSON
     unfit.AddPair("a", std::make_unique<TVkJSONBytes>(Bytes(2)));
     EXPECT_THROW(TJSONSerializer::ToBinary(unfit), Exception);

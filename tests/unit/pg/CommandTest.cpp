@@ -309,6 +309,101 @@ TEST_F(CommandTest, BatchesOfEveryKindAreWhole) {
     }
 }
 
+TEST_F(CommandTest, BatchesWithoutMarkersRunForEachItem) {
+    Run("CREATE TEMP TABLE batch(n int, name text)");
+    TPgSQLCommand command(connection);
+    const std::pair<const char*, std::int64_t> cases[] = {{"INSERT INTO batch VALUES (0, 'new')", 3},
+                                                          {"INSERT INTO batch VALUES (0, $$new$$)", 3},
+                                                          {"UPDATE batch SET n = n + 1, name = name || $$x$$", 18},
+                                                          {"SELECT abs(1)", 0}};
+    for (const auto& [sql, count] : cases) {
+        command.SetSQL(sql);
+        command.ExecuteBatch(3);
+        EXPECT_EQ(command.GetRowsAffected(), count) << sql;
+    }
+    EXPECT_EQ(Run("SELECT DISTINCT * FROM batch"), "3,newxxx;");
+
+    const auto blob = New<TBlob>();
+    blob->SetAsString("long");
+    EXPECT_EQ(RunMany("INSERT INTO batch VALUES (:n, :name)", {{1, "short"}, {2, blob}, {3, Variant()}, {4, "short"}}), "4");
+    EXPECT_EQ(Run("SELECT string_agg(name, ' ' ORDER BY n) FROM batch WHERE name NOT LIKE 'new%'"), "short long short;");
+}
+
+// Output parameters
+
+class OutputTest : public CommandTest {
+protected:
+    static TParamDesc& AddOutput(TPgSQLCommand& command, const char* name, TDataType type) {
+        auto& param = command.Params.Add(std::make_unique<TParamDesc>(name));
+        param.Direction = TParamDirection::pdOutput;
+        param.DataType = type;
+        return param;
+    }
+
+    static std::string ValuesOf(const TParamDesc& param) {
+        std::string text;
+        for (int i = 0; i < param.GetArraySize(); ++i) {
+            const auto& value = param.GetItemValue(i);
+            text += (i > 0 ? "," : "") + (value.IsNull() ? "-" : value.ToText());
+        }
+        return text;
+    }
+};
+
+TEST_F(OutputTest, EachRunOfABatchHasItsOwn) {
+    Run("CREATE TEMP TABLE accounts (id int, balance int)");
+    Run("INSERT INTO accounts VALUES (1, 100), (3, 300), (3, 301)");
+    TPgSQLCommand command(connection);
+    command.SetSQL("UPDATE accounts SET balance = balance - 10 WHERE id = :id RETURNING balance");
+    command.Params[0].SetValueArray({9, 1, 2, 3, 1});
+    auto& balance = AddOutput(command, "balance", dtInt32);
+    balance.SetValue(5);
+    command.ExecuteBatch(4, 1);
+    EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
+    command.Params[0].SetValue(2);
+    command.Execute();
+    EXPECT_EQ(ValuesOf(balance), "-");
+
+    // Lists of rows
+    std::vector<Variant> ids;
+    std::string expected;
+    for (int i = 0; i < 1050; ++i) {
+        ids.emplace_back(i);
+        expected += (i > 0 ? "," : "") + std::to_string(-i);
+    }
+    command.SetSQL("INSERT INTO accounts VALUES (:id, 0) RETURNING -id");
+    command.Params[0].SetValueArray(ids);
+    auto& negative = AddOutput(command, "negative", dtInt32);
+    command.ExecuteBatch(1050);
+    EXPECT_EQ(ValuesOf(negative), expected);
+
+    Run("CREATE OR REPLACE PROCEDURE add_to(a int, INOUT s int) LANGUAGE plpgsql AS 'BEGIN s := s + a; END'");
+    command.CreateProcCall("add_to");
+    command.Params[0].SetValueArray({1, 2});
+    command.Params[1].SetValueArray({10, 20});
+    command.ExecuteBatch(2);
+    EXPECT_EQ(ValuesOf(command.Params[1]), "11,22");
+}
+
+// Whoever runs the statement, and whatever the columns are.
+TEST_F(OutputTest, ColumnsGoToTheNextParameter) {
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    Run("CREATE TYPE pg_temp.place AS (town text, zip int)");
+    const auto sql = "SELECT ROW('Bonn', 53111)::pg_temp.place, 7, NULL::text, 4.5::numeric(5, 2), 26::oid";
+    for (const bool hasRecordSet : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FieldOptions.OidAsInteger = true;
+        TPgSQLCommand alone(connection);
+        auto& command = hasRecordSet ? rows.GetCommand() : alone;
+        command.SetSQL(sql);
+        const auto &home = AddOutput(command, "home", dtObject), &number = AddOutput(command, "number", dtInt32),
+                   &text = AddOutput(command, "text", dtString), &price = AddOutput(command, "price", dtFloat),
+                   &oid = AddOutput(command, "oid", dtPgLargeObject);
+        hasRecordSet ? rows.Execute() : command.Execute();
+        EXPECT_EQ(ValuesOf(home) + ValuesOf(number) + ValuesOf(text) + ValuesOf(price) + ValuesOf(oid), "(Bonn,53111)7-4.526");
+    }
+}
+
 // A part of it has been sent when the value turns up.
 TEST_F(CommandTest, AValueThatEndsALongBatchIsNamed) {
     Run("CREATE TEMP TABLE batch(a int, b text)");

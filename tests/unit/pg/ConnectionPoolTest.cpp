@@ -4,6 +4,8 @@
 #include <thread>
 
 #include "ServerSession.h"
+#include "net/IOHandler.h"
+#include "pg/statement/RecordSet.h"
 
 namespace {
 
@@ -20,6 +22,9 @@ std::shared_ptr<Parameters> NewParameters() {
     settings.ApplicationName = "pool test";
     return parameters;
 }
+
+std::unique_ptr<TVkIOHandle> OpenNothing(const TransportPlan&, std::stop_token) { return nullptr; }
+std::unique_ptr<TVkIOHandle> OpenNothingElse(const TransportPlan&, std::stop_token) { throw Exception("nothing"); }
 
 TEST(ConnectionPoolKeyTest, WhichSettingsShareAPool) {
     const struct {
@@ -41,14 +46,30 @@ TEST(ConnectionPoolKeyTest, WhichSettingsShareAPool) {
         {"pool", [](Parameters& p) { p.PoolId = 1; }, false},
         {"size", [](Parameters& p) { p.MaxPoolSize = 1; }, false},
         {"connection string", [](Parameters& p) { p.ConnectionString = "Autocommit=False"; }, false},
+        {"error handler", [](Parameters& p) { p.OnError = [](const std::exception&, ErrorReaction&) {}; }, true},
+        {"plain function", [](Parameters& p) { p.Handlers.Tls = &OpenNothing; }, true},
+        {"another plain function", [](Parameters& p) { p.Handlers.Tls = &OpenNothingElse; }, false},
+        {"function with a state", [](Parameters& p) { p.Handlers.Tls = [p](auto&, auto) { return nullptr; }; }, false},
     };
     for (const auto& [name, change, isSame] : cases) {
         Parameters one, other;
         one.Settings.Username = other.Settings.Username = "Alice";
         one.Settings.Password = other.Settings.Password = "Secret";
+        one.Handlers.Tls = other.Handlers.Tls = &OpenNothing;
         change(other);
         EXPECT_EQ(one.Equals(other), isSame) << name;
+        EXPECT_TRUE(other.Equals(other)) << name;
     }
+}
+
+TEST(ConnectionPoolKeyTest, ShowsNoSecrets) {
+    Parameters parameters;
+    parameters.Settings.Password = "secret";
+    parameters.Settings.Host = "here";
+    parameters.Validate = true;
+    EXPECT_EQ(parameters.AsString(),
+              "Username=\rServer=here\rPort=0\rDatabase=\rPoolId=0\rMinPoolSize=0\rMaxPoolSize=100\rConnectionLifeTime=0\r"
+              "Validate=True\r");
 }
 
 class ConnectionPoolTest : public ServerTest {
@@ -104,6 +125,66 @@ TEST_F(ConnectionPoolTest, TheSettingsHoldForEveryUser) {
         EXPECT_EQ(lease.Connection, session);
         EXPECT_EQ(Ask(*session, question), answer);
     }
+}
+
+// Whatever the last one has left behind, and whoever still holds something of it.
+TEST_F(ConnectionPoolTest, EveryUserBeginsAnew) {
+    TPgConnectionPoolManager pools;
+    const auto parameters = NewParameters();
+    parameters->MaxPoolSize = 1;
+    const std::pair<const char*, void (*)(Parameters&)> kinds[] = {
+        {"plain", [](auto&) {}},
+        {"RedshiftMode", [](auto& p) { p.Settings.RedshiftMode = true; }},
+        {"WireCompatibleMode", [](auto& p) { p.Settings.TypeOptions.WireCompatibleMode = true; }}};
+    for (const auto& [name, change] : kinds) {
+        const auto parameters = NewParameters();
+        change(*parameters);
+        auto lease = pools.GetConnection(parameters);
+        Ask(*lease.Connection, "CREATE TEMP TABLE secrets (word text); SET ROLE login_trust; BEGIN");
+        lease.GiveBack();
+        lease = pools.GetConnection(parameters);
+        EXPECT_EQ(Ask(*lease.Connection, "SELECT current_user = session_user AND to_regclass('secrets') IS NULL"), "t") << name;
+    }
+
+    TPgSQLConnection guest;
+    {
+        auto lease = pools.GetConnection(parameters);
+        guest.AssignConnect(*lease.Connection);
+        lease.GiveBack();
+    }
+    auto next = pools.GetConnection(parameters);
+    Ask(*next.Connection, "CREATE TEMP TABLE secrets (word text)");
+    EXPECT_THROW(Ask(guest, "SELECT * FROM secrets"), EPgError);
+}
+
+// Its rows were read in blocks, and it ends after the connection was given back.
+TEST_F(ConnectionPoolTest, RecordSetsMayOutliveTheirUse) {
+    for (const int lifeTime : {0, 1}) {  // kept or closed
+        const auto parameters = NewParameters();
+        parameters->ConnectionLifeTime = lifeTime;
+        TPgConnectionPoolManager pools;
+        auto lease = pools.GetConnection(parameters);
+        auto rows = std::make_unique<TPgSQLRecordSet>(*lease.Connection);
+        rows->FetchAll = false;
+        rows->GetCommand().SetSQL("SELECT * FROM generate_series(1, 1000)");
+        rows->Open();
+        rows->GetNextRecord();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(lease.GiveBack(), lifeTime == 0);
+        auto next = pools.GetConnection(parameters);
+        rows.reset();
+        EXPECT_EQ(Ask(*next.Connection, "SELECT 42"), "42");
+    }
+}
+
+TEST_F(ConnectionPoolTest, HandlersHearOfTheFirstFailure) {
+    const auto parameters = NewParameters();
+    parameters->Settings.Port = 1;
+    int calls = 0;
+    parameters->OnError = [&](const std::exception&, ErrorReaction&) { ++calls; };
+    TPgConnectionPoolManager pools;
+    EXPECT_THROW(pools.GetConnection(parameters), EPgError);
+    EXPECT_EQ(calls, 1);
 }
 
 }  // namespace

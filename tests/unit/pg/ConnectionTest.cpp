@@ -7,7 +7,11 @@
 #include <thread>
 
 #include "ServerSession.h"
+#include "pg/LargeObject.h"
+#include "pg/Loader.h"
+#include "pg/MetaData.h"
 #include "pg/session/ConnectionKeys.h"
+#include "pg/statement/RecordSet.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {
@@ -109,6 +113,12 @@ TEST_F(ConnectionTest, SettingsChangeAnOpenSession) {
     EXPECT_EQ(connection.GetCurrentSchema(), "public");
     connection.SetCharset("WIN1252");
     EXPECT_EQ(Ask(connection, "SELECT '€' || length('€')"), "€1");
+    for (int i = 0; i < 2; ++i) {  // the first time a rollback undoes it
+        if (i == 0) connection.GetInternalTransaction().StartTransaction();
+        connection.SetSchema("pg_catalog");
+        if (i == 0) connection.GetInternalTransaction().Rollback();
+    }
+    EXPECT_EQ(connection.GetCurrentSchema(), "pg_catalog");
     EXPECT_EQ(connection.GetProcessID(), process);
 
     connection.SetProtocolVersion(TProtocolVersion::pvAuto);
@@ -305,6 +315,56 @@ TEST_F(ConnectionTest, ErrorHandlerReconnects) {
     EXPECT_EQ(lost, 1);
 }
 
+// Once for each call, also when that asks the server several times.
+TEST_F(ConnectionTest, WhateverFindsTheSessionLostTellsTheHandler) {
+    const std::pair<const char*, void (*)(TPgSQLConnection&)> actions[] = {
+        {"Ping", [](auto& c) { c.Ping(); }},
+        {"StartTransaction", [](auto& c) { c.GetInternalTransaction().StartTransaction(); }},
+        {"Commit", [](auto& c) { c.GetInternalTransaction().Commit(); }},
+        {"Rollback", [](auto& c) { c.GetInternalTransaction().Rollback(); }},
+        {"Savepoint", [](auto& c) { c.GetInternalTransaction().Savepoint("s"); }},
+        {"SetSchema", [](auto& c) { c.SetSchema("public"); }},
+        {"GetCurrentSchema", [](auto& c) { c.GetCurrentSchema(); }},
+        {"GetServerVersionFull", [](auto& c) { c.GetServerVersionFull(); }},
+        {"CreateProcCall", [](auto& c) { TPgSQLCommand(c).CreateProcCall("pg_catalog.now"); }},
+        {"Prepare",
+         [](auto& c) {
+             TPgSQLCommand command(c);
+             command.SetSQL("SELECT 1");
+             command.Prepare();
+         }},
+        {"ReadBlob", [](auto& c) { TPgSQLLargeObject(c, 1).ReadBlob(); }},
+    };
+    for (const auto& [name, action] : actions) {
+        connection.Connect();
+        if (std::string_view(name) != "StartTransaction") connection.GetInternalTransaction().StartTransaction();
+        EndSession();
+        int calls = 0;
+        connection.OnError = [&](const std::exception&, ErrorReaction&) { ++calls; };
+        EXPECT_THROW(action(connection), EPgError) << name;
+        EXPECT_EQ(calls, 1) << name;
+        connection.OnError = nullptr;
+    }
+}
+
+// Neither the statement that found the session lost nor the program, which rolls back after an error, undoes it.
+TEST_F(ConnectionTest, WhatIsSetUpAfterReconnectingStays) {
+    connection.AutoCommit = false;
+    connection.OnError = [](const std::exception&, ErrorReaction& reaction) { reaction.Retry = reaction.Attempt == 0; };
+    connection.OnReconnected = [&] {
+        TPgSQLCommand command(connection);
+        command.SetSQL("SET search_path = pg_catalog");
+        command.Execute();
+    };
+    EndSession();
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT 1");
+    EXPECT_THROW(rows.Execute(), EPgError);
+    auto& transaction = connection.GetInternalTransaction();
+    if (transaction.GetInTransaction()) transaction.Rollback();
+    EXPECT_EQ(connection.GetCurrentSchema(), "pg_catalog");
+}
+
 TEST_F(ConnectionTest, CancelFromAnotherThread) {
     std::jthread canceller([&] {
         const auto waits = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND pid = " +
@@ -340,6 +400,29 @@ TEST_F(ConnectionTest, ForkedChildLeavesTheSessionAlone) {
     EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
 }
 
+TEST_F(ConnectionTest, ServesProgramsForAnyProvider) {
+    TVkConnection& any = connection;
+    any.ExecSQL("CREATE TEMP TABLE numbers (n int)");
+    EXPECT_EQ(any.OpenSQL("SELECT * FROM numbers"), nullptr);
+    const auto loader = any.NewLoader();
+    loader->TableName = "numbers";
+    loader->CreateColumnsFromTable();
+    loader->Prepare();
+    for (int row = 1; row < 4; ++row) loader->PutColumnData(0, row, row);
+    loader->Finish();
+    const auto command = any.NewCommand();
+    command->SetSQL("UPDATE numbers SET n = 10 * n WHERE n = :n");
+    auto& number = command->Params[0];
+    number.SetArraySize(2);
+    number.SetItemValue(1, 3);
+    EXPECT_THROW(number.SetItemValue(2, 3), ERangeError);
+    command->ExecuteBatch(2);
+    const auto rows = any.OpenSQL("SELECT sum(n) FROM numbers");
+    EXPECT_EQ(rows->GetFieldAsVariant(rows->Fields()[0], *rows->GetNextRecord()).ToText(), "33");
+    EXPECT_GT(any.NewMetaData()->GetMetaDataKindsList().size(), 0U);
+    EXPECT_FALSE(any.GetClientVersion().empty());
+}
+
 TEST_F(ConnectionTest, CopyOfSettingsOpensASessionOfItsOwn) {
     connection.SetSchema("pg_catalog");
     TPgSQLConnection copy;
@@ -357,7 +440,7 @@ TEST_F(ConnectionTest, ConnectionsCanShareASession) {
     EXPECT_EQ(guest.GetProcessID(), connection.GetProcessID());
     EXPECT_EQ(Ask(guest, "SELECT count(*) FROM connection_test"), "1");
 
-    // The transaction stays with the one who began it, and so does the session.
+    // Who comes later takes part in the transaction, and leaves its end to the others.
     guest.GetInternalTransaction().Rollback();
     guest.GetInternalTransaction().Commit();
     EXPECT_EQ(CountSeenByOther(), "0");
@@ -366,24 +449,33 @@ TEST_F(ConnectionTest, ConnectionsCanShareASession) {
     guest.Disconnect();
     EXPECT_EQ(Ask(connection, "SELECT 42"), "42");
 
-    // Also when it began after the guest had come.
+    // Any other one may be ended by either of them, however it began.
     guest.AssignConnect(connection);
-    connection.GetInternalTransaction().StartTransaction();
-    Run(guest, "INSERT INTO connection_test VALUES (2)");
-    guest.GetInternalTransaction().Commit();
-    EXPECT_EQ(CountSeenByOther(), "1");
-    connection.GetInternalTransaction().Rollback();
-    guest.Disconnect();
+    int count = 1;
+    for (const bool asText : {false, true}) {
+        for (auto* beginner : {&connection, &guest}) {
+            for (auto* ender : {&connection, &guest}) {
+                asText ? Run(*beginner, "BEGIN") : beginner->GetInternalTransaction().StartTransaction();
+                Run(connection, "INSERT INTO connection_test VALUES (" + std::to_string(++count) + ")");
+                ender->GetInternalTransaction().Commit();
+                EXPECT_EQ(CountSeenByOther(), std::to_string(count));
+                EXPECT_FALSE(beginner->GetInternalTransaction().GetInTransaction());
 
-    // What the guest begins it also ends.
-    guest.AssignConnect(connection);
-    guest.GetInternalTransaction().StartTransaction();
-    Run(guest, "DELETE FROM connection_test");
-    guest.GetInternalTransaction().Commit();
-    EXPECT_EQ(CountSeenByOther(), "0");
+                beginner->GetInternalTransaction().StartTransaction();
+                Run(*beginner, "COMMIT");
+                Run(*ender, "BEGIN");
+                Run(connection, "DELETE FROM connection_test");
+                beginner->GetInternalTransaction().Rollback();
+                EXPECT_EQ(CountSeenByOther(), std::to_string(count));
+            }
+        }
+    }
 
     connection.Disconnect();
     EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
+    connection.Connect();  // to a session of its own
+    EXPECT_EQ(ErrorOf([&] { guest.Ping(); }), "The server forcibly closed the connection");
+    connection.Disconnect();
     guest.Connect();
     EXPECT_EQ(Ask(guest, "SELECT 42"), "42");
     EXPECT_FALSE(connection.GetConnected());

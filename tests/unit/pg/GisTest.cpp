@@ -93,10 +93,10 @@ TEST_F(GisServerTest, AgreesWithTheServer) {
         EXPECT_EQ(WriteServerWkt(fromHex.Geometry()), serverText);
         EXPECT_EQ(fromText.GetAsHex(), hex);
         EXPECT_EQ(WriteWkt(fromServerText.Geometry()), WriteWkt(ReadWkt(fromServerText.GetAsString())));
-        // Neither text tells the dimension of what is empty.
+        EXPECT_EQ(Ask("SELECT '" + fromHex.GetAsString() + "'::geometry::text"), hex);
+        // The server's text does not tell the dimension of what is empty.
         if (text.find("EMPTY") != std::string::npos) continue;
         EXPECT_EQ(fromServerText.GetAsHex(), hex);
-        EXPECT_EQ(Ask("SELECT '" + fromHex.GetAsString() + "'::geometry::text"), hex);
     }
 }
 

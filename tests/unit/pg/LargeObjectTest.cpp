@@ -1,5 +1,6 @@
 #include "pg/LargeObject.h"
 
+#include "pg/SqlGenerator.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {
@@ -97,6 +98,12 @@ TEST_F(LargeObjectTest, FieldsAndParameters) {
     EXPECT_FALSE(object->HasChanges());
 
     TPgSQLRecordSet rows(connection);
+    TCustomPgSQLGenerator generator(rows);
+    rows.OnChangeRecord = [&](TUpdateRecKind, RecBuf& record) {
+        TPgSQLCommand command(connection);
+        generator.GenerateUpdateSQL(record, *rows.GetCurrentItem()).SetTo(command);
+        command.Execute();
+    };
     rows.GetCommand().SetSQL("SELECT id, content, convert_from(raw, 'UTF8') FROM files ORDER BY id");
     rows.Execute();
     EXPECT_EQ(Show(rows), "0,-,-;1," + std::to_string(object->GetOID()) + ",in the row;2,-,-;");
@@ -110,13 +117,174 @@ TEST_F(LargeObjectTest, FieldsAndParameters) {
             rows.SetBlob(content, record, *blob);
             rows.UpdateRecord(record);
             EXPECT_EQ(rows.GetBlob(content, *rows.GetCurrentItem())->GetAsString(), text);
-            EXPECT_EQ(AsText(Stored(static_cast<std::uint32_t>(rows.GetCurrentItem()->Cells()[1].Integer))), text);
+            const auto oid = rows.GetFieldAsVariant(content, *rows.GetCurrentItem()).ToInt64();
+            EXPECT_EQ(AsText(Stored(static_cast<std::uint32_t>(oid))), text);
         }
     }
     EXPECT_EQ(AsText(Stored(object->GetOID())), "third");  // still the same object
     connection.GetInternalTransaction().Rollback();
     connection.AutoCommit = true;
     EXPECT_EQ(Run("SELECT count(*) FROM files"), "1;");
+}
+
+// Its content counts as stored when the statement that has stored it is committed.
+class StoredObjectTest : public LargeObjectTest {
+protected:
+    void SetUp() override {
+        LargeObjectTest::SetUp();
+        if (IsSkipped()) return;
+        Run("CREATE TEMP TABLE files (id int, content oid, raw bytea, name text)");
+        connection.AutoCommit = false;
+    }
+
+    Ref<TPgSQLLargeObject> NewObject(std::string_view text) {
+        auto object = New<TPgSQLLargeObject>(connection);
+        object->SetAsString(text);
+        return object;
+    }
+    void Insert(const Ref<TPgSQLLargeObject>& object) {
+        Run("TRUNCATE files"), Run("INSERT INTO files VALUES (1, :c)", {object});
+    }
+    void Update(const Ref<TPgSQLLargeObject>& object) { Run("UPDATE files SET content = :c", {object}); }
+    std::string StoredText() { return Run("SELECT convert_from(lo_get(content), 'UTF8') FROM files"); }
+
+    TPgSQLTransaction& transaction = connection.GetInternalTransaction();
+};
+
+TEST_F(StoredObjectTest, AnUndoneStatementIsRepeated) {
+    const auto object = NewObject("new");
+    for (int i = 0; i < 2; ++i) {
+        Insert(object);
+        i == 0 ? transaction.Rollback() : transaction.Commit();
+    }
+    EXPECT_EQ(StoredText(), "new;");
+
+    // Of an object that was there before, too.
+    object->SetAsString("newer");
+    Update(object);
+    EXPECT_FALSE(object->HasChanges());
+    transaction.Rollback();
+    EXPECT_TRUE(object->HasChanges());
+    EXPECT_EQ(StoredText(), "new;");
+    Update(object);
+    EXPECT_EQ(StoredText(), "newer;");
+
+    transaction.Savepoint("s");
+    object->SetAsString("newest");
+    Update(object);
+    transaction.RollbackToSavepoint("s");
+    Update(object);
+    EXPECT_EQ(StoredText(), "newest;");
+    transaction.Commit();
+
+    // What has been committed is not written again: another session may have changed it since.
+    Run("SELECT lo_put(content, 0, 'other') FROM files");
+    transaction.Commit();
+    Run("SELECT 1");
+    transaction.Rollback();
+    Update(object);
+    EXPECT_EQ(StoredText(), "othert;");
+
+    object->UnlinkObject();
+    transaction.Rollback();
+    Update(object);
+    EXPECT_EQ(StoredText(), "othert;");
+}
+
+TEST_F(StoredObjectTest, TheStatementsConnectionWrites) {
+    TPgSQLConnection other;
+    Open(other);
+    other.AutoCommit = false;
+    auto object = New<TPgSQLLargeObject>(other);
+    object->SetAsString("made elsewhere");
+    Insert(object);
+    transaction.Commit();
+    if (other.GetInternalTransaction().GetInTransaction()) other.GetInternalTransaction().Rollback();
+    EXPECT_EQ(StoredText(), "made elsewhere;");
+
+    // What the other one has not committed yet
+    Run(other, "CREATE TEMP TABLE files (content oid)");
+    other.GetInternalTransaction().Commit();
+    object->SetAsString("for both");
+    Run(other, "INSERT INTO files VALUES (:c)", {object});
+    Update(object);
+    other.GetInternalTransaction().Rollback();
+    EXPECT_EQ(StoredText(), "for both;");
+}
+
+TEST_F(StoredObjectTest, CancelAndClear) {
+    auto object = NewObject("first");
+    Insert(object);
+    object->EnableRollback();
+    object->SetAsString("second");
+    Update(object);
+    object->Cancel();
+    Update(object);
+    EXPECT_EQ(StoredText(), "first;");
+
+    // The content that Cancel brings back had not been read.
+    const auto again = New<TPgSQLLargeObject>(connection, object->GetOID());
+    again->EnableRollback();
+    again->SetAsString("third");
+    again->Cancel();
+    EXPECT_FALSE(again->HasChanges());
+    EXPECT_EQ(again->GetAsString(), "first");
+
+    object->Clear();
+    Update(object);
+    EXPECT_EQ(Run("SELECT content FROM files"), "-;");
+    EXPECT_EQ(Stored(object->GetOID()).size(), 0U);
+}
+
+TEST_F(StoredObjectTest, WhatIsWrittenOnTheServerIsNotOverwritten) {
+    auto object = NewObject("old content");
+    Insert(object);
+    object->SetAsString("older content");
+    object->Cached = false;
+    object->Write(0, AsBytes("new"));
+    EXPECT_THROW(object->WriteBlob(), EAssertionFailed);
+    object->Cached = true;
+    Update(object);
+    EXPECT_EQ(StoredText(), "newer content;");
+    EXPECT_EQ(object->GetAsString(), "newer content");
+}
+
+TEST_F(StoredObjectTest, OtherColumnsGetTheContent) {
+    const auto object = NewObject("abc");
+    Run("INSERT INTO files VALUES (1, :a, :b, :c)", {object, object, object});
+    EXPECT_EQ(Run("SELECT convert_from(lo_get(content), 'UTF8'), convert_from(raw, 'UTF8'), name FROM files"), "abc,abc,abc;");
+}
+
+TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
+    Run("INSERT INTO files VALUES (1, lo_from_bytea(0, 'old'))");
+    TPgSQLRecordSet rows(connection);
+    TCustomPgSQLGenerator generator(rows);
+    rows.OnApplyRecord = [&](const TRecordUpdate& update) {
+        TPgSQLCommand command(connection);
+        generator.GenerateSQL(update).SetTo(command);
+        command.Execute();
+        return TUpdateRecAction::urApplied;
+    };
+    rows.GetCommand().SetSQL("SELECT id, content FROM files");
+    rows.Open();
+    rows.SetCachedUpdates(true);
+    const auto& content = rows.Fields()[1];
+    const auto change = [&](const char* text) {
+        rows.SetRecordNo(1);
+        auto record = rows.GetRecord();
+        const auto blob = rows.GetBlob(content, record);
+        blob->SetAsString(text);
+        rows.SetBlob(content, record, *blob);
+        rows.UpdateRecord(record);
+        EXPECT_EQ(rows.GetBlob(content, *rows.GetCurrentItem())->GetAsString(), text);
+    };
+    change("new");
+    EXPECT_EQ(StoredText(), "old;");
+    rows.CancelUpdates();
+    EXPECT_EQ(rows.GetBlob(content, *rows.GetCurrentItem())->GetAsString(), "old");
+    change("newer");
+    rows.ApplyUpdates();
+    EXPECT_EQ(StoredText(), "newer;");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "StatementSession.h"
+#include "pg/LargeObject.h"
 #include "sql/PgDialect.h"
 #include "unit/net/Peer.h"
 #include "unit/runtime/ErrorOf.h"
@@ -145,6 +146,78 @@ TEST_F(LoaderTest, AllOrNothing) {
     EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
 }
 
+// Whatever came before it in its column, and in which form that travelled.
+TEST_F(LoaderTest, EachValueIsWhatAStatementWouldStore) {
+    Run("SET timezone = 'Asia/Tokyo'");
+    const TSQLTimeStamp moment{2024, 2, 29, 23, 59, 58, 123456};
+    const auto blob = New<TBlob>();
+    blob->SetAsString("a\\b");
+    const std::pair<std::string, Values> columns[] = {
+        {"timestamptz", {moment, "2024-07-29 10:00", "today", "infinity"}},
+        {"timetz", {"10:00", Variant(), "24:00"}},
+        {"date", {moment, "3 Feb 2024", "yesterday"}},
+        {"interval", {"1 day", "1-2", "P1Y"}},
+        {"int4", {7, " 8 ", 9.0}},
+        {"numeric", {0.1, "1e3", 5}},
+        {"bool", {true, "yes", "0"}},
+        {"bytea", {blob, "text", Bytes{std::byte{0}}}},
+        {"text", {"text", blob, 5}},
+    };
+    for (const auto& [type, given] : columns) {
+        for (auto values = given; !values.empty(); values.erase(values.begin())) {  // each of them comes first once
+            Run("CREATE TEMP TABLE loaded (i serial, v " + type + ")");
+            for (const auto& value : values) Run("INSERT INTO loaded (v) VALUES (:v)", {value});
+            const auto expected = Run("SELECT v::text FROM loaded ORDER BY i");
+            Run("TRUNCATE loaded");
+            TPgSQLLoader loader(connection);
+            loader.TableName = "loaded";
+            loader.Columns = {{.Name = "v"}};
+            std::vector<Values> rows;
+            for (const auto& value : values) rows.push_back({value});
+            Load(loader, rows);
+            EXPECT_EQ(Run("SELECT v::text FROM loaded ORDER BY i"), expected) << type;
+            Run("DROP TABLE loaded");
+        }
+    }
+}
+
+// Also between the rows of a load, which is one transaction all the same.
+TEST_F(LoaderTest, WritesLargeObjects) {
+    Run("CREATE TEMP TABLE loaded (i int, content oid, copy bytea)");
+    const auto newObject = [this](const char* text) {
+        auto object = New<TPgSQLLargeObject>(connection);
+        object->SetAsString(text);
+        return object;
+    };
+    for (const bool isWhole : {false, true}) {
+        TPgSQLLoader loader(connection);
+        loader.TableName = "loaded";
+        loader.CreateColumnsFromTable();
+        const auto first = newObject("first"), second = newObject("second");
+        const auto load = [&] {
+            Load(loader, {{1, first, first}, {2, Variant(), "x"}, {"3", second, Variant()}, {isWhole ? "4" : "four", first}});
+        };
+        EXPECT_EQ(ErrorOf(load), isWhole ? "no error" : "invalid input syntax for type integer: \"four\"");
+        EXPECT_EQ(Run("SELECT i, convert_from(lo_get(content), 'UTF8'), convert_from(copy, 'UTF8') FROM loaded"),
+                  isWhole ? "1,first,first;2,-,x;3,second,-;4,first,-;" : "");
+        EXPECT_FALSE(connection.GetInternalTransaction().GetInTransaction());
+    }
+}
+
+TEST_F(LoaderTest, GivenUpItUndoesItsOwnTransaction) {
+    Run("CREATE TEMP TABLE loaded (a int)");
+    connection.AutoCommit = false;
+    for (const bool isReset : {false, true}) {
+        TPgSQLLoader loader(connection);
+        loader.TableName = "loaded";
+        loader.CreateColumnsFromTable();
+        loader.Prepare();
+        for (int row = 1; row < 4; ++row) loader.PutColumnData(0, row, row);
+        if (isReset) loader.Reset();
+    }
+    EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
+}
+
 TEST_F(LoaderTest, BelongsToTheTransaction) {
     Run("CREATE TEMP TABLE loaded (id int)");
     connection.AutoCommit = false;
@@ -237,9 +310,12 @@ TEST_F(LoaderTest, OrderOfCells) {
         loader->ClearValuesAfterRow = false;
         EXPECT_EQ(put(0, 3, "3"), "no error");
         EXPECT_EQ(put(1, 4, "four"), "no error");
+        EXPECT_EQ(put(0, 5, "5"), "no error");
+        loader->DiscardRow();
+        EXPECT_EQ(put(1, 5, "five"), "no error");
         loader->Finish();
-        EXPECT_EQ(loader->GetLoadedRows(), 4);
-        EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;");
+        EXPECT_EQ(loader->GetLoadedRows(), 5);
+        EXPECT_EQ(Run("SELECT * FROM loaded"), "1,one;-,two;3,-;3,four;3,five;");
         Run("TRUNCATE loaded");
     }
     Run("ALTER TABLE loaded ADD c pg_temp.place, ADD d int");

@@ -355,7 +355,7 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"int2", "-7", "1", {dtInt8, dtInt16, dtInt32, dtInt64, dtSingle, dtFloat, dtBCD, dtFMTBCD, dtString, dtBytes}},
         {"int4", "2147483647", "1", numbers},
         {"int8", "9223372036854775807", "1", {dtUInt64, dtFMTBCD, dtString, dtWideString, dtBytes, dtHeapVarBytes}},
-        {"oid", "2000000000", "1", {dtInt32, dtInt64, dtUInt32, dtFloat, dtString}},
+        {"oid", "4000000000", "1", {dtInt32, dtInt64, dtUInt32, dtFloat, dtString}},
         {"bool", "true", "false", {dtInt32, dtFloat, dtBCD, dtFMTBCD, dtString, dtWideString, dtBytes}},
         {"float4", "1.1", "1", {dtSingle, dtFloat, dtExtended, dtFMTBCD, dtString, dtBytes}},
         {"float8", "0.30000000000000004", "1", {dtFloat, dtExtended, dtString, dtWideString, dtBytes}},
@@ -368,6 +368,8 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"bytea", "ab", "x", texts},
         {"bytea", "\\x05000000", "x", {dtInt32, dtUInt32, dtSingle, dtBytes, dtVarBytes}},
         {"bytea", "\\x000000000000f03f", "x", {dtFloat, dtInt64, dtBCD, dtCurrency}},
+        {"bytea", "\\x86460b00", "x", {dtDate, dtTime}},
+        {"bytea", "\\xe8070700040000000000000000000000", "x", {dtSQLTimeStamp}},
         {"uuid",
          "00112233-4455-6677-8899-aabbccddeeff",
          "{10112233-4455-6677-8899-aabbccddeeff}",
@@ -376,18 +378,21 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
          "1821-03-04",
          "2000-01-01",
          {dtDate, dtDateTime, dtSQLTimeStamp, dtPgDate, dtString, dtWideString, dtMemo, dtBytes}},
-        {"time", "10:11:12.345", "00:00", {dtTime}},
-        {"time", "10:11:12.345678", "00:00", {dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtString, dtWideString, dtMemo}},
-        {"timetz", "10:11:12.345678+00", "00:00+00", {dtPgTime, dtPgTimeTZ, dtSQLTimeStamp}},
+        {"time",
+         "10:11:12.345678",
+         "00:00",
+         {dtTime, dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtString, dtWideString, dtMemo}},
+        {"timetz", "10:11:12.345678+00", "00:00+00", {dtPgTime, dtPgTimeTZ, dtSQLTimeStamp, dtString}},
         {"timestamp", "2024-07-04 10:11:12.345678", "2000-01-01", {dtDateTime, dtSQLTimeStamp, dtString, dtMemo, dtBytes}},
-        {"timestamp", "2024-07-04 10:11:12", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
         {"timestamptz",
          "2024-07-04 10:11:12.345678+00",
          "2000-01-01",
-         {dtDateTime, dtSQLTimeStamp, dtSQLTimeStampOffset, dtBytes}},
+         {dtDateTime, dtSQLTimeStamp, dtSQLTimeStampOffset, dtString, dtMemo, dtBytes}},
+        // The text of an object is for people, without a fraction.
+        {"timestamp", "2024-07-04 10:11:12", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
         {"timestamptz", "2024-07-04 10:11:12+00", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
         {"text", "2024-07-04", "x", {dtDate}},
-        {"text", "10:11:12.345", "x", {dtTime}},
+        {"text", "10:11:12.345678", "x", {dtTime}},
         {"text", "2024-07-04 10:11:12.345678", "x", {dtDateTime, dtSQLTimeStamp}},
         {"text", "12.5", "x", {dtFloat, dtBCD, dtFMTBCD, dtSingle}},
         {"interval", "1 year 2 days 03:04:05.6", "0", {dtString, dtWideString, dtMemo, dtPgInterval}},
@@ -421,6 +426,33 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
                 }
             }
         }
+    }
+}
+
+TEST_F(MappedFieldTest, SortsAndFiltersWhatItShows) {
+    TPgSQLRecordSet rows(connection), other(connection);
+    rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtInt32});
+    rows.GetCommand().SetSQL("SELECT c FROM (VALUES ('10'), ('9'), ('100')) AS v(c)");
+    rows.Execute();
+    rows.MapRules.Clear();
+    EXPECT_EQ(rows.Fields()[0].DataType, dtInt32);
+    EXPECT_EQ(rows.Fields()[0].Stored().DataType, dtMemo);
+    rows.SetIndexFieldNames("c");
+    EXPECT_EQ(Show(rows), "9;10;100;");
+    rows.SetFilterText("c > 9");
+    EXPECT_EQ(Show(rows), "10;100;");
+    other.ShareData(rows);
+    EXPECT_EQ(Show(other), "10;100;");
+}
+
+TEST_F(MappedFieldTest, BytesThatAreNoTextRaise) {
+    for (const bool ignores : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtWideMemo, .IgnoreErrors = ignores});
+        rows.GetCommand().SetSQL("SELECT '\\x61ff'::bytea AS c");
+        rows.Execute();
+        rows.GetNextRecord();
+        EXPECT_EQ(Read(rows), ignores ? "a?" : "Value can't be converted: \\x61ff");
     }
 }
 

@@ -341,7 +341,7 @@ TEST_F(ValueFormats, WritesExactValues) {
     const auto text = [](std::string_view value) { return Variant(std::string(value)); };
     const Bytes bytes{std::byte{0}, std::byte{'\\'}, std::byte{0xFF}};
     const auto infinite = New<TPgTimeStamp>();
-    infinite->Ticks = PgInfinity;
+    infinite->SetAsString("infinity");
 
     struct Case {
         std::uint32_t Type;

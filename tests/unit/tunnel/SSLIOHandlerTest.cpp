@@ -5,6 +5,7 @@
 #include "http/Request.h"
 #include "net/Socket.h"
 #include "tunnel/Transports.h"
+#include "unit/crypto/CodeOf.h"
 #include "unit/net/Peer.h"
 
 // The server's own page tells whether it knew the session: from a ticket, or from its memory.
@@ -54,5 +55,13 @@ TEST(SSLIOHandlerTest, WebConnectionsKnowBothEnds) {
         EXPECT_EQ(SocketAddress::LocalOf(socket)->Port(), peer->GetRemotePort());
         EXPECT_EQ(SocketAddress::RemoteOf(socket)->Text(), "127.0.0.1");
         EXPECT_EQ(SocketAddress::RemoteOf(socket)->Port(), listener.GetLocalPort());
+    }
+}
+
+TEST(SSLIOHandlerTest, SaysWhenItIsNotToldWhereToGo) {
+    for (const auto& [host, port, code] :
+         {std::tuple("", 1, TQsErrorCode::seWrongHostname), std::tuple("127.0.0.1", 0, TQsErrorCode::seWrongPort)}) {
+        const TransportPlan plan{{.Host = host, .Port = port}, AllTransports()};
+        EXPECT_EQ(CodeOf([&] { TSSLIOHandler::Connect(plan, {}); }), code);
     }
 }

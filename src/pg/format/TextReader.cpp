@@ -1,0 +1,134 @@
+#include "pg/format/TextReader.h"
+
+#include <algorithm>
+#include <limits>
+#include <string>
+
+#include "pg/format/Decoders.h"
+#include "pg/format/ValueObject.h"
+#include "pg/values/Geometric.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeLiteral.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+[[noreturn]] void RaiseInvalid(std::string_view text, const char* problem) {
+    throw EConvertError('"' + std::string(text) + "\" " + problem);
+}
+
+bool ReadBoolean(std::string_view text) {
+    const auto word = Trim(text);
+    const auto begins = [&](std::string_view whole, std::size_t shortest) {
+        return word.size() >= shortest && EqualsNoCase(word, whole.substr(0, word.size()));
+    };
+    if (word == "1" || begins("true", 1) || begins("yes", 1) || begins("on", 2)) return true;
+    if (word == "0" || begins("false", 1) || begins("no", 1) || begins("off", 2)) return false;
+    RaiseInvalid(text, "is not a valid boolean");
+}
+
+std::int64_t ReadInteger(std::string_view text) {
+    auto digits = Trim(text);
+    if (digits.size() > 1 && digits[0] == '+' && IsDigit(digits[1])) digits.remove_prefix(1);
+    const auto number = TryParseDecimal<std::int64_t>(digits);
+    if (!number) RaiseInvalid(text, "is an invalid integer");
+    return *number;
+}
+
+Ref<TPgNumeric> ReadNumeric(std::string_view text) {
+    const auto word = Trim(text);
+    const bool isNumber = word.find_first_of("nN") == word.npos;  // as in NaN and inf
+    return New<TPgNumeric>(isNumber ? std::string(word) : FloatToText(ParseServerFloat(word)));
+}
+
+// $1,234.50 or (1.234,50 EUR), as any country writes it. The last mark is that of the fraction, unless it parts thousands: then
+// it comes again, or has three digits behind it. But a single point is always that of the fraction.
+Variant ReadMoney(std::string_view text) {
+    constexpr std::string_view marks = ".,";
+    const auto mark = text.find_last_of(marks);
+    const bool isSingle = mark != text.npos && text.find_first_of(marks) == mark;
+    const bool hasFraction = mark != text.npos && text.find(text[mark]) == mark &&
+                             (std::ranges::count_if(text.substr(mark), IsDigit) != 3 || (isSingle && text[mark] == '.'));
+    std::string amount = text.find_first_of("(-") == text.npos ? "" : "-";
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (IsDigit(text[i])) amount += text[i];
+        if (hasFraction && i == mark) amount += '.';
+    }
+    TPgNumeric number(amount);
+    constexpr std::int64_t maxCurrency = std::numeric_limits<std::int64_t>::max() / 10000;
+    if (std::abs(number.TruncateToInt64()) >= maxCurrency) return New<TPgNumeric>(number);
+    ++number.Weight;
+    return Currency{number.TruncateToInt64()};
+}
+
+Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
+    constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
+    auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
+    const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
+    value->SetIsNull(false);
+    if (type == dtPgDate) {
+        value->Days = !IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity;
+        return value;
+    }
+    if (value->HasTimeZone && type == dtPgTimeTZ) {
+        value->TimeZoneOffset = zone.value_or(GetUtcOffsetSeconds());
+    } else if (value->HasTimeZone && !IsInfiniteTicks(ticks)) {
+        if (days > maxDays) RaiseOutOfRange();
+        const auto own = zone ? *zone : GetUtcOffsetSecondsAt(DecodePgTimeStamp(days, ticks));
+        value->TimeZoneOffset = settings.ShownZoneOffset;
+        const auto shown = SplitTicks(days * PgDayTicks + ticks + (settings.ShownZoneOffset - own) * std::int64_t{1'000'000});
+        days = shown.Days;
+        ticks = shown.Ticks;
+    }
+    value->Days = days;
+    value->Ticks = ticks;
+    return value;
+}
+
+Bytes ReadBytes(std::string_view text, const CodecSettings& settings) {
+    Arena memory;
+    Cell cell;
+    FindDecoder(dtBlob, oidBytea, false)(text, cell, {settings, memory});
+    return ToBytes(AsBytes(cell.Text()));
+}
+
+}  // namespace
+
+Variant ReadText(std::string_view text, TDataType type, const CodecSettings& settings) {
+    switch (std::uint16_t{type}) {
+        case dtBoolean:
+            return ReadBoolean(text);
+        case dtInt16:
+        case dtInt32:
+        case dtInt64:
+        case dtPgOid:
+            return ReadInteger(text);
+        case dtPgSingle:
+        case dtFloat:
+            return ParseServerFloat(text);
+        case dtPgNumeric:
+        case dtPgNumericUnconstrained:
+            return ReadNumeric(text);
+        case dtCurrency:
+            return ReadMoney(text);
+        case dtBlob:
+            return ToBytes(AsBytes(text));
+        case dtPgDate:
+        case dtPgTime:
+        case dtPgTimeTZ:
+        case dtPgTimeStamp:
+        case dtPgTimeStampTZ:
+            return ReadMoment(text, type, settings);
+        default:
+            if (const auto object = TextToObject(text, type)) return object;
+            return text;
+    }
+}
+
+Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings) {
+    return type == dtBlob ? Variant(ReadBytes(text, settings)) : ReadText(text, type, settings);
+}

@@ -1,0 +1,116 @@
+#include "pg/values/Spelling.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+
+#include "data/SharedObject.h"
+#include "data/SqlTimeStamp.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+
+std::string SpellNumber(const Variant& value) {
+    if (const double* number = value.Get<double>()) return FloatToText(*number, 0);
+    if (const float* number = value.Get<float>()) return FloatToText<double>(*number, 0);
+    return value.Get<bool>() ? std::to_string(value.ToInt64()) : value.ToText();
+}
+
+std::string SpellBytes(std::span<const std::byte> bytes) { return "\\x" + BytesToHex(bytes); }
+
+std::string SpellValue(const Variant& value) {
+    if (const auto* bytes = value.Get<Bytes>()) return SpellBytes(*bytes);
+    if (const auto moment = FindMoment(value, 0)) return SpellMoment(*moment, 0);
+    if (const auto* object = value.Get<Ref<TSharedObject>>()) {
+        if (const auto* known = dynamic_cast<const TVkSharedObject*>(object->Get())) return known->GetServerText();
+    }
+    if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) throw EConvertError("Cannot convert type");
+    return value.IsText() || value.Get<bool>() ? value.ToText() : SpellNumber(value);
+}
+
+// Moments
+
+namespace {
+
+constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an offset
+
+bool IsTimeOfDay(std::uint32_t typeOid) { return typeOid == oidTime || typeOid == oidTimeTZ; }
+
+Moment MomentOf(const TSQLTimeStamp& value) {
+    Moment moment;
+    moment.HasDate = value.Month != 0;
+    if (moment.HasDate) moment.Days = EncodePgDate(FieldsOf(value));
+    moment.Ticks = EncodePgTime(FieldsOf(value));
+    return moment;
+}
+
+Moment MomentOf(const TCustomPgTimeStamp& object) {
+    Moment moment{object.Days, object.Ticks};
+    moment.HasDate = !dynamic_cast<const TPgTime*>(&object);
+    moment.HasTime = !dynamic_cast<const TPgDate*>(&object);
+    moment.Zone = object.GetZone();
+    return moment;
+}
+
+Moment MomentOf(DateTime value, std::uint32_t typeOid) {
+    if (std::isinf(value.Days)) return {0, value.Days > 0 ? PgInfinity : PgMinusInfinity};
+    const auto [days, ticks] = SplitTicks(TicksOf(value));
+    Moment moment{days, ticks};
+    moment.HasTime = ticks != 0;
+    if (!IsTimeOfDay(typeOid)) return moment;
+    constexpr double midnight = 1;  // at the end of a day
+    moment.HasTime = true;
+    moment.HasDate = value.Days < 0 || value.Days > midnight;
+    if (value.Days == midnight) moment.Ticks = PgDayTicks;
+    return moment;
+}
+
+std::string Format(const Moment& moment, std::optional<std::int32_t> zone) {
+    constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
+    std::string pattern;
+    if (moment.HasDate) pattern += datePattern;
+    if (moment.HasDate && moment.HasTime) pattern += ' ';
+    if (moment.HasTime) pattern += timePattern;
+    if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
+    return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
+}
+
+}  // namespace
+
+bool Moment::IsInfinite() const { return IsInfiniteTicks(Ticks) || Days == PgDateInfinity || Days == PgDateMinusInfinity; }
+bool Moment::IsPositive() const { return Ticks == PgInfinity || Days == PgDateInfinity; }
+
+std::int32_t Moment::ZoneOrLocal() const {
+    if (Zone) return *Zone;
+    if (!HasDate) return GetUtcOffsetSeconds();
+    return GetUtcOffsetSecondsAt(DecodePgTimeStamp(Days, Ticks));
+}
+
+std::optional<Moment> FindMoment(const Variant& value, std::uint32_t typeOid) {
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
+        Moment moment = MomentOf(*stamp);
+        moment.Zone = ZoneMinutes(*stamp) * 60;
+        return moment;
+    }
+    if (const auto* days = value.Get<DateTime>()) return MomentOf(*days, typeOid);
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto* moment = object ? dynamic_cast<const TCustomPgTimeStamp*>(object->Get()) : nullptr;
+    return moment ? std::optional(MomentOf(*moment)) : std::nullopt;
+}
+
+std::string SpellMoment(Moment moment, std::uint32_t typeOid) {
+    const auto* type = FindBuiltInType(typeOid);  // a type of the user's own may have a time zone below
+    if (moment.IsInfinite() || (type && type->Kind != PgBuiltInType::Moment)) return Format(moment, moment.Zone);
+    if (typeOid == oidTimeStampTZ) moment.HasTime = true;  // a date is the start of its day here, not in the session's zone
+    // Types without time zone pass over the zone. It counts when the column has another type by now.
+    std::int32_t zone = moment.ZoneOrLocal();
+    if (std::abs(zone) >= MaxServerZone) {
+        if (typeOid == oidDate || typeOid == oidTime || typeOid == oidTimeStamp) return Format(moment, std::nullopt);
+        if (typeOid == oidTimeStampTZ) ShiftTimeStampBySeconds(moment.Days, moment.Ticks, -std::exchange(zone, 0));
+    }
+    return Format(moment, zone);
+}

@@ -1,0 +1,215 @@
+#include "pg/values/TimeLiteral.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <vector>
+
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeZones.h"
+#include "pg/values/ZoneHistory.h"
+#include "runtime/DateTime.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::string_view DateMarks = "-/.";
+
+bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+
+// The number of the month or weekday whose English name begins with the word, from 1 on; 0 for any other word.
+int FindName(std::string_view word, std::string_view pattern, int count) {
+    constexpr std::size_t shortest = 3;
+    if (word.size() < shortest) return 0;
+    for (int number = 1; number <= count; ++number) {
+        const auto name = FormatDateTime(pattern, {2023, count == 12 ? number : 1, number});  // 2023-01-01 was a Sunday
+        if (EqualsNoCase(word, std::string_view(name).substr(0, word.size()))) return number;
+    }
+    return 0;
+}
+int FindMonth(std::string_view word) { return FindName(word, "mmmm", 12); }
+int FindWeekday(std::string_view word) { return FindName(word, "dddd", 7); }
+
+class TimeLiteral {
+public:
+    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings)
+        : rest_(text), type_(type), settings_(settings) {}
+
+    ParsedTimeStamp Read() {
+        while (SkipBlanks()) {
+            if (IsDigit(rest_.front())) {
+                ReadNumber();
+            } else if (IsLetter(rest_.front())) {
+                ReadWord();
+            } else {
+                RaiseInvalid();
+            }
+        }
+        ParsedTimeStamp result;
+        if (!date_.empty()) result.Days = GetDays();
+        if (hasTime_) result.Ticks = GetTicks();
+        if (IsTimeOfDay() ? !hasTime_ : date_.empty()) RaiseInvalid();
+        if (hasTime_) result.ZoneSeconds = GetZone(result);
+        if (!IsTimeOfDay() && result.Ticks == PgDayTicks) {
+            ++result.Days;
+            result.Ticks = 0;
+        }
+        if (IsTimeOfDay()) result.Days = 0;
+        return result;
+    }
+
+private:
+    bool IsTimeOfDay() const { return type_ == dtPgTime || type_ == dtPgTimeTZ; }
+
+    [[noreturn]] void RaiseInvalid() const {
+        throw EConvertError(type_ == dtPgDate ? "Invalid DATE string"
+                            : IsTimeOfDay()   ? "Invalid TIME string"
+                                              : "Invalid TIMESTAMP string");
+    }
+
+    bool SkipBlanks() {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n\v\f,"), rest_.size()));
+        return !rest_.empty();
+    }
+    std::string_view Take(std::size_t size) {
+        const auto taken = rest_.substr(0, size);
+        rest_.remove_prefix(taken.size());
+        return taken;
+    }
+    std::string_view TakeWhile(bool (*belongs)(char)) {
+        return Take(static_cast<std::size_t>(std::ranges::find_if_not(rest_, belongs) - rest_.begin()));
+    }
+
+    void ReadNumber() {
+        constexpr std::size_t wholeDate = 8, shortDate = 6;
+        const auto digits = static_cast<std::size_t>(std::ranges::find_if_not(rest_, IsDigit) - rest_.begin());
+        const char next = digits < rest_.size() ? rest_[digits] : ' ';
+        const bool hasDate = date_.size() == 3;
+        if (next == ':' || hasDate) return ReadTime();
+        if (DateMarks.find(next) != DateMarks.npos) {
+            date_.push_back(Take(digits));
+            ReadDateParts();
+        } else if (digits == wholeDate || digits == shortDate) {
+            date_ = {Take(digits - 4), Take(2), Take(2)};
+            order_ = TDateOrder::doYMD;
+        } else if (IsTimeOfDay()) {
+            return ReadTime();
+        } else {
+            date_.push_back(Take(digits));
+        }
+        const bool isIso = (rest_.starts_with('T') || rest_.starts_with('t')) && rest_.size() > 1 && IsDigit(rest_[1]);
+        if (isIso) rest_.remove_prefix(1);
+    }
+
+    // The rest of 2024-02-03, 3/2/2024, Feb-3-2024...
+    void ReadDateParts() {
+        while (date_.size() < 3) {
+            if (rest_.empty() || DateMarks.find(rest_.front()) == DateMarks.npos) RaiseInvalid();
+            rest_.remove_prefix(1);
+            date_.push_back(TakeWhile(!rest_.empty() && IsDigit(rest_.front()) ? IsDigit : IsLetter));
+            if (date_.back().empty()) RaiseInvalid();
+        }
+    }
+
+    // 10:00:00.5 or 10:00+02
+    void ReadTime() {
+        DateTimeSyntax syntax;
+        syntax.ServerStyle = true;  // words come later
+        if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
+        hasTime_ = true;
+    }
+
+    void SetHalfDay(int hours) {
+        if (clock_.Hour < 1 || clock_.Hour > 12) RaiseInvalid();
+        clock_.Hour = clock_.Hour % 12 + hours;
+    }
+
+    void ReadWord() {
+        const auto before = rest_;
+        const auto word = TakeWhile(IsLetter);
+        if (FindMonth(word) != 0 && date_.size() < 3) {
+            date_.push_back(word);
+            if (!rest_.empty() && DateMarks.find(rest_.front()) != DateMarks.npos && date_.size() == 1) ReadDateParts();
+        } else if (FindWeekday(word) != 0 || EqualsNoCase(word, "AD")) {
+            return;
+        } else if (EqualsNoCase(word, "BC")) {
+            isBC_ = true;
+        } else if (hasTime_ && (EqualsNoCase(word, "AM") || EqualsNoCase(word, "PM"))) {
+            SetHalfDay(EqualsNoCase(word, "AM") ? 0 : 12);
+        } else if (hasTime_ && !zone_ && zoneName_.empty()) {
+            rest_ = before;
+            zoneName_ = rest_.substr(0, rest_.find_first_of(" ,"));
+            rest_.remove_prefix(zoneName_.size());
+        } else if (!EqualsNoCase(word, "T")) {
+            RaiseInvalid();
+        }
+    }
+
+    // Where year, month and day stand in date_.
+    std::array<std::size_t, 3> GetPlaces() const {
+        constexpr std::size_t yearSize = 3;
+        const auto isName = [](std::string_view part) { return !IsDigit(part.front()); };
+        const auto name = static_cast<std::size_t>(std::ranges::find_if(date_, isName) - date_.begin());
+        if (name < date_.size()) {
+            const std::size_t first = name == 0, last = name == 2 ? 1 : 2;
+            const bool yearFirst =
+                date_[first].size() >= yearSize || (order_ == TDateOrder::doYMD && date_[last].size() < yearSize);
+            return yearFirst ? std::array{first, name, last} : std::array{last, name, first};
+        }
+        if (date_[0].size() >= yearSize || order_ == TDateOrder::doYMD) return {0, 1, 2};
+        return order_ == TDateOrder::doDMY ? std::array<std::size_t, 3>{2, 1, 0} : std::array<std::size_t, 3>{2, 0, 1};
+    }
+
+    std::int32_t GetDays() const {
+        if (date_.size() != 3) RaiseInvalid();
+        const auto [year, month, day] = GetPlaces();
+        DateTimeFields date{ParseInt32(date_[year]), FindMonth(date_[month]), ParseInt32(date_[day])};
+        if (date.Month == 0) date.Month = ParseInt32(date_[month]);
+        if (date_[year].size() <= 2 && !isBC_) date.Year += date.Year < 70 ? 2000 : 1900;
+        if (isBC_) date.Year = 1 - date.Year;
+        return EncodePgDate(date);
+    }
+
+    std::int64_t GetTicks() const {
+        const bool isDayEnd = clock_.Hour == 24 && clock_.Minute + clock_.Second + clock_.Microsecond == 0;
+        return isDayEnd ? PgDayTicks : EncodePgTime(clock_);
+    }
+
+    std::optional<int> GetZone(const ParsedTimeStamp& time) const {
+        if (zoneName_.empty()) return zone_;
+        const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
+        if (!settings_.TimeZone.empty()) {
+            try {
+                return FindOffset(settings_.TimeZone, zoneName_, local);
+            } catch (const EConvertError&) {
+                // The name is not one of the session's own zone.
+            }
+        }
+        if (const auto offset = FindRegionOffset(std::string(zoneName_), local)) return offset;
+        const auto known = EqualsNoCase(zoneName_, "Z") ? 0 : FindTimeZone(zoneName_);
+        if (!known) RaiseInvalid();
+        return known;
+    }
+
+    std::string_view rest_;
+    const TDataType type_;
+    const CodecSettings& settings_;
+    TDateOrder order_ = settings_.InputOrder;
+    std::vector<std::string_view> date_;  // its three parts, as they come
+    bool isBC_ = false;
+    bool hasTime_ = false;
+    DateTimeFields clock_;
+    std::optional<int> zone_;
+    std::string_view zoneName_;
+};
+
+}  // namespace
+
+ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) {
+    const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;
+    const int sign = hasInfinity ? ReadInfinity(text) : 0;
+    if (sign != 0) return {0, sign > 0 ? PgInfinity : PgMinusInfinity, std::nullopt};
+    return TimeLiteral(text, type, settings).Read();
+}

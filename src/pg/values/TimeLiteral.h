@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string_view>
+
+#include "pg/values/CodecSettings.h"
+#include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
+
+// Reads a date or time as the server reads a constant, in whatever style it is written: 2024-02-03T10:00Z, 3 Feb 2024 10:00 PM,
+// 03.02.2024, 20240203, infinity... The settings tell whether 3/2/2024 is in February, and what the name of a zone means there.
+//
+// `type` is dtPgDate, dtPgTime, dtPgTimeTZ, dtPgTimeStamp or dtPgTimeStampTZ. What it has no room for is passed over.
+// Raises the errors of TimeStampText.h.
+ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings);

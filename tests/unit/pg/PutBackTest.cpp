@@ -1,0 +1,123 @@
+#include <cstdlib>
+#include <optional>
+
+#include "pg/values/TypeCodes.h"
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+struct Column {
+    std::string Type;
+    std::string Values;               // constants of the type
+    std::string Text = "$::text";     // of a value, for comparison
+    std::optional<bool> WithObjects;  // only with the options that read values as objects, or only without them
+    TDataType Rule = dtUnknown;       // a mapping rule that loses nothing of them
+};
+
+// Whatever a program reads from a field and puts back leaves the column as it was.
+class PutBackTest : public StatementTest {
+protected:
+    void SetUp() override {
+        zone_ = ReadEnvironment("TZ");
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        setenv("TZ", "Europe/Berlin", 1);
+        tzset();
+        SetUtcOffsetSeconds(3600);
+        Run("CREATE TYPE pg_temp.visit AS (day date, moment timestamptz, price money, raw bytea, ok boolean, tags text[])");
+        Run("CREATE DOMAIN pg_temp.amount AS numeric(10,2)");
+    }
+    void TearDown() override {
+        zone_.empty() ? unsetenv("TZ") : setenv("TZ", zone_.c_str(), 1);
+        tzset();
+        SetUtcOffsetSeconds(GetUtcOffsetSecondsAt(DateOfDay(DayOf2000)));
+    }
+
+    void Check(const Column& column) {
+        const auto textOf = [&](const std::string& value) {
+            auto text = column.Text;
+            return text.replace(text.find('$'), 1, "(" + value + "::" + column.Type + ")");
+        };
+        TPgSQLRecordSet rows(connection);
+        if (column.Rule != dtUnknown) rows.MapRules.AddRule({.FieldName = "value", .FieldType = column.Rule});
+        rows.GetCommand().SetSQL("SELECT v::" + column.Type + " AS value, " + textOf("v") + " AS text FROM unnest(ARRAY[" +
+                                 column.Values + "]) v");
+        rows.Execute();
+        const auto& field = rows.Fields()[0];
+        while (rows.GetNextRecord()) {
+            const auto& row = *rows.GetCurrentItem();
+            const auto text = rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), row).ToText();
+            SCOPED_TRACE(column.Type + " " + text);
+            const auto putBack = [&](const Variant& value) {
+                auto record = rows.GetRecord();
+                rows.PutFieldAsVariant(field, record, value);
+                return Run("SELECT " + textOf(":value"), {rows.GetFieldAsParam(field, record)});
+            };
+            EXPECT_EQ(putBack(rows.GetFieldAsVariant(field, row)), text + ";") << "as it is shown";
+            if (const auto object = rows.GetFieldObject(field, row)) {
+                EXPECT_EQ(putBack(object), text + ";") << "as an object";
+            }
+        }
+    }
+
+private:
+    std::string zone_;
+};
+
+TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
+    const Column columns[] = {
+        {"smallint", "'-32768'"},
+        {"integer", "'2147483647'"},
+        {"bigint", "'-9223372036854775808'"},
+        {"oid", "'4294967295'"},
+        {"real", "'1.1','1e-40','NaN'"},
+        {"double precision", "'0.30000000000000004','-Infinity','1e308'"},
+        {"numeric", "'1.5','NaN'", "$::text", false},
+        {"numeric", "'1.50','NaN','12345678901234567890.123456789'", "$::text", true},
+        {"numeric(10,2)", "'1.50'"},
+        {"pg_temp.amount", "'1.50'"},
+        {"money", "'-0.50','90071992547409.93'"},
+        {"boolean", "'t','f'"},
+        {"text", R"('','it''s','a\b',' é ')"},
+        {"varchar(6)", "'😀😀😀😀😀😀'"},
+        {"char(6)", "'é'"},
+        {"\"char\"", "'x'"},
+        {"name", "'n'"},
+        {"json", "'{\"a\": 1}'"},
+        {"jsonb", "'5'"},
+        {"uuid", "'6f9619ff-8b86-d011-b42d-00c04fc964ff'"},
+        {"bytea", R"('\x','\x00ff','abc','\x5c783431')"},
+        {"bit(3)", "'101'"},
+        {"date", "'2024-02-03','0044-03-15 BC','infinity'"},
+        {"time", "'10:11:12.123456','24:00'"},
+        {"timetz", "'10:11:12.5+00','10:11:12-05:30'", "($ AT TIME ZONE 'UTC')::text"},  // shown in the local zone
+        {"timetz", "'24:00-05'"},
+        {"timestamp", "'2024-07-29 10:11:12.123456'"},
+        {"timestamptz", "'2024-01-29 10:11:12.5+00','2024-07-29 10:11:12.123456+00','2024-10-27 00:30+00','2024-10-27 01:30+00'"},
+        {"timestamptz", "'infinity','0044-03-15 10:00+00 BC'", "$::text", true},
+        {"interval", "'0','1 year -2 days 03:04:05.678901'"},
+        {"point", "'(0.1,1e-300)'"},
+        {"box", "'(3,4),(1,2)'"},
+        {"path", "'[(1,2),(3,4)]','((1,2),(3,4))'"},
+        {"circle", "'<(1,2),0.30000000000000004>'"},
+        {"int[]", "'{1,NULL,3}','[0:1]={1,2}'"},
+        {"text[]", R"('{"a b","NULL","it''s"}')"},
+        {"pg_temp.visit", R"('(2024-02-03,"2024-07-29 10:00:00+00",$2.50,"\\x00ff",t,"{a,""b c""}")','(,,,,,)')"},
+    };
+    Run("SET timezone = 'UTC'");
+    for (const std::string style : {"ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
+        Run("SET datestyle = '" + style + "'");
+        for (const bool objects : {false, true}) {
+            SCOPED_TRACE(style + (objects ? ", with objects" : ""));
+            auto& options = connection.Settings.TypeOptions;
+            options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = objects;
+            options.CompositeTypes = options.DomainTypes = objects;
+            options.UseUnicode = !objects;
+            for (const auto& column : columns) {
+                if (column.WithObjects.value_or(objects) == objects) Check(column);
+            }
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,68 @@
+#include "pg/format/TextReader.h"
+
+#include <cstdlib>
+
+#include "pg/values/TypeCodes.h"
+#include "unit/pg/StatementSession.h"
+
+namespace {
+
+struct Texts {
+    std::string Type;
+    std::uint32_t Oid;
+    std::vector<std::string> Values;
+};
+
+// Texts mean what they would mean as constants in the session, and what the server refuses is refused.
+TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
+    setenv("TZ", "Europe/Berlin", 1);
+    tzset();
+    const Texts types[] = {
+        {"boolean", oidBool, {"true", "T", " yes ", "1", "on", "f", "No", "0", "OFF", "of", "o", "2", "", "truth"}},
+        {"int", oidInt4, {" 12 ", "+5", "-7", "12x", "$10", "1.5", "", "3000000000"}},
+        {"float8", oidFloat8, {"1e3", "nan", "-inf", "Infinity", ".5", "1e400", "x", ""}},
+        {"numeric", oidNumeric, {" 1.50 ", "1.5e2", "nan", "-.5", "1,5", "x", ""}},
+        {"money", oidMoney, {"$12.50", "-$1,234.56", "($2.5)", "12", "2.125", "1,234", "$90,071,992,547,409.93", "-0.50"}},
+        {"interval", oidInterval, {"1 day 2:03", "-1 month", "P1Y2M", "3 weeks ago", "x"}},
+        {"date",
+         oidDate,
+         {"2024-02-03", "3/2/2024", "03.02.24", "3-Feb-2024", "Feb 3, 2024", "3 February 2024", "20240203", "240203", "infinity",
+          "0044-03-15 BC", "2024-02-03 10:00", "Sat Feb 03 10:00:00 2024", "2024-02-30", "2024-13-01", "10:00", "x", ""}},
+        {"time", oidTime, {"10:00", "10:11:12.5", "10:00 PM", "24:00", "25:00", "2024-02-03 10:00", "x", ""}},
+        {"timetz", oidTimeTZ, {"10:00+02", "10:00 -05:30", "10:00Z", "24:00-05"}},
+        {"timestamp",
+         oidTimeStamp,
+         {"2024-02-03", "2024-02-03T10:00:00", "2024-02-03 10:00:00+05", "3/2/2024 10:00 PM", "-infinity", "294276-12-31 23:59",
+          "294277-01-01", "2024-02-03 24:00", "2024-02-03 10:00 XYZ", "10:00"}},
+        {"timestamptz",
+         oidTimeStampTZ,
+         {"2024-07-03 10:00", "2024-01-03 10:00", "2024-07-03T10:00Z", "2024-07-03 10:00 PST",
+          "2024-07-03 10:00 America/New_York", "2024-01-03 10:00 America/New_York", "2060-07-03 10:00 Europe/Berlin",
+          "Wed Jul 03 10:00:00.5 2024 CEST", "0044-03-15 10:00:00+01 BC"}},
+    };
+    Run("SET timezone = 'Europe/Berlin'");
+    for (const std::string style : {"ISO, DMY", "ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
+        Run("SET datestyle = '" + style + "'");
+        const auto settings = connection.GetCodecSettings();
+        for (const auto& [type, oid, values] : types) {
+            for (const auto& text : values) {
+                std::string expected = "refused", read = "refused";
+                try {
+                    expected = QueryValue(connection.GetProtocol(), "SELECT ('" + text + "'::" + type + ")::text");
+                } catch (const EPgError&) {
+                }
+                try {
+                    const auto value = ReadText(text, FindBuiltInType(oid)->DataType, settings);
+                    read = Run("SELECT (:value::" + type + ")::text", {value});
+                    read.pop_back();
+                } catch (const Exception&) {
+                }
+                EXPECT_EQ(read, expected) << type << " \"" << text << "\" with " << style;
+            }
+        }
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
+}  // namespace
