@@ -77,8 +77,8 @@ bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& 
         return way;
     };
     return normalized(Plan) == normalized(other.Plan) && EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) &&
-           IsSecure == other.IsSecure && EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize && MaxPoolSize == other.MaxPoolSize &&
-           ConnectionLifeTime == other.ConnectionLifeTime;
+           IsSecure == other.IsSecure && EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
+           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
 }
 
 // Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.

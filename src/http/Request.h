@@ -115,7 +115,7 @@ private:
     std::string address_;
     HttpUrl url_;
     TQsRequestMethod method_ = TQsRequestMethod::rmGET;
-    std::string origin_;  // what the credentials, the cookies and the body are for
+    std::string origin_;                         // what the credentials, the cookies and the body are for
     std::optional<TQsNetworkCredential> login_;  // from a link
     std::string digest_;
     bool hasHttpProxy_ = false;  // with a tunnel through it

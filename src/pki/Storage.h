@@ -33,8 +33,8 @@ public:
 
     virtual void AddCRL(TQsCRL::Ptr crl) = 0;  // under a name that its content gives it
 
-    virtual std::vector<std::string> GetNames(TQsItemKind kind) const = 0;        // sorted
-    virtual bool DeleteItem(TQsItemKind kind, std::string_view name) = 0;  // whether there was one
+    virtual std::vector<std::string> GetNames(TQsItemKind kind) const = 0;  // sorted
+    virtual bool DeleteItem(TQsItemKind kind, std::string_view name) = 0;   // whether there was one
 };
 
 class TQsMemoryStorage : public TQsStorage {

@@ -43,14 +43,37 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
             abort_ = std::stop_source();
             stop = abort_.get_token();
         }
-        auto connection = std::make_shared<TSsh2Connection>(MakeParameters());
-        auto vio = OpenVio(stop);
-        const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
-        connection->Connect(std::move(vio), Deadline(GetTimeout()));
+        auto connection = Login(stop);
         const std::lock_guard lock(lock_);
         connection_ = std::move(connection);
     }
     return connection_;
+}
+
+std::shared_ptr<TSsh2Connection> TQsSSHClient::Login(std::stop_token stop) {
+    auto parameters = MakeParameters();
+    TQsKey accepted;
+    if (const auto ask = parameters.OnServerKeyValidate) {
+        parameters.OnServerKeyValidate = [&accepted, ask](const TQsKey& key) {
+            if (!ask(key)) return false;
+            accepted = key;
+            return true;
+        };
+    }
+    const auto connect = [&] {
+        auto connection = std::make_shared<TSsh2Connection>(parameters);
+        auto vio = OpenVio(stop);
+        const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
+        connection->Connect(std::move(vio), Deadline(GetTimeout()));
+        return connection;
+    };
+    try {
+        return connect();
+    } catch (const EQsError& error) {
+        if (!accepted.IsReady() || error.ErrorCode == seAuthenticationFailed || stop.stop_requested()) throw;
+    }
+    parameters.HostKey = accepted;  // nobody is asked twice about it
+    return connect();
 }
 
 void TQsSSHClient::Disconnect() {

@@ -238,9 +238,9 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
     if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
         throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
     session_.IsPeerChecked =
-        IsServer() ? CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceClient, {}, options_.Certificates)
-                   : CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceServer, options_.ServerName,
-                                           options_.Certificates);
+        IsServer()
+            ? CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceClient, {}, options_.Certificates)
+            : CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceServer, options_.ServerName, options_.Certificates);
 }
 
 Bytes THandshakeLayer::SignedKeyExchange(std::span<const std::byte> parameters) const {

@@ -94,7 +94,7 @@ protected:
     Transcript transcript_;
     ByteBuffer message_;
     TQsHandshakeType lastMessage_ = TQsHandshakeType::htNothing;  // received
-    enum class Hello : std::uint8_t { None, Sent, Ignored };  // what a client has sent and is not answered
+    enum class Hello : std::uint8_t { None, Sent, Ignored };      // what a client has sent and is not answered
     std::atomic<Hello> hello_ = Hello::None;
     std::atomic<bool> handshaking_ = true;
     bool finishedSent_ = false;

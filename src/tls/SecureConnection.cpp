@@ -120,7 +120,9 @@ bool TSecureConnection::FinishHandshake() {
             controller_.WaitForAnswerNoMore();
             continue;
         }
-        const auto isDone = [&] { return hasFailed_ || controller_.IsWishUnanswered() != isWish || !controller_.IsRenegotiating(); };
+        const auto isDone = [&] {
+            return hasFailed_ || controller_.IsWishUnanswered() != isWish || !controller_.IsRenegotiating();
+        };
         const ReadTurn turn(*this, isWish ? answer : deadline, isDone);
         RaiseFailure();
         if (!turn) {

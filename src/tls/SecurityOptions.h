@@ -26,8 +26,8 @@ struct TQsCertificateRules {
 
 // Raises an alert with the worst that is wrong with the certificates of a server or client, its own first. An empty host name is
 // any. False: the rules want no check.
-bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
-                           std::string_view hostName, const TQsCertificateRules& rules);
+bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
+                           const TQsCertificateRules& rules);
 
 // How one end of a connection speaks TLS. It does not change while connections use it.
 struct TQsSecurityOptions {

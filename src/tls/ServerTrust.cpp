@@ -36,8 +36,8 @@ bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd
 
 }  // namespace
 
-bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
-                           std::string_view hostName, const TQsCertificateRules& rules) {
+bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
+                           const TQsCertificateRules& rules) {
     if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return false;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;

@@ -79,9 +79,12 @@ public:
     // What has been encrypted: everything, or 0 and why. An open session has a handshake to finish first.
     std::pair<std::size_t, State> Write(std::span<const std::byte> from) {
         std::lock_guard guard(lock_);
+        if (isBroken_) return {0, State::Broken};
         Lib().ERR_clear_error();
         return Outcome(Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())));
     }
+
+    void Break() { isBroken_ = true; }  // for writing
 
     void AddInput(std::span<const std::byte> records) {
         std::lock_guard guard(lock_);
@@ -145,6 +148,7 @@ private:
     Handle context_, ssl_;
     void *input_ = nullptr, *output_ = nullptr;
     Bytes ahead_;  // decrypted while somebody asked whether there is data
+    std::atomic<bool> isBroken_ = false;
 };
 
 TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVersion version, TProxyOptions proxy)
@@ -224,7 +228,10 @@ bool TVkVioTcpSSL::SendRecords(Session& session) {
     while (const std::size_t size = session.TakeOutput(records)) {
         for (std::span<const std::byte> rest = std::span(records).first(size); !rest.empty();) {
             const std::size_t count = TVkVioTcp::WriteNoWait(rest);
-            if (count == 0) return false;
+            if (count == 0) {
+                session.Break();  // the server has got half a record: nothing can follow
+                return false;
+            }
             rest = rest.subspan(count);
         }
     }
