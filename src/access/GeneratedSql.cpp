@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <list>
 
 #include "access/FieldEncryption.h"
 #include "runtime/Text.h"
@@ -16,7 +17,7 @@ std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
 void TGeneratedSql::SetTo(TVkCommand& command) const {
     command.AutoCreateParams.Restore(true);
     command.SetSQL(Text);
-    auto rest = Params;
+    std::list<TParamDesc> rest(Params.begin(), Params.end());
     for (const auto& param : command.Params) {
         const auto found = std::ranges::find_if(rest, [&](const auto& given) { return EqualsNoCase(given.Name, param->Name); });
         if (found == rest.end()) continue;

@@ -49,6 +49,8 @@ public:
     // stays with the records, for all sets that show them. A query is given when another text than its own has run, with the
     // same result.
     virtual const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) = 0;
+    // May say where fields come from that nobody knows, such as those of a function's rows.
+    std::function<void(TFieldOrigins&)> OnDescribeFields;
     // The exact value of the field, in a form that a parameter takes.
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t MaxRecordsAtOnce = 5000;  // a statement takes 65535 values
+constexpr std::size_t MaxValues = 50'000;  // of keys in a statement, which takes 65535 values
 
 bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
 
@@ -173,9 +173,10 @@ void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
     });
     if (OnBeforeFetchByKey) OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
+    const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
     bool isFirstPart = true;
-    for (std::size_t start = 0; start < group.size(); start += MaxRecordsAtOnce) {
-        const auto end = std::min(start + MaxRecordsAtOnce, group.size());
+    for (std::size_t start = 0; start < group.size(); start += maxSize) {
+        const auto end = std::min(start + maxSize, group.size());
         const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
                                group.begin() + static_cast<std::ptrdiff_t>(end));
         auto sql = subquery_.Select(Fields(), all_);
@@ -190,20 +191,37 @@ void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
     if (OnAfterFetchByKey) OnAfterFetchByKey();
 }
 
-// One list of values is found much faster than many conditions.
+// Lists of values are found much faster than many conditions. Those of several key fields may find further records.
 std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const {
-    std::string values, others;
-    for (const auto index : group) {
-        const Item& record = *items_[index];
-        const auto& key = *keyFields_.front();
-        if (keyFields_.size() == 1 && !query_->GetNull(key, record)) {
-            AddToList(values, sql.AddMarker("Old_" + GetMarkerName(key), query_->GetFieldAsParam(key, record)));
-        } else {
-            AddToList(others, "(" + GetConditions(sql, *query_, keyFields_, record, &TSubquery::GetColumnName) + ")", " OR ");
+    constexpr std::size_t fewRecords = 100;
+    std::string conditions;
+    if (keyFields_.size() > 1 && group.size() <= fewRecords) {
+        for (const auto index : group) {
+            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index], &TSubquery::GetColumnName);
+            AddToList(conditions, "(" + condition + ")", " OR ");
         }
+        return conditions;
     }
-    if (values.empty()) return others;
-    return TSubquery::GetColumnName(*keyFields_.front()) + " IN (" + values + ")" + (others.empty() ? "" : " OR ") + others;
+    std::string prefix = "K";
+    const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
+    while (std::ranges::any_of(subquery_.GetParams(), isTaken)) prefix += "K";
+    for (const auto* field : keyFields_) {
+        const auto column = TSubquery::GetColumnName(*field);
+        std::string values;
+        bool hasNull = false;
+        for (const auto index : group) {
+            auto value = query_->GetFieldAsParam(*field, *items_[index]);
+            hasNull |= value.IsNull();
+            if (value.IsNull()) continue;
+            const auto name = prefix + std::to_string(sql.Params.size());
+            AddToList(values, ":" + name);
+            sql.Params.emplace_back(name).SetValue(std::move(value));
+        }
+        std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
+        if (hasNull) AddToList(condition, column + " IS NULL", " OR ");
+        AddToList(conditions, "(" + condition + ")", " AND ");
+    }
+    return conditions;
 }
 
 int TSmartFetch::CompareKeys(const Item& a, const Item& b) const {
@@ -221,8 +239,8 @@ void TSmartFetch::TakeRows(const std::vector<std::size_t>& group) {
     for (const auto* row : values->Items) {
         const auto isBefore = [&](std::size_t index) { return CompareKeys(*items_[index], *row) < 0; };
         const auto found = std::ranges::partition_point(group, isBefore);
-        const bool isNext = found != group.end() && CompareKeys(*items_[*found], *row) == 0;
-        if (!isNext || states_[*found] != State::Key) throw ESmartFetchError("Several records have the same key fields");
+        if (found == group.end() || CompareKeys(*items_[*found], *row) != 0) continue;
+        if (states_[*found] != State::Key) throw ESmartFetchError("Several records have the same key fields");
         auto* cells = items_[*found]->Cells();
         for (const auto& field : Fields()) {
             if (!IsFirst(*field)) cells[field->FieldNo - 1] = row->Cells()[field->FieldNo - 1];

@@ -15,6 +15,7 @@
 //         if (sql.Text.empty()) return TUpdateRecAction::urApplied;  // nothing was changed
 //         sql.SetTo(command);
 //         command.Execute();
+//         if (command.GetRowsAffected() == 0) return TUpdateRecAction::urFail;  // somebody else has changed or deleted it
 //         return TUpdateRecAction::urApplied;
 //     };
 //

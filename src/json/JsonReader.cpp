@@ -241,9 +241,9 @@ std::unique_ptr<TVkJSONValue> TJSONTextReader::ReadScalar(TVkJSONTag tag) {
                                                    [this](auto& value, auto) { value.Value = ReadString(); });
         case jtDateTime:
             return ReadExtended<TVkJSONDateTime>("Invalid DateTime", [this](auto& value, auto error) {
-                const auto date = TryParseDateTime(ReadQuoted(error));
-                Check(date && TryEncodeDateTime(date->Fields), error);
-                value.Value = EncodeDateTime(date->Fields);
+                const auto date = TryParseJSONDate(ReadQuoted(error));
+                Check(date.has_value(), error);
+                value.Value = *date;
             });
         case jtUndefined:
             return ReadExtended<TVkJSONUndefined>("Invalid Undefined", [this](auto&, auto error) {

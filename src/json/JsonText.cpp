@@ -94,6 +94,16 @@ std::string FormatJSONDate(std::string_view pattern, DateTime value) {
     return FormatDateTime(pattern, fields);
 }
 
+std::optional<DateTime> TryParseJSONDate(std::string_view text) {
+    std::string plain(text);
+    if (plain.size() > 10 && plain[10] == 'T') {
+        plain[10] = ' ';
+        if (plain.back() == 'Z') plain.pop_back();
+    }
+    const auto date = TryParseDateTime(plain);
+    return date ? TryEncodeDateTime(date->Fields) : std::nullopt;
+}
+
 bool IsQuoted(std::string_view text) { return text.size() > 1 && text.front() == '"' && text.back() == '"'; }
 
 std::string_view UnquoteString(std::string_view text) { return IsQuoted(text) ? text.substr(1, text.size() - 2) : text; }

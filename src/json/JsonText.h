@@ -38,6 +38,8 @@ std::string UnescapeJSONString(std::string_view text);
 
 // JSONException for a year that has no four digits: it would be read as another one.
 std::string FormatJSONDate(std::string_view pattern, DateTime value);
+// As people write it, "2020-01-02 3:04", or as programs do, "2020-01-02T03:04:05.12Z".
+std::optional<DateTime> TryParseJSONDate(std::string_view text);
 
 // Between two double quotes.
 bool IsQuoted(std::string_view text);

@@ -68,9 +68,8 @@ std::optional<std::string> NumberText(const TVkJSONValue& value) {
 std::optional<DateTime> ToDateTime(const TVkJSONValue& value) {
     if (value.Tag == TVkJSONTag::jtDateTime) return static_cast<const TVkJSONDateTime&>(value).Value;
     if (value.Tag == TVkJSONTag::jtString) {
-        // Texts of people, "2020-01-02 3:04", as well as those of programs.
-        const auto parsed = TryParseDateTime(*value.Text());
-        return parsed ? EncodeDateTime(parsed->Fields) : JSONTextToDateTime(*value.Text());
+        const auto date = TryParseJSONDate(*value.Text());
+        return date ? date : JSONTextToDateTime(*value.Text());
     }
     const auto number = NumberText(value);
     return number ? std::optional(DateTime{ParseDouble(*number)}) : std::nullopt;

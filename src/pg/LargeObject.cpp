@@ -14,15 +14,6 @@ namespace {
 constexpr std::size_t PieceSize = 256 * 1024;
 constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
-void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from) {
-    api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
-    while (!from.empty()) {
-        const std::int32_t written = api.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
-        if (written <= 0) throw Exception("The server did not store the large object");
-        from = from.subspan(static_cast<std::size_t>(written));
-    }
-}
-
 // An OID means another object elsewhere.
 std::string GetDatabase(const TPgSQLConnection& connection) {
     const auto& settings = connection.Settings;
@@ -41,6 +32,7 @@ Ref<TBlob> TPgSQLLargeObject::CreateEmpty() { return New<TPgSQLLargeObject>(*con
 
 void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
     if (oid == oid_) return;
+    CloseObject();
     oid_ = oid;
     unlinked_ = 0;
     content_.clear();
@@ -64,27 +56,58 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
         question(connection.GetLargeObjects());
         auto fate = connection.GetProtocol().WatchTransaction();
         if (fate != fate_) hasWritten_ = false;
+        if (fate != fate_ || fate->Undone != undone_) descriptor_ = -1;
         fate_ = std::move(fate);
         undone_ = fate_->Undone;
     });
 }
 
 void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
+    auto descriptor = IsOpen() ? descriptor_ : -1;
     Ask(*connection_, [&](auto& api) {
-        const std::int32_t descriptor = api.LOOpen(oid_, ReadAndWrite);
+        if (descriptor < 0) {
+            descriptor = api.LOOpen(oid_, ReadAndWrite);
+            position_ = 0;
+        }
         operation(api, descriptor);  // a failure ends the transaction, and the server closes the object with it
-        api.LOClose(descriptor);
+        if (Cached) api.LOClose(std::exchange(descriptor, -1));
     });
+    descriptor_ = descriptor;
+}
+
+bool TPgSQLLargeObject::IsOpen() const { return descriptor_ >= 0 && fate_->IsOpen && !IsUndone(); }
+
+void TPgSQLLargeObject::CloseObject() {
+    if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
+    descriptor_ = -1;
+}
+
+void TPgSQLLargeObject::SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position) {
+    if (position != position_) api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+    position_ = position;
+}
+
+void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position,
+                                std::span<const std::byte> from) {
+    SeekTo(api, descriptor, position);
+    while (!from.empty()) {
+        const std::int32_t written = api.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
+        if (written <= 0) throw Exception("The server did not store the large object");
+        from = from.subspan(static_cast<std::size_t>(written));
+        position_ += static_cast<std::size_t>(written);
+    }
 }
 
 void TPgSQLLargeObject::CreateObject() {
     Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
+    unlinked_ = 0;
     database_ = GetDatabase(*connection_);
     hasWritten_ = true;
 }
 
 void TPgSQLLargeObject::UnlinkObject() {
     VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
+    CloseObject();
     Ask(*connection_, [this](auto& api) { api.LOUnlink(oid_); });
     unlinked_ = std::exchange(oid_, 0);
     isNull_ |= !loaded_;
@@ -95,11 +118,13 @@ void TPgSQLLargeObject::UnlinkObject() {
 void TPgSQLLargeObject::ReadBlob() {
     Bytes content;
     WithObject([&](auto& api, std::int32_t descriptor) {
+        SeekTo(api, descriptor, 0);
         for (std::size_t size = 0, count = PieceSize; count == PieceSize; size += count) {
             content.resize(size + PieceSize);
             count = api.LORead(descriptor, std::span(content).subspan(size));
             content.resize(size + count);
         }
+        position_ = content.size();
     });
     content_ = std::move(content);
     isNull_ = false;
@@ -119,6 +144,7 @@ void TPgSQLLargeObject::WriteBlob() {
 }
 
 void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
+    if (&connection != connection_) descriptor_ = -1;
     connection_ = &connection;
     if (oid_ == 0) CreateObject();
     WithObject([this](auto& api, std::int32_t descriptor) {
@@ -208,7 +234,9 @@ std::size_t TPgSQLLargeObject::GetSize() {
     UseServer();
     std::size_t size = 0;
     if (oid_ == 0) return size;
-    WithObject([&](auto& api, std::int32_t descriptor) { size = static_cast<std::size_t>(api.LOSeek(descriptor, 0, FromEnd)); });
+    WithObject([&](auto& api, std::int32_t descriptor) {
+        size = position_ = static_cast<std::size_t>(api.LOSeek(descriptor, 0, FromEnd));
+    });
     return size;
 }
 
@@ -221,8 +249,9 @@ std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> t
     std::size_t count = 0;
     if (oid_ == 0) return count;
     WithObject([&](auto& api, std::int32_t descriptor) {
-        api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+        SeekTo(api, descriptor, position);
         count = api.LORead(descriptor, to);
+        position_ += count;
     });
     return count;
 }

@@ -19,7 +19,7 @@ struct TransactionFate;
 // parameter writes the changes, over its own connection and in its own transaction, and stores the OID. When that transaction is
 // undone, the next such statement writes them again, if need be into a new object.
 //
-// With Cached off every operation goes to the server.
+// With Cached off every operation goes to the server, which keeps the object open until the transaction ends.
 class TPgSQLLargeObject final : public TBlob {
 public:
     // The object belongs to `connection`, and later to that which has written it last. That must outlive this object.
@@ -31,6 +31,7 @@ public:
     bool Cached = true;
 
     void CreateObject();  // a new one, empty on the server
+    void CloseObject();   // before the transaction ends
     void UnlinkObject();  // deletes it on the server
     void ReadBlob();
     void WriteBlob();         // stores the content now, without a statement. Only when Cached
@@ -51,8 +52,10 @@ private:
     Ref<TBlob> CreateEmpty() override;
 
     void Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question);
-    // Opens the object for as long as the operation runs.
     void WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation);
+    bool IsOpen() const;
+    void SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position);
+    void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
     void UseServer();
     void Load();
     void StartChange();
@@ -65,14 +68,16 @@ private:
     TPgSQLConnection* connection_;
     std::string database_;  // that has the object
     std::uint32_t oid_;
-    std::uint32_t unlinked_ = 0;
+    std::uint32_t unlinked_ = 0;  // the object that UnlinkObject has deleted, perhaps in vain
     bool loaded_ = false;
     bool hasChanges_ = false;
 
     // Of the transaction in which the object was last used on the server.
     std::shared_ptr<const TransactionFate> fate_;
-    int undone_ = 0;           // what the fate said then
-    bool hasWritten_ = false;  // there
+    int undone_ = 0;                // what the fate said then
+    bool hasWritten_ = false;       // there
+    std::int32_t descriptor_ = -1;  // of the open object
+    std::size_t position_ = 0;      // there
 
     // Since the content was kept for Cancel.
     bool hadChanges_ = false;

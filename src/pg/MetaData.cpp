@@ -293,7 +293,7 @@ TMemData& TPgSQLMetaData::GetProcedureParameters(const NameValues& restrictions)
     if (const auto schema = GetValue(restrictions, "PROCEDURE_SCHEMA"); !schema.empty()) name = std::string(schema) + "." + name;
     const auto overload = GetValue(restrictions, "PROCEDURE_OVERLOAD");
     const int number = overload.empty() ? 1 : std::max(ParseInt32(overload), 1);
-    const auto routines = FindRoutines(connection_, name);
+    const auto routines = connection_.TellErrors([&] { return FindRoutines(connection_, name); });
     const auto& routine = GetRoutine(connection_, name, routines, number);
 
     auto& table = NewTable();

@@ -34,11 +34,19 @@ void TPgSQLNotificationsHandler::Run(std::string_view command, std::string_view 
     QueryText(session_.GetProtocol(), std::string(command) + PgSQLInfo.Quote(channel));
 }
 
+// The server cuts long names. Only it knows where: it counts the bytes that they have in its own encoding.
+std::string TPgSQLNotificationsHandler::GetServerChannel(std::string_view name) {
+    constexpr std::size_t longest = 63;
+    auto channel = GetChannel(name);
+    if (channel.size() <= longest) return channel;
+    return AskForValue(session_.GetProtocol(), "SELECT " + PgSQLInfo.QuoteStr(channel) + "::pg_catalog.name");
+}
+
 void TPgSQLNotificationsHandler::RegisterEvents(const std::vector<std::string>& names, TPgSQLAlerter& alerter) {
     try {
         if (!names.empty()) OpenSession();
         for (const auto& name : names) {
-            const auto channel = GetChannel(name);
+            const auto channel = GetServerChannel(name);
             if (!events_.contains(channel)) Run("LISTEN ", channel);
             events_.emplace(channel, &alerter);
         }
@@ -65,6 +73,7 @@ void TPgSQLNotificationsHandler::UnregisterEvents(const TPgSQLAlerter& alerter) 
 }
 
 bool TPgSQLNotificationsHandler::DispatchPending(int milliseconds) {
+    if (stopWanted_.exchange(false)) milliseconds = 0;
     if (pending_.empty() && !events_.empty()) session_.GetProtocol().Listen(milliseconds);
     if (pending_.empty()) return false;
     while (!pending_.empty()) {
@@ -75,7 +84,7 @@ bool TPgSQLNotificationsHandler::DispatchPending(int milliseconds) {
     return true;
 }
 
-// The alerters may stop each other meanwhile.
+// The alerters may stop each other meanwhile. When one raises, the others hear of the event all the same.
 void TPgSQLNotificationsHandler::Dispatch(const TPgSQLNotification& notification) {
     const auto& [processId, channel, payload] = notification;
     std::vector<TPgSQLAlerter*> alerters;
@@ -84,14 +93,27 @@ void TPgSQLNotificationsHandler::Dispatch(const TPgSQLNotification& notification
     const auto isActive = [&](const auto* alerter) {
         return std::ranges::any_of(events_, [&](const auto& event) { return event.second == alerter; });
     };
-    for (auto* alerter : alerters) {
-        if (isActive(alerter) && alerter->OnEvent) alerter->OnEvent(channel, payload);
-        if (isActive(alerter) && alerter->OnEventExtra) alerter->OnEventExtra(channel, processId, payload);
+    std::exception_ptr failure;
+    const auto tell = [&](const auto* alerter, const auto& handler, const auto&... event) {
+        try {
+            if (isActive(alerter) && alerter->*handler) (alerter->*handler)(event...);
+        } catch (...) {
+            if (!failure) failure = std::current_exception();
+        }
+    };
+    for (const auto* alerter : alerters) {
+        tell(alerter, &TPgSQLAlerter::OnEvent, channel, payload);
+        tell(alerter, &TPgSQLAlerter::OnEventExtra, channel, processId, payload);
     }
+    if (failure) std::rethrow_exception(failure);
 }
 
 void TPgSQLNotificationsHandler::BreakWait() {
-    if (auto* protocol = protocol_.load()) protocol->StopListening();
+    if (auto* protocol = protocol_.load()) {
+        protocol->StopListening();
+    } else {
+        stopWanted_ = true;
+    }
 }
 
 TPgSQLAlerter::~TPgSQLAlerter() {

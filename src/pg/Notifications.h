@@ -31,7 +31,8 @@ public:
     explicit TPgSQLNotificationsHandler(TPgSQLConnection& owner);  // must outlive the handler, and the handler its alerters
 
     // Tells the alerters of the events that have come, waiting up to `milliseconds` for one; below 0 without limit. False when
-    // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one.
+    // nothing came. Raises when the session is lost: alerters that are started afterwards open a new one. What an alerter raises
+    // comes out when all have heard of its event; later ones wait for the next call.
     bool DispatchPending(int milliseconds = 0);
     void BreakWait();  // the wait under way, or else the next one, ends at once
 
@@ -43,11 +44,13 @@ private:
     void OpenSession();
     void Run(std::string_view command, std::string_view channel);
     void Dispatch(const TPgSQLNotification& notification);
+    std::string GetServerChannel(std::string_view name);
 
     TPgSQLConnection& owner_;
     TPgSQLConnection session_;
     std::atomic<TPgSQLProtocol*> protocol_ = nullptr;    // of the session, once there was one
-    std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the catalog would spell it
+    std::atomic<bool> stopWanted_ = false;               // before that
+    std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the server spells it
     std::deque<TPgSQLNotification> pending_;
 };
 

@@ -109,17 +109,18 @@ Variant DateTimeToVariant(PyObject* value) {
 
 // Declared parameters
 
-bool IsTimeOfDay(const Variant& value) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month == 0;
-    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month == 0;
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    return object && object->As<TPgTime>();
-}
-
-bool IsDateTime(const Variant& value) {
-    const auto* object = value.Get<Ref<TSharedObject>>();
-    const bool isStamp = value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>() || (object && object->As<TPgTimeStamp>());
-    return isStamp && !IsTimeOfDay(value);
+// What the value is, as setinputsizes() would say it. ptSpecific also stands for the server's own types.
+TPythonType KindOf(const Variant& value) {
+    if (value.IsText()) return ptUnicode;
+    if (value.Get<std::int64_t>()) return ptLong;
+    if (value.Get<double>()) return ptFloat;
+    if (value.Get<bool>()) return ptBool;
+    if (value.Get<Bytes>()) return ptBytes;
+    if (value.Get<DateTime>()) return ptDate;
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return stamp->Month != 0 ? ptDateTime : ptTime;
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) return stamp->Month != 0 ? ptDateTime : ptTime;
+    const auto& object = *value.Get<Ref<TSharedObject>>();
+    return object.As<TPgTimeStamp>() ? ptDateTime : object.As<TPgTime>() ? ptTime : ptSpecific;
 }
 
 Variant ParseDateTime(std::string_view text) {
@@ -149,28 +150,28 @@ std::int64_t ToWholeNumber(const Variant& value) {
     return value.ToInt64();
 }
 
-// By way of its text, a value becomes anything that the text can be read as.
+// Numbers become each other. All other values become what their text can be read as.
 Variant ConvertByText(const InputSize& size, const Variant& value) {
-    const bool isSimple = value.IsNumber() || value.Get<bool>();
-    const Variant text = ValueToText(value, oidText);
+    const bool isNumber = value.IsNumber() || value.Get<bool>();
+    const auto text = [&] { return ValueToText(value, oidText); };
     switch (size.Type) {
         case ptUnicode:
-            return text;
+            return text();
         case ptLong:
-            return ToWholeNumber(isSimple ? value : text);
+            return ToWholeNumber(isNumber ? value : text());
         case ptFloat:
-            return (isSimple ? value : text).ToDouble();
+            return (isNumber ? value : text()).ToDouble();
         case ptBool:
-            return (isSimple ? value : text).ToBool();
+            return (isNumber ? value : text()).ToBool();
         case ptDate:
-            return ParseObject(dtPgDate, text.ToText());
+            return ParseObject(dtPgDate, text());
         case ptTime:
             if (!value.IsText()) throw EConvertError("no time of day alone");
-            return ParseObject(dtPgTime, text.ToText());
+            return ParseObject(dtPgTime, text());
         case ptDateTime:
-            return ParseDateTime(text.ToText());
+            return ParseDateTime(text());
         default:
-            return ParseObject(size.DataType, text.ToText());
+            return ParseObject(size.DataType, text());
     }
 }
 
@@ -372,22 +373,15 @@ void CheckInputSizes(const InputSizes& sizes, std::size_t count) {
 
 Variant ConvertTo(const InputSize& size, Variant value) {
     if (value.IsNull() || size.Type == ptUnknown) return value;
-    const bool isBytes = size.Type == ptBytes || size.Type == ptBinary;
-    const bool isConvertible =
-        isBytes ? value.IsText() : PythonTypeToDataType(size.Type, 0) != dtUnknown || size.DataType != dtUnknown;
-    if (const auto* bytes = value.Get<Bytes>()) {
-        if (isBytes) return value;
-        if (size.Type == ptUnicode) return AsText(*bytes);
-    } else if (isConvertible) {
-        if (isBytes) return ToBytes(AsBytes(value.ToText()));
-        const bool isSame = (size.Type == ptDate && value.Get<DateTime>()) || (size.Type == ptTime && IsTimeOfDay(value)) ||
-                            (size.Type == ptDateTime && IsDateTime(value));
-        if (isSame) return value;
-        try {
-            return ConvertByText(size, value);
-        } catch (const Exception&) {
-            throw Exception("invalid parameter value");
-        }
+    const TPythonType wanted = size.Type == ptBinary ? ptBytes : size.Type, kind = KindOf(value);
+    if (kind == wanted && kind != ptSpecific) return value;
+    if (wanted == ptBytes && kind == ptUnicode) return ToBytes(AsBytes(value.ToText()));
+    const bool isKnown = PythonTypeToDataType(wanted, 0) != dtUnknown || size.DataType != dtUnknown;
+    const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
+    if (!isConvertible) throw Exception("invalid param type");
+    try {
+        return ConvertByText(size, value);
+    } catch (const Exception&) {
+        throw Exception("invalid parameter value");
     }
-    throw Exception("invalid param type");
 }

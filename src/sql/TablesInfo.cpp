@@ -247,6 +247,9 @@ TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
         if (!name.empty() && words[i + 1].Code != syDot) ++counts_[name];  // a name in front of a dot only points to a table
     }
     for (const auto& name : FindQueryNames(words)) repeatsQueries_ |= counts_[name] > 2;
+    // U&"d\0061ta" may be any name.
+    const bool hasEscapedNames = query.find("&\"") != query.npos;
+    for (auto& [name, count] : counts_) count += hasEscapedNames;
     for (const auto& word : ReadWords(query, info)) {
         HasGroupingSets |= word.Name == "grouping" || word.Name == "rollup" || word.Name == "cube";
     }

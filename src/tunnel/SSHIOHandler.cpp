@@ -108,7 +108,27 @@ private:
     const std::string name_;
 };
 
-TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
+// What a file shows that is only just being written.
+bool MayBeIncomplete(const std::exception& error) {
+    const auto* badContent = dynamic_cast<const EQsError*>(&error);
+    return dynamic_cast<const EFileError*>(&error) || (badContent && badContent->ErrorCode == TQsErrorCode::seWrongDataFormat);
+}
+
+// Another program may put the file there a moment later.
+TQsKey AwaitKey(const std::string& fileName, std::string_view password, const std::stop_token& stop) {
+    constexpr int attempts = 10, pause = 500;
+    for (int attempt = 1;; ++attempt) {
+        try {
+            return ImportKeyFromFile(fileName, password);
+        } catch (const std::exception& error) {
+            const bool isLast = attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested();
+            if (isLast || !MayBeIncomplete(error)) throw;
+        }
+        Event().Wait(pause, stop);
+    }
+}
+
+TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::stop_token& stop) {
     TSshConnectionParameters parameters;
     parameters.User = Trim(options.Username);
     if (parameters.User.empty()) throw EQsError(TQsErrorCode::seEmptyUsername);
@@ -126,7 +146,7 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
 
     const auto servers = std::make_shared<KnownServers>(options);
     if (!options.ServerKey.empty()) {
-        parameters.HostKey = ImportKeyFromFile(options.ServerKey).GetPublic();
+        parameters.HostKey = AwaitKey(options.ServerKey, {}, stop).GetPublic();
         if (const auto known = servers->Find(); !known || !known->EqualsPublic(parameters.HostKey))
             servers->Add(parameters.HostKey, true);
     } else {
@@ -135,7 +155,7 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options) {
     }
     if (!options.ClientKey.empty()) {
         parameters.Authentication = TQsSSHAuthentication::atPublicKey;
-        parameters.PrivateKey = ImportKeyFromFile(options.ClientKey, options.ClientKeyPassword);
+        parameters.PrivateKey = AwaitKey(options.ClientKey, options.ClientKeyPassword, stop);
     }
     return parameters;
 }
@@ -154,8 +174,12 @@ std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshCon
 
 }  // namespace
 
-std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
-    TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions);
+std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& given, std::stop_token stop) {
+    TransportPlan plan = given;
+    plan.SSHOptions.Hostname = Trim(plan.SSHOptions.Hostname);
+    if (plan.SSHOptions.Port == 0) plan.SSHOptions.Port = 22;
+
+    TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions, stop);
     try {
         return OpenTunnel(plan, parameters, stop);
     } catch (const EQsError& error) {

@@ -217,6 +217,15 @@ class LoginTest(SshTest):
                         self.server.authorize(key)
                         self.connect(SSHClientKey=key, SSHClientKeyPassword=phrase)
 
+    def test_a_key_that_comes_a_moment_later(self):
+        late = os.path.join(self.storage, "late")
+        coming = threading.Timer(0.7, os.symlink, (self.server.client_key, late))
+        coming.start()
+        self.addCleanup(coming.join)
+        self.connect(SSHClientKey=late, SSHHostName=" 127.0.0.1 ")
+        with self.assertRaisesRegex(postgresql.OperationalError, "Cannot open the file"):
+            self.connect(SSHClientKey=late + ".never", **{"Connect Timeout": 1})
+
     def test_putty_keys(self):
         for version in ("2", "3"):
             for phrase in ("", "a phrase"):

@@ -217,6 +217,15 @@ class ValueTest(DatabaseTest):
                     self.assertEqual(self.fetch("SELECT count(*) FROM narrow"), 0)
                 self.cursor.execute("TRUNCATE narrow")
 
+    def test_a_known_oid_takes_no_negative_number(self):
+        self.cursor.execute("CREATE TEMP TABLE oids (value oid)")
+        statement = "INSERT INTO oids VALUES (:value)"
+        self.cursor.execute(statement, (4294967295,))
+        for value in -5, 4294967296, -4294967291:
+            with self.subTest(value), self.assertRaises(postgresql.Error):
+                self.cursor.execute(statement, (value,))
+        self.assertEqual(self.fetch("SELECT value FROM oids"), 4294967295)
+
     def test_random_numerics(self):
         chance = random.Random(7)
         numbers = [Decimal((chance.randrange(2), [chance.randrange(10) for _ in range(chance.randrange(1, 60))],
@@ -503,6 +512,14 @@ class EncodingTest(DatabaseTest):
         with self.assertRaises((postgresql.Error, UnicodeError)):
             cursor.execute("INSERT INTO accents VALUES (:value)", ("€",))
         self.assertEqual(cursor.execute("SELECT count(*) FROM accents").fetchone(), (3,))
+
+    def test_xml_in_another_client_encoding(self):
+        for statement in "SELECT :value::xml", "INSERT INTO documents VALUES (:value) RETURNING *":
+            cursor = self.connect(CharacterSet="LATIN1").cursor()
+            cursor.execute("CREATE TEMP TABLE documents (value xml)")
+            for run in range(3):
+                with self.subTest(statement, run=run):
+                    self.assertEqual(cursor.execute(statement, ("<a>é</a>",)).fetchall(), [("<a>é</a>",)])
 
     def test_a_database_in_another_encoding(self):
         psql("DROP DATABASE IF EXISTS latin")

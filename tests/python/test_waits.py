@@ -61,7 +61,7 @@ os._exit(0)
 
     def test_a_server_that_never_stops_talking(self):
         self.flood(os.environ["PGHOST"], os.environ["PGPORT"], {
-            "N": "KeyboardInterrupt", "A": "KeyboardInterrupt", "C": "KeyboardInterrupt", "G": "PgOperationalError"},
+            "N": "KeyboardInterrupt", "A": "KeyboardInterrupt", "C": "PgOperationalError", "G": "PgOperationalError"},
             Server="127.0.0.1", Port="PORT")
 
     def fall_silent(self, host, port, **settings):

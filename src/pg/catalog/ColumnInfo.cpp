@@ -39,7 +39,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = QueryText(connection.GetProtocol(), GetSQL(connection, tables));
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 12);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();

@@ -137,6 +137,7 @@ public:
     int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
         const auto& place = list_[field.ActualFieldNo];
         if (sources_.HasOneRecordOf(column.Table)) return FindOrAdd(column);
+        if (place.Column && place.Column != &column) return -1;  // the table has other columns by now
         if (place.Item >= 0) return list_.GetTableOID(place.Item) == column.TableOID ? place.Item : -1;
         // If two tables had a column of that name, the server would not take it without a prefix.
         int found = -1;
@@ -150,8 +151,10 @@ public:
     }
 
 private:
+    // The program may have added fields of its own.
     static int CountColumns(const TFieldDescs& fields) {
-        return static_cast<int>(std::ranges::count_if(fields, [](const auto& field) { return !field->ParentField; }));
+        const auto isColumn = [](const auto& field) { return !field->ParentField && field->ActualFieldNo >= 0; };
+        return static_cast<int>(std::ranges::count_if(fields, isColumn));
     }
 
     void SetNames(TTableOrigin& table, std::uint32_t oid) const {
@@ -236,7 +239,8 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
     const auto* known = FindBuiltInType(field.TypeOID);
     const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
-    if (hasOrder) return {TFieldComparison::Same, {}, {}};
+    const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
+    if (hasOrder && !findsOthers) return {TFieldComparison::Same, {}, {}};
     // Others may have no "=", or one that finds several values. But a key has one that finds its own.
     return {TFieldComparison::Same, column.Type, column.IsKey ? "" : "pg_catalog.text"};
 }

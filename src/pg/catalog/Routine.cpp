@@ -45,6 +45,7 @@ enum Column {
     colTypeOid,
     colTypeSchema,
     colTypeName,
+    colCount,
 };
 
 std::string GetCondition(std::string_view name) {
@@ -103,7 +104,7 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     routine.ReturnsSet = value(colReturnsSet) == "t";
     routine.Version = value(colVersion);
     routine.HasNamesake = value(colHasNamesake) == "t";
-    routine.Defaults = ParseInt32(value(colDefaults));
+    routine.Defaults = TryParseDecimal<std::int32_t>(value(colDefaults)).value_or(0);
     routine.Result.Mode = 'o';
     routine.Result.TypeOID = ToOid(value(colResultType));
     routine.Element.TypeOID = ToOid(value(colElementType));
@@ -115,7 +116,7 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
     const auto names = ReadArray(value(colNames)), modes = ReadArray(value(colModes));
     for (std::size_t i = 0; i < routine.Params.size(); ++i) {
         if (i < names.size()) routine.Params[i].Name = names[i];
-        if (i < modes.size()) routine.Params[i].Mode = modes[i].at(0);
+        if (i < modes.size() && !modes[i].empty()) routine.Params[i].Mode = modes[i][0];
     }
     return routine;
 }
@@ -148,8 +149,9 @@ void SetLabels(PgRoutine& routine) {
 // Whether the name still finds these routines, and they are what they were. This costs a fraction of FindRoutines.
 bool AreUnchanged(TPgSQLConnection& connection, std::string_view name, const std::vector<PgRoutine>& routines) {
     if (routines.front().Version.empty()) return false;
-    const auto rows = QueryText(connection.GetProtocol(),
-                                std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name));
+    const auto rows =
+        AskForRows(connection.GetProtocol(),
+                   std::string("SELECT ") + versionSQL + " FROM pg_catalog.pg_proc p WHERE " + GetCondition(name), 1);
     for (int row = 0; row < rows.RowCount(); ++row) {
         if (std::ranges::find(routines, rows.GetValue(0, row), &PgRoutine::Version) == routines.end()) return false;
     }
@@ -163,7 +165,7 @@ bool PgRoutine::HasResult() const {
 }
 
 std::vector<PgRoutine> FindRoutines(TPgSQLConnection& connection, std::string_view name) {
-    const auto rows = QueryText(connection.GetProtocol(), GetSQL(connection, name));
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, name), colCount);
     std::vector<PgRoutine> routines;
     for (int row = 0; row < rows.RowCount(); ++row) {
         if (row == 0 || rows.GetValue(colOid, row) != rows.GetValue(colOid, row - 1)) routines.push_back(ReadRoutine(rows, row));

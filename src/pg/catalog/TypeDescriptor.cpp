@@ -6,19 +6,20 @@
 #include "sql/PgDialect.h"
 
 Ref<TPgType> TPgType::DescribeByOID(TPgSQLConnection& connection, std::uint32_t oid) {
-    return Describe(connection, std::to_string(oid));
+    return connection.TellErrors([&] { return Describe(connection, std::to_string(oid)); });
 }
 
 Ref<TPgType> TPgType::DescribeByName(TPgSQLConnection& connection, std::string_view name) {
-    return Describe(connection, "pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(name) + ")");
+    return connection.TellErrors([&] { return Describe(connection, "pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(name) + ")"); });
 }
 
 Ref<TPgType> TPgType::Describe(TPgSQLConnection& connection, const std::string& oid) {
     const auto lock = connection.GetProtocol().Lock();
-    const auto found = QueryText(connection.GetProtocol(),
-                                 "SELECT t.oid, t.typbasetype, t.typrelid, n.nspname, t.typname FROM pg_catalog.pg_type t"
-                                 " JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace WHERE t.oid = (" +
-                                     oid + ")::pg_catalog.oid");
+    const auto found = AskForRows(connection.GetProtocol(),
+                                  "SELECT t.oid, t.typbasetype, t.typrelid, n.nspname, t.typname FROM pg_catalog.pg_type t"
+                                  " JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace WHERE t.oid = (" +
+                                      oid + ")::pg_catalog.oid",
+                                  5);
     if (found.RowCount() == 0) return nullptr;
     auto type = New<TPgType>();
     type->OID = ToOid(found.GetValue(0, 0));

@@ -480,12 +480,11 @@ template <auto Store> Decoder FindTextDecoder(std::uint32_t typeOid, bool binary
         case oidVarChar:
         case oidName:
         case oidJson:
-        case oidXml:
         case oidUnknown:
         case oidRefCursor:
         case oidVoid:
             return &Decode<PlainText, Store>;
-        default:
+        default:  // oidXml, too: in binary form the server writes the client's encoding in front
             return binary ? nullptr : &Decode<PlainText, Store>;
     }
 }

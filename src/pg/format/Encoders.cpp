@@ -436,6 +436,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
         const auto text = value.ToText();
         return typeOid == oidBytea ? BytesToText(AsBytes(text), typeOid) : text;
     }
+    if (typeOid == oidOid) return std::to_string(NarrowTo<std::uint32_t>(ToWholeNumber(value)));  // the server would wrap it
     if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
     if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);

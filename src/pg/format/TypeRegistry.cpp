@@ -4,6 +4,7 @@
 #include <array>
 
 #include "pg/format/Decoders.h"
+#include "pg/protocol/PgError.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -61,7 +62,7 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
             AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
     }
     if (!list.empty()) {
-        for (const std::vector<std::string>& row : query(CatalogSql(list))) {
+        for (const std::vector<std::string>& row : query(CatalogSql(list), 6)) {
             if (const std::uint32_t oid = ToOid(row.at(0))) userTypes_[oid] = ReadUserType(row);
         }
     }
@@ -75,11 +76,19 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
 }
 
 void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query) {
+    constexpr int maxDepth = 50;  // no server has a row that contains itself
+    if (depth_ == maxDepth) RaiseUnexpectedResponse();
+    const struct Level {
+        explicit Level(int& depth) : depth(depth) { ++depth; }
+        ~Level() { --depth; }
+        int& depth;
+    } level(depth_);
     const auto columns = query(
         "SELECT a.attname, a.atttypid, a.atttypmod, m.typtype FROM pg_catalog.pg_type t"
         " JOIN pg_catalog.pg_attribute a ON a.attrelid = t.typrelid AND a.attnum > 0 AND NOT a.attisdropped"
         " JOIN pg_catalog.pg_type m ON m.oid = a.atttypid WHERE t.oid = '" +
-        std::to_string(oid) + "' ORDER BY a.attnum");
+            std::to_string(oid) + "' ORDER BY a.attnum",
+        4);
     std::vector<std::uint32_t> oids;
     for (const auto& column : columns) oids.push_back(ToOid(column.at(1)));
     LookUp(oids, query);

@@ -44,7 +44,7 @@ struct PgFieldType {
 class TPgSQLTypes {
 public:
     // Runs a query on the connection, which is ready for one, and returns its rows as texts (empty for NULL).
-    using CatalogQuery = std::function<std::vector<std::vector<std::string>>(const std::string& sql)>;
+    using CatalogQuery = std::function<std::vector<std::vector<std::string>>(const std::string& sql, int columns)>;
 
     explicit TPgSQLTypes(const PgTypeOptions& options) : Options(options) {}  // may change, and must outlive this object
 
@@ -90,6 +90,7 @@ private:
 
     std::unordered_map<std::uint32_t, UserType> userTypes_;
     std::unordered_map<std::uint32_t, Ref<TObjectType>> rowTypes_;
+    int depth_ = 0;  // of the row that is described, in the rows around it
 };
 
 // Length and scale declared by a type modifier, 0 when it declares none.

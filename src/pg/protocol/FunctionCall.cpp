@@ -17,10 +17,10 @@ public:
     std::optional<Bytes> Value;
 };
 
-std::int32_t ToInteger(const std::optional<Bytes>& value) {
+std::int32_t ToInteger(const std::optional<Bytes>& value, SessionState& session) {
     if (!value) return 0;
     if (value->size() == 2) return LoadBE<std::uint16_t>(value->data());
-    if (value->size() != 4) RaiseUnexpectedResponse();
+    if (value->size() != 4) session.RaiseUnexpected();
     return LoadBE<std::int32_t>(value->data());
 }
 
@@ -53,12 +53,12 @@ std::int32_t CallIntFunction(SessionState& session, std::uint32_t function, std:
     std::vector<std::array<std::byte, 4>> values(arguments.size());
     std::ranges::transform(arguments, values.begin(), ToWire);
     const std::vector<FunctionArgument> spans(values.begin(), values.end());
-    return ToInteger(CallFunction(session, function, spans));
+    return ToInteger(CallFunction(session, function, spans), session);
 }
 
 std::uint32_t TPgSQLLargeObjectsAPI::Load(Function function) {
     if (!loaded_) {
-        const auto found = QueryText(session_, FunctionsQuery);
+        const auto found = AskForRows(session_, FunctionsQuery, 2);
         for (int row = 0; row < found.RowCount(); ++row) {
             const auto* name = std::ranges::find(FunctionNames, found.GetValue(0, row));
             if (name == std::end(FunctionNames)) continue;
@@ -82,8 +82,8 @@ std::int32_t TPgSQLLargeObjectsAPI::LOOpen(std::uint32_t objectId, std::int32_t 
 std::int32_t TPgSQLLargeObjectsAPI::LOWrite(std::int32_t descriptor, std::span<const std::byte> from) {
     const auto wireDescriptor = ToWire(descriptor);
     const FunctionArgument arguments[]{wireDescriptor, from};
-    const auto written = ToInteger(CallFunction(session_, Load(Write), arguments));
-    if (written > std::ssize(from)) RaiseUnexpectedResponse();
+    const auto written = ToInteger(CallFunction(session_, Load(Write), arguments), session_);
+    if (written > std::ssize(from)) session_.RaiseUnexpected();
     return written;
 }
 
@@ -91,7 +91,7 @@ std::size_t TPgSQLLargeObjectsAPI::LORead(std::int32_t descriptor, std::span<std
     const auto wireDescriptor = ToWire(descriptor), wireSize = ToWire(NarrowTo<std::int32_t>(to.size()));
     const FunctionArgument arguments[]{wireDescriptor, wireSize};
     const auto value = CallFunction(session_, Load(Read), arguments).value_or(Bytes());
-    if (value.size() > to.size()) RaiseUnexpectedResponse();
+    if (value.size() > to.size()) session_.RaiseUnexpected();
     std::ranges::copy(value, to.begin());
     return value.size();
 }

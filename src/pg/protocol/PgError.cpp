@@ -40,4 +40,4 @@ EPgError::EPgError(TPgSeverity severity, std::string errorCode, const std::strin
       Position(position),
       LineNumber(lineNumber) {}
 
-void RaiseUnexpectedResponse() { throw EPgError(TPgSeverity::sFatal, "Unexpected server response"); }
+void RaiseUnexpectedResponse() { throw EUnexpectedResponse(); }

@@ -46,5 +46,10 @@ inline constexpr const char* ServerClosedConnection = "The server forcibly close
 // The error of a COPY ... FROM STDIN that runs without a loader.
 inline constexpr const char* NoDataToCopy = "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader";
 
-// What the server sent makes no sense. Fatal, since nothing it says afterwards can be trusted.
+// What the server sent makes no sense, or is no answer to what it was asked. Nothing that it says afterwards can be trusted, so
+// the session ends with this error.
+class EUnexpectedResponse final : public EPgError {
+public:
+    EUnexpectedResponse() : EPgError(TPgSeverity::sFatal, "Unexpected server response") {}
+};
 [[noreturn]] void RaiseUnexpectedResponse();

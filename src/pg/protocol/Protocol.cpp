@@ -70,7 +70,7 @@ bool TPgSQLProtocol::KeepsPlans() {
 std::string TPgSQLProtocol::NewCursorName() { return stem_ + std::to_string(cursorCounter_++); }
 
 void TPgSQLProtocol::ReadServerVersion() {
-    const auto result = QueryText(*this, "SELECT VERSION()");
+    const auto result = AskForRows(*this, "SELECT VERSION()", 1);
     if (result.RowCount() != 1) throw Exception("Unable to get server version");
 
     ServerVersionFull = result.GetValue(0, 0);
@@ -98,7 +98,9 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         std::lock_guard guard(listenMutex_);
         if (std::exchange(stopWanted_, false)) return false;
         isListening_ = true;
+        stopSent_ = false;
     }
+    SetListening(true);
     const auto end = [this] {
         std::lock_guard guard(listenMutex_);
         isListening_ = false;
@@ -109,20 +111,22 @@ bool TPgSQLProtocol::Listen(int milliseconds) {
         if (!Stream().WouldWait() || (milliseconds != 0 && Stream().Vio()->WaitForData(milliseconds))) {
             while (ReadWhileListening()) {
                 heard = true;
-                if (Stream().WouldWait()) break;
+                if (IsBroken() || Stream().WouldWait()) break;
             }
         }
         // The answer that StopListening has asked for must not be left for the next request.
-        if (end()) {
+        if (end() && !IsBroken()) {
             while (ReadWhileListening()) heard = true;
         }
     } catch (...) {
         end();
-        stopSent_ = false;
+        SetListening(false);
         Break();
         throw;
     }
+    SetListening(false);
     DeliverNotices();
+    if (const auto failure = TakeListenerFailure()) std::rethrow_exception(failure);
     return heard;
 }
 

@@ -491,6 +491,9 @@ bool TPgSQLProtocol20::ReadMessage(WireReader& received) {
         }
     } catch (const EPgError&) {
         return false;
+    } catch (const std::exception&) {  // a value that is not there
+        End(EUnexpectedResponse().what());
+        return false;
     }
     received = body;
     return true;
@@ -705,6 +708,7 @@ void TPgSQLProtocol20::ReadComplete(std::string_view tag) {
 }
 
 void TPgSQLProtocol20::ReadReady() {
+    if (copyIn_) return End(EUnexpectedResponse().what());
     if (!std::exchange(isLoggedIn_, true)) {
         // As it is in versions that do not have the setting.
         toSession_.Append(

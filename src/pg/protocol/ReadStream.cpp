@@ -1,51 +1,112 @@
 #include "pg/protocol/ReadStream.h"
 
+#include <utility>
+
+namespace {
+
+// The transaction has failed before, and the portal is as it was.
+bool HasNotRun(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const EPgError& error) {
+        return error.ErrorCode == "25P02";
+    } catch (...) {
+        return false;
+    }
+}
+
+}  // namespace
+
+TPgSQLReadStream::TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld,
+                                   std::function<CodecSettings()> getSettings)
+    : session_(session),
+      use_(session.GetUse()),
+      portal_(std::move(portal)),
+      isHeld_(isHeld),
+      getSettings_(std::move(getSettings)),
+      transaction_(session.WatchTransaction()),
+      undone_(transaction_ ? transaction_->Undone : 0) {}
+
 TPgSQLReadStream::~TPgSQLReadStream() {
     request_.reset();
     if (!use_.expired()) session_.ClosePortalLater(portal_);
 }
 
+bool TPgSQLReadStream::IsGone() const {
+    if (!transaction_ || !transaction_->IsOpen) return !isHeld_ || (transaction_ && !transaction_->IsCommitted);
+    return false;
+}
+
+bool TPgSQLReadStream::MayAsk() {
+    if (use_.expired() || session_.IsBusy() || session_.TransactionStatus() == 'E' || IsGone()) return false;
+    // A portal of the part that was undone is closed as well.
+    return !transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() == 'I';
+}
+
 void TPgSQLReadStream::StartReading(int count) {
-    if (request_ || !hasMore_) return;
+    if (request_ || !hasMore_ || rowCount_ > count / 2 || !MayAsk()) return;
+    Ask(count - rowCount_);
+    request_->Start();
+}
+
+void TPgSQLReadStream::Ask(int count) {
     request_.emplace(session_, *this);
     request_->Execute(portal_, count);
-    request_->Start();
     hasMore_ = false;
+    answers_.push_back({getSettings_()});
 }
 
 void TPgSQLReadStream::FinishReading() {
     if (!request_) return;
-    request_->Run();
+    failure_ = request_->TryRun();
     request_.reset();
+    if (!failure_) return;
+    hasMore_ |= HasNotRun(failure_);
+    rowCount_ -= answers_.back().Count;
+    answers_.pop_back();
+}
+
+void TPgSQLReadStream::OnSuspended() {
+    hasMore_ = true;
+    if (transaction_) undone_ = transaction_->Undone;
+}
+
+void TPgSQLReadStream::Await(int count) {
+    FinishReading();
+    if (hasMore_) failure_ = nullptr;  // that of a transaction which may be over by now
+    if (rowCount_ < count && hasMore_ && (rowCount_ == 0 || MayAsk())) {
+        if (IsGone()) {
+            hasMore_ = false;
+            failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", "The transaction of these rows is over"));
+        } else {
+            Ask(count - rowCount_);
+            FinishReading();
+        }
+    }
+    if (rowCount_ == 0 && failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
 }
 
 void TPgSQLReadStream::OnRows(RowBatch& rows) {
+    auto& answer = answers_.back();
     const auto* start = rows.Position();
-    for (std::span<const std::byte> row; rows.Next(row);) ++rowCount_;
-    rows_.Append({start, rows.Position()});
-    const auto changes = session_.CountChanges();
-    if (parts_.empty() || parts_.back().Changes != changes) parts_.push_back({changes, getSettings_(), 0});
-    parts_.back().End = rows_.Size();
+    for (std::span<const std::byte> row; rows.Next(row); ++rowCount_) ++answer.Count;
+    answer.Rows.Append({start, rows.Position()});
 }
 
 void TPgSQLReadStream::ReadRows(int count, const Reader& read) {
-    FinishReading();
-    if (rowCount_ < count) {
-        StartReading(count - rowCount_);
-        FinishReading();
-    }
     while (count > 0 && rowCount_ > 0) {
-        const auto& part = parts_.front();
-        const auto waiting = rows_.Data().subspan(taken_, part.End - taken_);
+        auto& answer = answers_.front();
+        const auto waiting = answer.Rows.Data().subspan(answer.Taken);
         RowBatch rows(waiting);
-        for (std::span<const std::byte> row; count > 0 && rows.Next(row); --count) --rowCount_;
+        for (std::span<const std::byte> row; count > 0 && rows.Next(row); --count, --rowCount_) --answer.Count;
         const auto size = static_cast<std::size_t>(rows.Position() - waiting.data());
+        answer.Taken += size;
         RowBatch block(waiting.first(size));
-        read(part.Settings, block);
-        taken_ += size;
-        if (taken_ == part.End) parts_.pop_front();
+        try {
+            read(answer.Settings, block);
+        } catch (const EUnexpectedResponse&) {
+            session_.RaiseUnexpected();
+        }
+        if (answer.Count == 0) answers_.pop_front();
     }
-    if (rowCount_ > 0) return;
-    rows_.Clear();
-    taken_ = 0;
 }

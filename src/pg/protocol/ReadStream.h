@@ -1,7 +1,7 @@
 #pragma once
 
-#include <cstdint>
 #include <deque>
+#include <exception>
 #include <functional>
 #include <optional>
 #include <string>
@@ -10,42 +10,55 @@
 #include "pg/values/CodecSettings.h"
 
 // The rows of an open portal, read in blocks. While the program works with one block the server already sends the next.
+//
+// A portal lives as long as the transaction that is open when this object is made, a cursor WITH HOLD longer when that is
+// committed. Rows that have arrived can be read in any case.
 class TPgSQLReadStream final : public ResultHandler {
 public:
-    // `getSettings` is asked as rows arrive, since another request may change the session between two blocks.
-    TPgSQLReadStream(SessionState& session, std::string portal, std::function<CodecSettings()> getSettings)
-        : session_(session), use_(session.GetUse()), portal_(std::move(portal)), getSettings_(std::move(getSettings)) {}
+    // `getSettings` is asked for each answer, since another request may change the session between two blocks.
+    TPgSQLReadStream(SessionState& session, std::string portal, bool isHeld, std::function<CodecSettings()> getSettings);
     ~TPgSQLReadStream();  // closes the portal
 
-    // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first; the next
-    // ReadRows raises what has failed.
+    // Asks for so many more rows and does not wait for them. Another request on the session takes these rows in first. Does
+    // nothing where it would disturb others: in the middle of another request, or when the question might cost an open
+    // transaction.
     void StartReading(int count);
 
-    // Hands over the next rows with the settings that they were sent under, fewer than `count` only at the end.
+    // Waits until that many rows are there, or all. Otherwise there is at least one, or the reason why not is raised. When that
+    // was a busy session or a failed transaction, HasData is still true, and the same call may work later.
+    void Await(int count);
+    // Hands over the next rows with the settings that they were sent under, as many as Await was asked for at the most.
     using Reader = std::function<void(const CodecSettings& settings, RowBatch& rows)>;
     void ReadRows(int count, const Reader& read);
 
-    bool HasData() const { return request_ || hasMore_ || rowCount_ > 0; }  // or may have; certain after ReadRows
+    bool HasData() const { return request_ || hasMore_ || rowCount_ > 0 || failure_; }  // or may have; certain after Await
 
 private:
     void OnRows(RowBatch& rows) override;
-    void OnSuspended() override { hasMore_ = true; }
+    void OnSuspended() override;
+    bool IsGone() const;
+    bool MayAsk();
+    void Ask(int count);
     void FinishReading();
 
-    struct Part {
-        std::uint64_t Changes;  // of the session, before the rows came
+    struct Answer {
         CodecSettings Settings;
-        std::size_t End;  // in rows_
+        ByteBuffer Rows;        // as the server sent them
+        std::size_t Taken = 0;  // bytes that were handed over
+        int Count = 0;          // rows that were not
     };
 
     SessionState& session_;
     const std::weak_ptr<const void> use_;
     const std::string portal_;
+    const bool isHeld_;
     const std::function<CodecSettings()> getSettings_;
+    const std::shared_ptr<const TransactionFate> transaction_;  // in which the portal was opened
+    int undone_;                                                // so often a part of it was when the portal was seen last
+
     std::optional<PgRequest> request_;  // for the next rows
     bool hasMore_ = true;               // the portal has rows that nobody has asked for
-    ByteBuffer rows_;                   // as the server sent them
-    std::deque<Part> parts_;            // of rows_, each under settings of its own
-    std::size_t taken_ = 0;             // bytes of rows_ that were handed over
-    int rowCount_ = 0;                  // rows in rows_ that were not
+    std::exception_ptr failure_;        // comes behind the rows
+    std::deque<Answer> answers_;
+    int rowCount_ = 0;  // in all of them
 };

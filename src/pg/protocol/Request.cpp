@@ -69,14 +69,18 @@ PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
 
 PgRequest::~PgRequest() {
     if (state_ == State::Done) return;  // the session may be gone
-    if (session_.HasStarted(*this)) session_.SettleStarted();
+    if (session_.TakeStarted(*this)) Settle();
     if (!session_.IsTakenBy(*this)) return;
     try {
-        if (state_ != State::Building) GiveUp();
+        if (state_ != State::Building && state_ != State::Done) GiveUp();
     } catch (...) {
         session_.Break();
     }
-    session_.Release();
+    try {
+        session_.Release(*this);
+    } catch (const std::exception&) {
+        // A listener that fails has nobody to tell.
+    }
 }
 
 // Building
@@ -225,13 +229,13 @@ void PgRequest::Sync() {
 // Sending
 
 std::exception_ptr PgRequest::TryRun() {
-    if (session_.HasStarted(*this)) session_.SettleStarted();
+    if (session_.TakeStarted(*this)) Settle();
     if (state_ != State::Done) {
         Sync();
         Send();
         Settle();
     }
-    session_.Release();
+    session_.Release(*this);
     return failure_;
 }
 
@@ -246,7 +250,10 @@ void PgRequest::Start() {
 }
 
 bool PgRequest::HasFailed() {
-    if (session_.HasStarted(*this)) ReadArrived();
+    if (session_.TakeStarted(*this)) {
+        ReadArrived();
+        session_.LeaveStarted(*this);
+    }
     return failure_ != nullptr;
 }
 
@@ -258,13 +265,14 @@ void PgRequest::Settle() {
 
 void PgRequest::Finish() {
     if (state_ != State::Done) Settle();
-    session_.Release();
+    session_.Release(*this);
     if (failure_) std::rethrow_exception(failure_);
 }
 
 void PgRequest::Send() {
     state_ = State::Sent;
     sent_ = messages_.size();
+    if (!session_.IsTakenBy(*this)) return;  // it was closed meanwhile
     try {
         net_.Flush();
     } catch (...) {
@@ -317,7 +325,7 @@ void PgRequest::GiveUp() {
 
 template <class Condition> void PgRequest::ReadAnswersWhile(Condition&& isWanted) {
     try {
-        while (state_ != State::InCopy && !session_.IsBroken() && isWanted()) ReadAnswer();
+        while (state_ != State::InCopy && session_.IsTakenBy(*this) && !session_.IsBroken() && isWanted()) ReadAnswer();
     } catch (...) {
         Fail(session_.WhyLost(std::current_exception()));
         session_.Break();
@@ -338,9 +346,11 @@ void PgRequest::ReadAnswer() {
         case '2':
             return ReadBound();
         case '3':
-            session_.CloseDone();
-            return Answered(Kind::Close);
+            Answered(Kind::Close);
+            return session_.CloseDone();
         case 't': {
+            Expect(Awaited().What == Kind::DescribeStatement && progress_ == Progress::None);
+            progress_ = Progress::Parameters;
             auto types = ReadParameterDescription(body);
             return Tell([&](auto& taker) { taker.OnParameters(std::move(types)); });
         }
@@ -352,12 +362,15 @@ void PgRequest::ReadAnswer() {
         case 'C':
             return ReadComplete(body);
         case 's':
+            Expect(Awaited().What == Kind::Execute);
             Tell([](auto& taker) { taker.OnSuspended(); });
             return Answered(Kind::Execute);
         case 'I':
+            Expect(IsRunning() && progress_ == Progress::None);
             Fail(std::make_exception_ptr(EPgError(TPgSeverity::sError, "No SQL statement provided")));
-            return;
+            return CommandAnswered();
         case 'V': {
+            Expect(Awaited().What == Kind::Function);
             const auto value = ReadFunctionResult(body);
             Tell([&](auto& taker) { taker.OnFunctionResult(value); });
             return Answered(Kind::Function);
@@ -365,36 +378,60 @@ void PgRequest::ReadAnswer() {
         case 'G':
             return ReadCopyIn();
         case 'H':
+            Expect(IsRunning() && (progress_ == Progress::None || progress_ == Progress::Complete));
+            progress_ = Progress::Copy;
             return Tell([](auto& taker) { taker.OnCopyOut(); });
         case 'd':
+            Expect(progress_ == Progress::Copy);
             return Tell([&](auto& taker) { taker.OnCopyData(message.Body); });
         case 'c':  // the end of COPY ... TO STDOUT
-            return;
+            return Expect(progress_ == Progress::Copy);
         case 'E':
         case TPgSQLNet::BareError:
             return ReadError(message);
         case 'Z':
             return ReadReady(body);
         default:
-            if (session_.HandleUnasked(message)) return;
-            throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
+            if (!session_.HandleUnasked(message))
+                throw EPgError(TPgSeverity::sFatal, std::string("Unexpected server response : ") + message.Code);
+            if (auto failure = session_.TakeListenerFailure()) Fail(std::move(failure));
     }
 }
 
+void PgRequest::Expect(bool isExpected) const {
+    if (!isExpected) RaiseUnexpectedResponse();
+}
+
 void PgRequest::Answered(Kind what) {
-    if (!IsAwaiting() || Awaited().What != what) RaiseUnexpectedResponse();
+    Expect(IsAwaiting() && Awaited().What == what);
     ++answered_;
+    progress_ = Progress::None;
+}
+
+bool PgRequest::IsRunning() const {
+    const auto what = Awaited().What;
+    return what == Kind::Execute || what == Kind::Query || what == Kind::Copy;
+}
+
+void PgRequest::CommandAnswered() {
+    if (Awaited().What == Kind::Execute) return Answered(Kind::Execute);
+    progress_ = Progress::Complete;  // and perhaps one more of the text follows
 }
 
 void PgRequest::ReadBound() {
-    bound_ += Awaited().Taker == &handler_;
+    const bool isOurs = Awaited().Taker == &handler_;
     Answered(Kind::Bind);
+    bound_ += isOurs;
 }
 
 // Behind a Describe, or in front of rows.
 void PgRequest::ReadFields(const ServerMessage& message) {
     const auto what = Awaited().What;
     const bool areNone = message.Code == 'n';
+    const bool isDescription =
+        what == Kind::DescribePortal || (what == Kind::DescribeStatement && progress_ == Progress::Parameters);
+    Expect(isDescription || (!areNone && IsRunning() && (progress_ == Progress::None || progress_ == Progress::Complete)));
+    progress_ = Progress::Fields;
     if (!areNone) {
         auto fields = ReadRowDescription(WireReader(message.Body), net_);
         if (what == Kind::DescribeStatement && !resultFormats_.empty()) {
@@ -405,13 +442,17 @@ void PgRequest::ReadFields(const ServerMessage& message) {
         hasFields_ = true;
         Tell([&](auto& taker) { taker.OnFields(fields); });
     }
-    if (areNone || what == Kind::DescribeStatement || what == Kind::DescribePortal) Answered(what);
+    if (isDescription) Answered(what);
 }
 
 void PgRequest::ReadRows(const ServerMessage& first) {
+    Expect(progress_ == Progress::Fields || progress_ == Progress::Rows ||
+           (Awaited().What == Kind::Execute && progress_ == Progress::None));
+    progress_ = Progress::Rows;
     hasFields_ = true;  // also when an earlier request has described them
     auto rows = net_.RowsFrom(first);
     Tell([&](auto& taker) { taker.OnRows(rows); });
+    if (!session_.IsTakenBy(*this)) return;  // the handler has closed it
     for (std::span<const std::byte> row; rows.Next(row);) {
     }
     net_.Consume(rows);
@@ -419,12 +460,13 @@ void PgRequest::ReadRows(const ServerMessage& first) {
 }
 
 void PgRequest::ReadComplete(WireReader body) {
+    Expect(IsRunning());
     const auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
     hasFields_ |= what == Kind::Execute && bound_ == 0;  // the rest of a portal, which an earlier request has described
     session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
     Tell([&](auto& handler) { handler.OnComplete(tag); });
-    if (what != Kind::End) ++answered_;  // else one more of the text
+    CommandAnswered();
 }
 
 void PgRequest::ReadError(const ServerMessage& message) {
@@ -436,10 +478,9 @@ void PgRequest::ReadError(const ServerMessage& message) {
 
 void PgRequest::ReadReady(WireReader body) {
     session_.SetTransactionStatus(static_cast<char>(body.ReadByte()));
+    if (progress_ == Progress::Complete) Answered(Awaited().What);
     // A command that nothing was heard of has not run.
-    for (; Awaited().What != Kind::End; ++answered_) {
-        if (!failure_) RaiseUnexpectedResponse();
-    }
+    for (; Awaited().What != Kind::End; ++answered_) Expect(failure_ != nullptr);
     Answered(Kind::End);
 }
 
@@ -453,6 +494,8 @@ template <class Call> void PgRequest::Tell(Call&& call) {
     if (failure_ || !taker) return;
     try {
         call(*taker);
+    } catch (const EUnexpectedResponse&) {
+        throw;
     } catch (...) {
         failure_ = std::current_exception();
     }
@@ -470,6 +513,7 @@ bool PgRequest::RunToCopy(std::string_view sql) {
 
 void PgRequest::ReadCopyIn() {
     const auto what = Awaited().What;
+    Expect(IsRunning());
     if (what == Kind::Copy) {
         state_ = State::InCopy;
         return;

@@ -35,7 +35,11 @@ struct StatementDescription {
 };
 
 // Receives the answers of a request, in the order of its messages. An exception of one of these functions ends the request:
-// the rest of the answer is dropped, then the exception continues out of PgRequest.
+// the rest of the answer is dropped, then the exception continues out of PgRequest. Only EUnexpectedResponse ends the session,
+// too.
+//
+// The server is taken at its word only as far as the request goes: an answer to a message that was not sent, one that is left out
+// or comes twice, never gets here.
 class ResultHandler {
 public:
     virtual void OnParameters(std::vector<std::uint32_t> /*typeOids*/) {}  // after DescribeStatement
@@ -167,6 +171,8 @@ private:
         Kind What = Kind::End;
         ResultHandler* Taker = nullptr;  // of the answer; none when nobody needs to hear it
     };
+    // How far the answer has come. That to a text may begin again when a command is complete.
+    enum class Progress : std::uint8_t { None, Parameters, Fields, Rows, Copy, Complete };
 
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
@@ -183,7 +189,10 @@ private:
 
     bool IsAwaiting() const { return answered_ < messages_.size(); }
     Message Awaited() const { return IsAwaiting() ? messages_[answered_] : Message(); }  // whose answer is read now
+    bool IsRunning() const;                                                              // a command, whose answer is read now
+    void Expect(bool isExpected) const;
     void Answered(Kind what);
+    void CommandAnswered();
     template <class Condition> void ReadAnswersWhile(Condition&& isWanted);
     void ReadArrived();
     void ReadAnswer();
@@ -206,6 +215,7 @@ private:
     std::vector<Message> messages_;
     std::size_t sent_ = 0;  // the answered ones included
     std::size_t answered_ = 0;
+    Progress progress_ = Progress::None;
     std::exception_ptr failure_;  // the first one; nobody hears anything afterwards
     bool hasFields_ = false;      // the command that is answered now
     std::size_t bound_ = 0;

@@ -69,7 +69,8 @@ void SessionState::Take(const PgRequest& request) {
     ++requests_;
 }
 
-void SessionState::Release() {
+void SessionState::Release(const PgRequest& request) {
+    if (user_ && user_ != &request) return;
     user_ = nullptr;
     DeliverNotices();
 }
@@ -79,8 +80,18 @@ void SessionState::LeaveStarted(PgRequest& request) {
     started_ = &request;
 }
 
+bool SessionState::TakeStarted(const PgRequest& request) {
+    if (started_ != &request) return false;
+    started_ = nullptr;
+    user_ = &request;
+    return true;
+}
+
 void SessionState::SettleStarted() {
-    if (auto* request = std::exchange(started_, nullptr)) request->Settle();
+    auto* request = started_;
+    if (!request || !TakeStarted(*request)) return;
+    request->Settle();
+    user_ = nullptr;
 }
 
 char SessionState::TransactionStatus() {
@@ -166,7 +177,7 @@ void SessionState::ReadNotice(EPgError notice) {
     }
     if (!OnNotice) return;
     notices_.push_back(std::move(notice));
-    if (ImmediateNotices) DeliverNotices();
+    if (ImmediateNotices) TellListener([this] { DeliverNotices(); });
 }
 
 std::exception_ptr SessionState::WhyLost(std::exception_ptr failure) const {
@@ -176,17 +187,30 @@ std::exception_ptr SessionState::WhyLost(std::exception_ptr failure) const {
 void SessionState::ReadParameterStatus(WireReader body) {
     const std::string name(body.ReadCString());
     const std::string value(body.ReadCString());
+    if (!EqualsNoCase(name, "application_name")) MeaningChanged();
+    SetParameterStatus(name, value);
+}
+
+void SessionState::SetParameterStatus(const std::string& name, const std::string& value) {
     parameters_.insert_or_assign(name, value);
     net_.FollowEncoding(name, value);
-    if (!EqualsNoCase(name, "application_name")) MeaningChanged();
-    if (OnParameterStatus) OnParameterStatus(name, value);
+    if (OnParameterStatus) TellListener([&] { OnParameterStatus(name, value); });
 }
 
 void SessionState::ReadNotification(WireReader body) {
     const auto processId = body.ReadInt32();
     const auto channel = net_.Decode(body.ReadCString());
     const auto payload = net_.Decode(body.ReadCString());
-    if (OnNotification) OnNotification(channel, processId, payload);
+    if (OnNotification) TellListener([&] { OnNotification(channel, processId, payload); });
+}
+
+// In the middle of an answer, which must be read to its end whatever the listener raises.
+template <class Call> void SessionState::TellListener(Call&& call) {
+    try {
+        call();
+    } catch (...) {
+        if (!listenerFailure_) listenerFailure_ = std::current_exception();
+    }
 }
 
 void SessionState::DeliverNotices() {

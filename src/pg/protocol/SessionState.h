@@ -45,12 +45,14 @@ public:
     std::shared_ptr<const TransactionFate> WatchTransaction();
     // What the server reported last; names without case. Empty when it never did.
     const std::string& GetParameterStatus(std::string_view name) const;
+    void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
     // The session's text encoding follows the server's client_encoding by itself.
     const Encoding& TextEncoding() const { return net_.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Decode(text); }
 
     // Without a listener notices are dropped. Those of a request come all at once, before its error is raised; with
-    // ImmediateNotices each as it arrives. What is called in the middle of an answer must neither raise nor use this session.
+    // ImmediateNotices each as it arrives. What is called in the middle of an answer finds this session busy. What it raises
+    // fails the request, whose answer is read to its end first.
     std::function<void(const TPgErrors&)> OnNotice;
     bool ImmediateNotices = false;
     std::function<void(const std::string& channel, std::int32_t processId, const std::string& payload)> OnNotification;
@@ -83,14 +85,15 @@ public:
 
     TPgSQLNet& Stream() { return net_; }
     void CheckUsable();  // raises when the session is lost or busy
+    bool IsBusy() const { return user_ != nullptr; }
     void Take(const PgRequest& request);
-    void Release();                                                               // and tells the notices that have come
+    void Release(const PgRequest& request);  // unless somebody else has it; and tells the notices that have come
     bool IsTakenBy(const PgRequest& request) const { return user_ == &request; }  // not when it was closed meanwhile
 
     // Leaves the session to others while the answers to this request are on their way. Whoever is next has them read first.
     void LeaveStarted(PgRequest& request);
+    bool TakeStarted(const PgRequest& request);  // back, when it was left and nobody has come
     void SettleStarted();
-    bool HasStarted(const PgRequest& request) const { return started_ == &request; }
 
     void SetTransactionStatus(char status);
     void CommandDone(const CommandTag& tag, bool hasFields);
@@ -103,10 +106,15 @@ public:
     std::weak_ptr<const void> GetUse() const { return use_; }
 
     bool HandleUnasked(const ServerMessage& message);  // notices, notifications, parameters: they come at any time
-    void DeliverNotices();
+    std::exception_ptr TakeListenerFailure() { return std::exchange(listenerFailure_, nullptr); }
     // Of a failure that ends the session: a server that has to stop at once gives its reason in a warning, and hangs up.
     std::exception_ptr WhyLost(std::exception_ptr failure) const;
     void Break() noexcept;  // the session is lost: close the connection and refuse everything from now on
+    // For whoever finds out behind a request that its answer made no sense.
+    [[noreturn]] void RaiseUnexpected() {
+        Break();
+        RaiseUnexpectedResponse();
+    }
     bool IsInherited() const { return forkMark_.Inherited(); }  // a child process leaves the session to its parent
 
 protected:
@@ -115,6 +123,8 @@ protected:
 
     void Open(TPgSQLLogin::Result login);
     void Close() noexcept;  // without a word to the server
+    void DeliverNotices();
+    void SetListening(bool isListening) { user_ = isListening ? this : nullptr; }
 
 private:
     void TransactionEnded();
@@ -123,11 +133,12 @@ private:
     void ReadNotice(EPgError notice);
     void ReadParameterStatus(WireReader body);
     void ReadNotification(WireReader body);
+    template <class Call> void TellListener(Call&& call);
 
     TPgSQLNet net_;
     ForkMark forkMark_;
     bool broken_ = true;
-    const PgRequest* user_ = nullptr;
+    const void* user_ = nullptr;  // who reads answers now
     PgRequest* started_ = nullptr;
     std::uint64_t requests_ = 0;  // without the harmless ones
     char transactionStatus_ = 'I';
@@ -139,5 +150,6 @@ private:
     std::deque<std::string> closeLater_;
     std::shared_ptr<const char> use_;
     TPgErrors notices_;
+    std::exception_ptr listenerFailure_;
     std::optional<EPgError> lastWords_;
 };

@@ -1,11 +1,15 @@
 #include "pg/protocol/TextQuery.h"
 
+#include <optional>
+
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
 
 class TextResult final : public ResultHandler {
 public:
     explicit TextResult(const SessionState& session) : session_(session) {}
+
+    std::optional<int> Columns, Rows;  // that there must be
 
     void OnFields(const TPgSQLItemDescs& fields) override {
         Result.values_.clear();
@@ -15,7 +19,7 @@ public:
     void OnRows(RowBatch& rows) override {
         for (std::span<const std::byte> row; rows.Next(row);) {
             WireReader reader(row);
-            if (reader.ReadInt16() != Result.fieldCount_) RaiseUnexpectedResponse();
+            if (reader.ReadWord() != Result.fieldCount_) RaiseUnexpectedResponse();
             for (int i = 0; i < Result.fieldCount_; ++i) {
                 WireReader value;
                 reader.ReadValue(value);
@@ -24,16 +28,34 @@ public:
         }
     }
 
+    void OnComplete(const CommandTag&) override {
+        if (Result.FieldCount() != Columns.value_or(Result.FieldCount())) RaiseUnexpectedResponse();
+        if (Result.RowCount() != Rows.value_or(Result.RowCount())) RaiseUnexpectedResponse();
+    }
+
+    TPgSQLResultSet Run(SessionState& session, std::string_view query) {
+        PgRequest request(session, *this);
+        request.Query(query);
+        request.Run();
+        return std::move(Result);
+    }
+
     TPgSQLResultSet Result;
 
 private:
     const SessionState& session_;
 };
 
-TPgSQLResultSet QueryText(SessionState& session, std::string_view query) {
+TPgSQLResultSet QueryText(SessionState& session, std::string_view query) { return TextResult(session).Run(session, query); }
+
+TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns) {
     TextResult result(session);
-    PgRequest request(session, result);
-    request.Query(query);
-    request.Run();
-    return std::move(result.Result);
+    result.Columns = columns;
+    return result.Run(session, question);
+}
+
+std::string AskForValue(SessionState& session, std::string_view question) {
+    TextResult result(session);
+    result.Columns = result.Rows = 1;
+    return result.Run(session, question).GetValue(0, 0);
 }

@@ -25,3 +25,8 @@ private:
 
 // Several statements give the last result with columns.
 TPgSQLResultSet QueryText(SessionState& session, std::string_view query);
+
+// The same for one question, whose answer must have so many columns. Any other answer ends the session.
+TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns);
+// For a question with one row and one column.
+std::string AskForValue(SessionState& session, std::string_view question);

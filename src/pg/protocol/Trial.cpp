@@ -12,6 +12,7 @@ bool TryAsking(SessionState& session, std::string_view question, ResultHandler& 
     if (isInside) request.Prelude(BeginTrial);
     request.Parse("", question);
     request.Bind();
+    if (session.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
     request.Execute("");
     if (!alsoDescribe.empty()) {
         request.Parse("", alsoDescribe);
@@ -31,7 +32,8 @@ bool TryAsking(SessionState& session, std::string_view question, ResultHandler& 
 
 WireReader ReadOnlyValue(RowBatch& rows) {
     std::span<const std::byte> row;
-    WireReader value;
-    if (!rows.Next(row) || !WireReader(row.subspan(sizeof(std::int16_t))).ReadValue(value)) RaiseUnexpectedResponse();
+    if (!rows.Next(row)) RaiseUnexpectedResponse();
+    WireReader reader(row), value;
+    if (reader.ReadWord() != 1 || !reader.ReadValue(value) || rows.Next(row)) RaiseUnexpectedResponse();
     return value;
 }

@@ -72,7 +72,7 @@ public:
     [[noreturn]] void ProcessPgError(const EPgError& error);
     // Runs what asks the server, and does that with its failure. Where such calls are made within each other, the handler hears
     // of a failure once, when the outermost one has ended.
-    template <class Action> void TellErrors(Action&& action);
+    template <class Action> auto TellErrors(Action&& action);
 
     std::unique_ptr<TVkCommand> NewCommand() override;
     std::unique_ptr<TVkRecordSet> NewRecordSet() override;
@@ -97,6 +97,7 @@ private:
 
     // SessionSetup.cpp
     void SetUpSession();
+    void AskForSettings();
     void FinishReset();
     std::string_view GetWantedEncoding() const;
     void SetConfig(std::string_view name, std::string_view value);
@@ -114,20 +115,16 @@ private:
     bool tellsErrors_ = false;
 };
 
-template <class Action> void TPgSQLConnection::TellErrors(Action&& action) {
+template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
-    std::optional<EPgError> failure;
-    tellsErrors_ = true;
+    const auto reset = [](bool* flag) { *flag = false; };
     try {
-        action();
+        tellsErrors_ = true;
+        const std::unique_ptr<bool, decltype(reset)> guard(&tellsErrors_, reset);
+        return action();
     } catch (const EPgError& error) {
-        failure = error;
-    } catch (...) {
-        tellsErrors_ = false;
-        throw;
+        ProcessPgError(error);
     }
-    tellsErrors_ = false;
-    if (failure) ProcessPgError(*failure);
 }
 
 // Runs the queries of TPgSQLTypes on the connection.

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
@@ -66,10 +68,32 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
 void TPgSQLConnection::SetUpSession() {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
+    AskForSettings();
     const auto encoding = GetWantedEncoding();
     if (!EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
     hadEscapes_ = session_->HasEscapesInTexts;
+}
+
+// A pooler may keep to itself what the server reports, and the value formats must know it all the same.
+void TPgSQLConnection::AskForSettings() {
+    if (Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
+    std::string names;
+    for (const char* name : {"DateStyle", "TimeZone", "integer_datetimes", "standard_conforming_strings"}) {
+        if (session_->Protocol.GetParameterStatus(name).empty()) AddToList(names, PgSQLInfo.QuoteStr(name), ", ");
+    }
+    if (names.empty()) return;
+    if (VersionIsEqualOrHigher(8, 0)) {
+        const auto found =
+            AskForRows(GetProtocol(), "SELECT name, setting FROM pg_catalog.pg_settings WHERE name IN (" + names + ")", 2);
+        for (int row = 0; row < found.RowCount(); ++row) {
+            session_->Protocol.SetParameterStatus(found.GetValue(0, row), found.GetValue(1, row));
+        }
+        return;
+    }
+    // Such a server does not tell, and has its times as floats.
+    if (session_->Protocol.GetParameterStatus("DateStyle").empty()) session_->Codec.DateStyle = TDateStyle::dsUnknown;
+    session_->Codec.IntegerDateTimes = EqualsNoCase(session_->Protocol.GetParameterStatus("integer_datetimes"), "on");
 }
 
 void TPgSQLConnection::ResetSession() {
@@ -120,9 +144,12 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
 
 // The country of the server decides, or a SET.
 void TPgSQLConnection::ReadMoneyUnit() {
-    const auto one = QueryText(GetProtocol(), "SELECT '1'::pg_catalog.money").GetValue(0, 0);
+    const auto one = AskForValue(GetProtocol(), "SELECT '1'::pg_catalog.money");
+    const auto digits = std::ranges::count_if(one, IsDigit);
+    constexpr int most = std::numeric_limits<std::int32_t>::digits10;
+    if (digits < 1 || digits > most + 1) session_->Protocol.RaiseUnexpected();
     known_->MoneyUnit = 1;
-    for (auto digits = std::ranges::count_if(one, IsDigit); digits > 1; --digits) *known_->MoneyUnit *= 10;
+    for (auto i = digits; i > 1; --i) *known_->MoneyUnit *= 10;
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
@@ -150,17 +177,12 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    std::string name;
-    TellErrors([&] {
-        const auto result = QueryText(GetProtocol(), "SELECT CURRENT_SCHEMA()");
-        if (result.RowCount() > 0) name = result.GetValue(0, 0);
-    });
-    return name;
+    return TellErrors([this] { return std::string(AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()")); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
-    return [&connection](const std::string& sql) {
-        const auto result = QueryText(connection.GetProtocol(), sql);
+    return [&connection](const std::string& sql, int columns) {
+        const auto result = AskForRows(connection.GetProtocol(), sql, columns);
         std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));
         for (int row = 0; row < result.RowCount(); ++row) {
             for (int column = 0; column < result.FieldCount(); ++column) {

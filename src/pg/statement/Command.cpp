@@ -81,6 +81,12 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 
 // Text
 
+TMergeParamsByName& TMergeParamsByName::operator=(bool value) {
+    const bool isNew = std::exchange(value_, value) != value;
+    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
+    return *this;
+}
+
 void TPgSQLCommand::SetSQL(std::string_view text) {
     auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts()));
     if (!AutoCreateParams) BindToParams(*sql, Params);
@@ -180,9 +186,11 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();
+    Finished(result, 0);
+    protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
+    const Running running(*this);
     const bool begins = transaction.BeginStatement();
     const bool hasFailed = protocol.TransactionStatus() == 'E';
-    rowsAffected_ = 0;
     const OnFailure undo([&] {
         Finished(result, 0);
         transaction.StatementFailed(begins);
@@ -260,7 +268,10 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
     });
 }
 
-void TPgSQLCommand::BreakExec() { connection_.CancelQuery(); }
+void TPgSQLCommand::BreakExec() {
+    const std::lock_guard guard(breakMutex_);
+    if (runs_ > 0) connection_.CancelQuery();
+}
 
 void TPgSQLCommand::CheckBatch(int items) const {
     if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,9 +14,24 @@
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
+class TPgSQLCommand;
 class TPgSQLConnection;
 struct PgArgument;
 struct PgRoutineCall;
+
+// Whether markers of one name share a parameter. When that changes, the present text is read again.
+class TMergeParamsByName {
+public:
+    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
+    TMergeParamsByName(const TMergeParamsByName&) = delete;
+
+    operator bool() const { return value_; }
+    TMergeParamsByName& operator=(bool value);
+
+private:
+    TPgSQLCommand& command_;
+    bool value_ = true;
+};
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
@@ -24,7 +40,7 @@ class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
 
-    bool MergeParamsByName = true;  // markers of one name share a parameter; taken when the text is set
+    TMergeParamsByName MergeParamsByName{*this};
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Whoever reads the rows anyway may turn it off.
@@ -49,7 +65,7 @@ public:
 
     void Execute() override;  // TPgSQLRecordSet keeps the rows
     void ExecuteBatch(int iterations, int offset = 0) override;
-    void BreakExec() override;
+    void BreakExec() override;  // from any thread; does nothing unless this command runs
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name) override;
@@ -69,6 +85,23 @@ public:
 
 private:
     friend class TPgSQLRecordSet;
+
+    // The command runs as long as this object lives. It waits for the end of a BreakExec, which would hit the next command
+    // instead.
+    class Running {
+    public:
+        explicit Running(TPgSQLCommand& command) : command_(command) { Add(1); }
+        ~Running() { Add(-1); }
+        Running(const Running&) = delete;
+        Running& operator=(const Running&) = delete;
+
+    private:
+        void Add(int runs) {
+            const std::lock_guard guard(command_.breakMutex_);
+            command_.runs_ += runs;
+        }
+        TPgSQLCommand& command_;
+    };
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> AskForParamTypes() const;
@@ -98,4 +131,6 @@ private:
     bool isCallKnown_ = false;  // the catalog was not asked for the last call
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
+    std::mutex breakMutex_;
+    int runs_ = 0;  // one may run inside the other
 };

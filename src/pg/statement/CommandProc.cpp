@@ -133,9 +133,7 @@ std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
 }
 
 std::vector<int> TPgSQLCommand::CreateProcCall(std::string_view name, std::span<const PgArgument> arguments) {
-    std::vector<int> sources;
-    connection_.TellErrors([&] { sources = ChooseCall(name, arguments); });
-    return sources;
+    return connection_.TellErrors([&] { return ChooseCall(name, arguments); });
 }
 
 std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<const PgArgument> arguments) {

@@ -102,7 +102,8 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
     if (inBlocks) options.Portal = connection.GetProtocol().NewCursorName();
-    if (!inBlocks || !isHeld || !RunAsCursor(*reader, options.Portal)) {
+    const bool isCursor = inBlocks && isHeld && RunAsCursor(*reader, options.Portal);
+    if (!isCursor) {
         if (inBlocks && hasTransaction) {
             options.RowLimit = FetchRows;
         } else if (isOnly && !command_.UsesSimpleProtocol() && !FieldEncryption) {
@@ -114,11 +115,18 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     returnsRows_ = reader->HasFields;
     rowsAffected_ += command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
-    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), [&connection] { return connection.GetCodecSettings(); });
+    CountReturned(storage_->Items.size());
+    stream_.emplace(connection.GetProtocol(), std::move(options.Portal), isCursor,
+                    [&connection] { return connection.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
     StartReadAhead();
+}
+
+// The server does not tell how many rows a statement has changed when their values are read in blocks.
+void TPgSQLRecordSet::CountReturned(std::size_t rows) {
+    if (command_.IsDML()) rowsAffected_ += static_cast<std::int64_t>(rows);
 }
 
 // False for a query that cannot be a cursor, such as one that locks rows. It has not run then.
@@ -130,12 +138,14 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         command_.Run(declared, {.Cursor = name});
     } catch (const EPgError& error) {
         // Without DECLARE in front the text may work, or have its errors at the right position.
-        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42");
+        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42") ||
+                               connection.GetProtocol().TakesOnlyTexts;  // errors of protocol 2.0 have no codes
         if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
         return false;
     }
     try {
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
         PgRequest request(connection.GetProtocol(), reader);
         request.DescribePortal(name);
         request.Execute(name, FetchRows);
@@ -216,6 +226,15 @@ bool TPgSQLRecordSet::Fetch() {
     }
     auto& protocol = command_.GetConnection().GetProtocol();
     const auto lock = protocol.Lock();
+    const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+    const TPgSQLCommand::Running running(command_);
+    try {
+        stream_->Await(FetchRows);
+    } catch (...) {
+        if (!stream_->HasData()) ClosePortal();
+        if (OnAfterFetch) OnAfterFetch();
+        HandleFetchError();
+    }
     if (UniDirectional && storage_.use_count() == 1) {
         storage_->Items.clear();
         storage_->Memory.Clear();
@@ -223,7 +242,6 @@ bool TPgSQLRecordSet::Fetch() {
     }
     const auto before = storage_->Items.size();
     try {
-        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
         stream_->ReadRows(FetchRows, [this](const CodecSettings& settings, RowBatch& rows) {
             reader_->SetSettings(settings);
             reader_->OnRows(rows);
@@ -233,6 +251,7 @@ bool TPgSQLRecordSet::Fetch() {
         } else {
             ClosePortal();
         }
+        CountReturned(storage_->Items.size() - before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
     } catch (...) {
         storage_->Items.resize(before);  // what was there stays readable

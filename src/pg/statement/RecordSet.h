@@ -106,6 +106,7 @@ private:
     bool RunAsCursor(RowReader& reader, const std::string& name);
     bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
+    void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
     std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;

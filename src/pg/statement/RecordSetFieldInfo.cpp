@@ -25,5 +25,8 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     } catch (const std::exception&) {
         // The server may refuse another connection. This one can ask as well.
     }
-    return origin.Fields.emplace(FindFieldOrigins(command_.GetConnection(), origin, Fields(), std::move(columns)));
+    auto& connection = command_.GetConnection();
+    auto origins = connection.TellErrors([&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); });
+    if (OnDescribeFields) OnDescribeFields(origins);
+    return origin.Fields.emplace(std::move(origins));
 }

@@ -5,6 +5,7 @@
 
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/MappedColumn.h"
+#include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -183,15 +184,19 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
 void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
     struct Texts final : ResultHandler {
         void OnRows(RowBatch& rows) override {
-            for (std::span<const std::byte> row; rows.Next(row); ++Next) {
-                WireReader reader(row), value;
-                if (reader.ReadWord() == 1 && reader.ReadValue(value)) (*Next)->SetSlice(Memory.Copy(AsText(value.Rest())));
-            }
+            if (HasText || Next == Cells.end()) RaiseUnexpectedResponse();
+            (*Next)->SetSlice(Memory.Copy(AsText(ReadOnlyValue(rows).Rest())));
+            HasText = true;
+        }
+        void OnComplete(const CommandTag&) override {
+            if (!std::exchange(HasText, false)) RaiseUnexpectedResponse();
+            ++Next;
         }
         explicit Texts(Arena& memory) : Memory(memory) {}
         Arena& Memory;
         std::vector<Cell*> Cells;
         std::vector<Cell*>::iterator Next;
+        bool HasText = false;
     } texts(storage_->Memory);
     for (auto* item : storage_->Items) {
         if (auto& cell = item->Cells()[field.ActualFieldNo]; !cell.IsNull) texts.Cells.push_back(&cell);
@@ -214,6 +219,14 @@ void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
 
 void RowReader::Finish() {
     if (laterFields_.empty()) return;
+    try {
+        ReadLaterFields();
+    } catch (const EUnexpectedResponse&) {
+        connection_.GetProtocol().RaiseUnexpected();
+    }
+}
+
+void RowReader::ReadLaterFields() {
     std::vector<std::uint32_t> oids;
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);

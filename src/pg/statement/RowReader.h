@@ -76,6 +76,7 @@ private:
     bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
     void ApplyRules();
     void HaveTextsOf(TPgSQLFieldDesc& field);
+    void ReadLaterFields();
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);

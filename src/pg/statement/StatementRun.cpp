@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
@@ -95,6 +96,8 @@ void StatementRun::Run() {
 
 KnownStatement StatementRun::Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
                                       const StatementPlan& plan) const {
+    // Else the server would have refused the values.
+    if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     auto known = types_.Interpret(description, declaredTypes);
     if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
     known.CanBeHabit =
@@ -280,8 +283,21 @@ StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& de
     connection_.GetInternalTransaction().AddBegin(*request);
     auto description = DescribeFirst(request, sql_.Text, declaredTypes);
     request->Run();
+    if (request->TakesOnlyTexts() && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
     if (declaredTypes.empty()) Remember(description, {}, {});
     return description;
+}
+
+// Protocol 2.0 tells them only of rows that a statement returns.
+TPgSQLItemDescs StatementRun::AskForColumns() const {
+    struct final : ResultHandler {
+        void OnFields(const TPgSQLItemDescs& fields) override { Columns = fields; }
+        TPgSQLItemDescs Columns;
+    } answer;
+    const PlainStatement statement(sql_.Text, sql_.HasEscapes);
+    const std::vector<std::string> nulls(statement.ParamCount, "NULL");
+    TryAsking(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
+    return answer.Columns;
 }
 
 // In the transaction of the request, which is another one afterwards when there are types to be looked up.

@@ -63,6 +63,7 @@ private:
     void RunDescribed();
     StatementDescription DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
                                        std::span<const std::uint32_t> declaredTypes);
+    TPgSQLItemDescs AskForColumns() const;
     void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
     // isSure: the types hold, since they were described in this very request.

@@ -82,6 +82,7 @@ TEST(JsonDocument, IsReadLeniently) {
         {R"({"q\"\u0041":"\u0041\t\ud834\udd1e\ud834x\u12"})", "{\"q\\\"\\u0041\":\"A\\t𝄞\uFFFDx\\\\u12\"}"},
         {R"({"$OID" : "00ff0102030405060708090a"})", R"({"$oid":"00FF0102030405060708090A"})"},
         {R"({"$date":"2020-01-02"})", R"({"$date":"2020-01-02 00:00:00.000"})"},
+        {R"({"$date":"2020-01-02T03:04:05.12Z"})", R"({"$date":"2020-01-02 03:04:05.120"})"},
         {R"({"$other":1})", R"({"$other":1})"},
         {R"({"$timestamp":{"t":-1,"i":2}})", R"({"$timestamp":{"t":-1,"i":2}})"},
     };
@@ -102,6 +103,7 @@ TEST(JsonDocument, RefusesWhatIsMalformed) {
         {R"({"$oid":"00ff"})", "Invalid ObjectId"},
         {R"({"$numberLong":5})", "Invalid Int64"},
         {R"({"$date":"yesterday"})", "Invalid DateTime"},
+        {R"({"$date":"2020-01-02T03:04:05+02:00"})", "Invalid DateTime"},  // never another moment
         {R"({"$regex":"a"})", "Invalid Regex"},
         {R"({"$timestamp":{"i":1,"t":2}})", "Invalid TimeStamp"},
         {R"({"$binary":"AA==","$type":"x"})", "Invalid Binary"},

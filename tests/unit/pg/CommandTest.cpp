@@ -309,6 +309,15 @@ TEST_F(CommandTest, BatchesOfEveryKindAreWhole) {
     }
 }
 
+TEST_F(CommandTest, MarkersOfOneNameMayHaveParametersOfTheirOwn) {
+    TPgSQLCommand command(connection);
+    command.SetSQL("SELECT :a, :A");
+    for (const int count : {1, 2, 1}) {
+        command.MergeParamsByName = count == 1;
+        EXPECT_EQ(command.Params.Count(), count);
+    }
+}
+
 TEST_F(CommandTest, BatchesWithoutMarkersRunForEachItem) {
     Run("CREATE TEMP TABLE batch(n int, name text)");
     TPgSQLCommand command(connection);

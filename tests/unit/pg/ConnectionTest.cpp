@@ -10,6 +10,7 @@
 #include "pg/LargeObject.h"
 #include "pg/Loader.h"
 #include "pg/MetaData.h"
+#include "pg/catalog/TypeDescriptor.h"
 #include "pg/session/ConnectionKeys.h"
 #include "pg/statement/RecordSet.h"
 #include "unit/runtime/ErrorOf.h"
@@ -333,6 +334,7 @@ TEST_F(ConnectionTest, WhateverFindsTheSessionLostTellsTheHandler) {
              command.SetSQL("SELECT 1");
              command.Prepare();
          }},
+        {"DescribeByName", [](auto& c) { TPgType::DescribeByName(c, "int4"); }},
         {"ReadBlob", [](auto& c) { TPgSQLLargeObject(c, 1).ReadBlob(); }},
     };
     for (const auto& [name, action] : actions) {

@@ -68,6 +68,11 @@ TEST_F(LargeObjectTest, OnTheServer) {
     Bytes part(5);
     EXPECT_EQ(object.Read(4, part), 4U);
     EXPECT_EQ(AsText(part).substr(0, 4), "o th");
+    connection.GetInternalTransaction().Savepoint("s");
+    object.Write(0, AsBytes("j"));
+    connection.GetInternalTransaction().RollbackToSavepoint("s");
+    EXPECT_EQ(object.Read(0, part), 5U);
+    EXPECT_EQ(AsText(part), "hello");
     EXPECT_EQ(AsText(Stored(object.GetOID())), "hello th");
 
     const std::uint32_t oid = object.GetOID();

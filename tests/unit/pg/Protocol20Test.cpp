@@ -5,6 +5,8 @@
 #include "ServerSession.h"
 #include "pg/Copy.h"
 #include "pg/protocol/FunctionCall.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/RecordSet.h"
 #include "runtime/Encoding.h"
 #include "unit/net/Peer.h"
 #include "unit/runtime/ErrorOf.h"
@@ -199,7 +201,7 @@ protected:
         bridge_.emplace("protocol20_bridge.py");
         auto plan = Plan();
         plan->Host = "127.0.0.1";
-        plan->Port = std::stoi(bridge_->ReadLine());
+        plan->Port = port_ = std::stoi(bridge_->ReadLine());
         auto login = Login();
         login.Username = "login_trust";
         login.ProtocolVersion = TProtocolVersion::pv20;
@@ -217,6 +219,7 @@ protected:
         std::string Events;
     } counter_;
     std::optional<SupportProgram> bridge_;
+    int port_ = 0;
     TPgSQLProtocol session_;
 };
 
@@ -267,6 +270,40 @@ TEST_F(Protocol20Bridge, WhatIsGivenUpHasNoEffect) {
         EXPECT_EQ(session_.TransactionStatus(), inTransaction ? 'E' : 'I');
         if (inTransaction) QueryText(session_, "ROLLBACK");
         EXPECT_EQ(Count(), "0");
+    }
+}
+
+TEST_F(Protocol20Bridge, StatementsAreDescribedAndReadInBlocks) {
+    TPgSQLConnection connection;
+    connection.Settings.Host = "127.0.0.1";
+    connection.Settings.Port = port_;
+    connection.Settings.Username = "login_trust";
+    connection.Settings.Database = Login().Database;
+    connection.Settings.ProtocolVersion = TProtocolVersion::pv20;
+    connection.Connect();
+    const auto run = [&](const char* sql) {
+        TPgSQLCommand command(connection);
+        command.SetSQL(sql);
+        command.Execute();
+    };
+    run("CREATE TEMP TABLE own AS SELECT i, 'x'::text AS t FROM generate_series(1, 9) i");
+
+    TPgSQLCommand command(connection);
+    command.SetSQL("SELECT t, i FROM own WHERE i > :least -- in order");
+    command.Prepare();
+    ASSERT_EQ(command.GetColumns().size(), 2u);
+    EXPECT_EQ(command.GetColumns()[1].Name, "i");
+
+    for (const char* sql :
+         {"SELECT * FROM own", "SELECT * FROM own FOR UPDATE", "WITH gone AS (DELETE FROM own RETURNING i) SELECT * FROM gone"}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.FetchRows = 2;
+        rows.GetCommand().SetSQL(sql);
+        rows.Open();
+        int count = 0;
+        while (rows.GetNextRecord()) ++count;
+        EXPECT_EQ(count, 9) << sql;
     }
 }
 

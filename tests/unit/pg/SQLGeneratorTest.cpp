@@ -221,6 +221,15 @@ TEST_F(SQLGeneratorTest, WithoutKeyEveryFieldCounts) {
         EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 6"), showsShape ? "1;" : "0;");
     }
 
+    // These spans are equal, but not the same.
+    Run("CREATE TEMP TABLE spans (span interval, name text); INSERT INTO spans VALUES ('1 month', 'Ann'), ('30 days', 'Ann')");
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM spans");
+    records.Open();
+    records.GetNextRecord();
+    Change(records, "name", "Bob");
+    EXPECT_EQ(Run("SELECT span::text FROM spans WHERE name = 'Bob'"), "1 mon;");
+
     // The table has a key, but the query does not show it: there may be others of that name.
     Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text); INSERT INTO people (name) VALUES ('Ann'), ('Ann')");
     generator.SetOptions({});
@@ -382,11 +391,19 @@ TEST_F(SQLGeneratorTest, ChoosesTheTable) {
               "one|name ||");
     EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.* FROM q"), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.name, one.id FROM q, one"), "one|id |id |");
     EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.id, r.name FROM q, q r"), "|||");
     EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
     EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
     EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
               "one|id name |id name |id name ");
+    records.OnDescribeFields = [](TFieldOrigins& origins) {
+        origins.Tables.push_back({{.TableName = "one", .Name = "one"}});
+        for (auto& field : origins.Fields) field.Table = static_cast<int>(origins.Tables.size()) - 1;
+        origins.Fields[0].IsKey = true;
+    };
+    EXPECT_EQ(describe("SELECT * FROM json_to_recordset('[]') AS r (id int, name text)"), "one|id name |id |");
+    records.OnDescribeFields = nullptr;
     EXPECT_EQ(describe("SELECT 1"), "|||");
     EXPECT_EQ(generator.GenerateInsertSQL(records.InitRecord()).Text, "");
     EXPECT_THROW(generator.GenerateDeleteSQL(*records.GetNextRecord()), Exception);

@@ -46,6 +46,7 @@ TEST(TablesInfoTest, KnowsHowOftenATableIsThere) {
         {"WITH q AS (SELECT a FROM t) SELECT * FROM q x, q y", false},
         {"WITH q AS (SELECT a FROM u) SELECT * FROM q x, q y, t", true},
         {"SELECT * FROM f()", false},
+        {"SELECT * FROM U&\"\\0074\" x, t y", false},
         {"UPDATE t SET a = 1 RETURNING *", true},
         {"UPDATE t SET a = x.a FROM t x RETURNING *", false},
     };

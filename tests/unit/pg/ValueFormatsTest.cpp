@@ -535,7 +535,7 @@ TEST_F(ValueFormats, LearnsUserTypes) {
     };
     const std::uint32_t mood = oidOf("mood"), d2 = oidOf("d2"), d3 = oidOf("d3"), pair = oidOf("pair");
     int queries = 0;
-    const TPgSQLTypes::CatalogQuery query = [&](const std::string& sql) {
+    const TPgSQLTypes::CatalogQuery query = [&](const std::string& sql, int) {
         ++queries;
         const auto result = QueryText(*protocol_, sql);
         std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));

@@ -33,10 +33,17 @@ TEST(AsyncEvents, EachMethodWaitsOnceAndCanBeCancelled) {
         goOn.Wait();
         throw Exception("which nobody hears");
     };
+    Event ended;
+    second.OnCall = [&] {
+        CancelAsyncEvent(second.Callback());  // by itself: does not wait
+        ended.Set();
+    };
     PostAsyncEvent(first.Callback());
     begun.Wait();
-    for (int i = 0; i < 3; ++i) PostAsyncEvent(second.Callback());
+    PostAsyncEvent(second.Callback());
     CancelAsyncEvent(second.Callback());
+    for (int i = 0; i < 3; ++i) PostAsyncEvent(second.Callback());
+
     std::atomic<bool> isCancelled = false;
     WorkerThread canceller([&](std::stop_token) {
         CancelAsyncEvent(first.Callback());
@@ -45,13 +52,6 @@ TEST(AsyncEvents, EachMethodWaitsOnceAndCanBeCancelled) {
     std::this_thread::sleep_for(50ms);
     EXPECT_FALSE(isCancelled);  // it still runs
     goOn.Set();
-
-    Event ended;
-    second.OnCall = [&] {
-        CancelAsyncEvent(second.Callback());  // by itself: does not wait
-        ended.Set();
-    };
-    for (int i = 0; i < 2; ++i) PostAsyncEvent(second.Callback());
     EXPECT_TRUE(ended.Wait(10000));
     FreeAsyncEventProcessor();
     EXPECT_EQ(first.Calls, 1);
