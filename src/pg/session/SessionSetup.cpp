@@ -177,7 +177,7 @@ void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) 
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    return TellErrors([this] { return std::string(AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()")); });
+    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()"); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
