@@ -175,8 +175,8 @@ void TPgRow::SetAsString(std::string_view text) {
     for (std::size_t i = 0; i < values.size(); ++i) {
         const auto& attribute = type_->Attributes[i];
         if (!texts[i]) continue;
-        values[i] = attribute.ObjectType ? ToAttribute(attribute, *texts[i])
-                                         : ReadInnerText(*texts[i], GetReadType(attribute), settings_);
+        const auto own = SpellArray(*texts[i], attribute.WireType, settings_);
+        values[i] = attribute.ObjectType ? ToAttribute(attribute, own) : ReadInnerText(own, GetReadType(attribute), settings_);
     }
     values_ = std::move(values);
     SetIsNull(false);

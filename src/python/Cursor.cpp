@@ -420,7 +420,9 @@ PyMethodDef methods[] = {
      "setinputsizes($self, /, *sizes)\n--\n\n"
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
      "methods. Each item is a Python type, `None`, or an `int` for a text. They count for every\r\n"
-     "statement until the next call; without arguments it forgets them."},
+     "statement until the next call; without arguments it forgets them.\r\n"
+     "\r\n"
+     "A value becomes the type that is named for it, or is refused."},
     {"execute", Execute, METH_VARARGS,
      "execute($self, operation, /, *parameters)\n--\n\n"
      "Prepares and executes a database operation.\r\n"

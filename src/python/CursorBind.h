@@ -17,6 +17,7 @@ struct InputSize {
 using InputSizes = std::vector<InputSize>;
 
 InputSizes ReadInputSizes(PyObject* tuple);
+void CheckInputSizes(const InputSizes& sizes, std::size_t count);  // raises when they are not for `count` parameters
 
 // The values of one execution, taken from Python objects: for each parameter one value a row.
 struct ParamValues {
@@ -35,5 +36,3 @@ Variant PythonToVariant(PyObject* value);
 
 // A value as the type that is declared for it; raises when it cannot be one.
 Variant ConvertTo(const InputSize& size, Variant value);
-
-void CheckInputSizes(const InputSizes& sizes, std::size_t count);

@@ -40,3 +40,19 @@ void TConverterManager::CloneOnDemandConverters(TDataType oldType, TDataType new
     }
     for (const auto& clone : clones) AddOnDemandConverter(clone);
 }
+
+void TConverterManager::CloneOnDemandConverterWithSource(TDataType source, TDataType dest, TDataType newSource) {
+    if (const auto* found = GetOnDemandConverter(source, dest)) {
+        auto clone = *found;
+        clone.SourceDataType = newSource;
+        AddOnDemandConverter(clone);
+    }
+}
+
+void TConverterManager::CloneOnDemandConverterWithDest(TDataType source, TDataType dest, TDataType newDest) {
+    if (const auto* found = GetOnDemandConverter(source, dest)) {
+        auto clone = *found;
+        clone.DestDataType = newDest;
+        AddOnDemandConverter(clone);
+    }
+}

@@ -38,8 +38,10 @@ public:
     // The first one added whose range holds the column.
     const TFetchConverter* GetFetchConverter(int dbType, int dbLength, int dbScale, TDataType dest) const;
 
-    // Registers for one type what another one has.
+    // Registers for one type what another one has: all of it, or one pair, if there is any.
     void CloneOnDemandConverters(TDataType oldType, TDataType newType);
+    void CloneOnDemandConverterWithSource(TDataType source, TDataType dest, TDataType newSource);
+    void CloneOnDemandConverterWithDest(TDataType source, TDataType dest, TDataType newDest);
 
 private:
     static constexpr std::uint32_t Key(int from, TDataType to) { return static_cast<std::uint32_t>(from) << 16 | to; }

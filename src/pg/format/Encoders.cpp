@@ -25,31 +25,6 @@
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
-bool HasBinaryForm(std::uint32_t typeOid) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8:
-        case oidOid:
-        case oidFloat4:
-        case oidFloat8:
-        case oidBool:
-        case oidMoney:
-        case oidNumeric:
-        case oidDate:
-        case oidTime:
-        case oidTimeTZ:
-        case oidTimeStamp:
-        case oidTimeStampTZ:
-        case oidInterval:
-        case oidUuid:
-        case oidBytea:
-            return true;
-        default:
-            return false;
-    }
-}
-
 namespace {
 
 // Says which types fit.
@@ -217,8 +192,32 @@ void WriteBits(ByteBuffer& out, const Variant& value) {
     for (std::size_t i = 0; i < text.size(); ++i) bytes[i / 8] |= std::byte(text[i] - '0') << (7 - i % 8);
 }
 
+// Whose texts become other values here.
+bool IsReadHere(std::uint32_t typeOid) {
+    switch (typeOid) {
+        case oidInt2:
+        case oidInt4:
+        case oidInt8:
+        case oidOid:
+        case oidFloat4:
+        case oidFloat8:
+        case oidBool:
+        case oidMoney:
+        case oidNumeric:
+        case oidDate:
+        case oidTime:
+        case oidTimeTZ:
+        case oidTimeStamp:
+        case oidTimeStampTZ:
+        case oidInterval:
+            return true;
+        default:
+            return false;
+    }
+}
+
 void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
-    if (value.IsText() && HasBinaryForm(typeOid) && typeOid != oidBytea && typeOid != oidUuid) {
+    if (value.IsText() && IsReadHere(typeOid)) {
         return WriteBinary(out, ReadText(value.ToText(), TypeOf(typeOid).DataType, settings), typeOid, settings);
     }
     switch (typeOid) {

@@ -17,9 +17,6 @@
 // A type with time zone gets the instant that a value with a zone names; a value without one is local time, with the offset of
 // its own date. Types without time zone get the fields as they are.
 
-// Whether WriteValue knows the binary format of the type, and it is not that of a text.
-bool HasBinaryForm(std::uint32_t typeOid);
-
 // Whether the value is best sent to a parameter of that type in the binary format.
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);

@@ -168,6 +168,7 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
         cell.SetInteger(Type == dtBoolean ? value != 0 : static_cast<std::int64_t>(value));
     }
 }
+
 // The common type whose image stands for a date or time.
 TDataType TypeOfImage(TDataType type) {
     if (FamilyOf(type) != PgFamily::ServerMoment) return type;
@@ -175,11 +176,11 @@ TDataType TypeOfImage(TDataType type) {
 }
 
 // Calls action<Type> for a number, Boolean or common moment.
+template <class Action, int... Types> void ForType(TDataType type, Action action, std::integer_sequence<int, Types...>) {
+    ((type == Types + dtInt8 ? action.template operator()<TDataType{Types + dtInt8}>() : void()), ...);
+}
 template <class Action> void ForType(TDataType type, Action action) {
-    [&]<int... Types>(std::integer_sequence<int, Types...>) {
-        ((type == Types + dtInt8 ? action.template operator()<TDataType{Types + dtInt8}>() : void()), ...);
-    }
-    (std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
+    ForType(type, action, std::make_integer_sequence<int, dtBoolean - dtInt8 + 1>());
 }
 
 // The bytes that converters read as the moment.
@@ -296,16 +297,25 @@ MappedColumn::Source MappedColumn::SourceOf(const Cell& cell, const TPgSQLFieldD
     return source;
 }
 
-// What a converter makes of the value becomes value_. isBack: the converter for the way from the shown type to the column's.
+namespace {
+
+// isBack: the converter for the way from a shown type to that of the column.
+TConverterMethod FindConverter(TDataType from, TDataType to, bool isBack) {
+    const auto* pair =
+        isBack ? GetPgConverters().GetOnDemandConverter(to, from) : GetPgConverters().GetOnDemandConverter(from, to);
+    return !pair ? nullptr : isBack ? pair->BackConverter : pair->Converter;
+}
+
+}  // namespace
+
+// What a converter makes of the value becomes value_.
 TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool isBack) {
     // Texts and bytes of any length have but one type on the way back.
     const TDataType from = !isBack                 ? source.Type
                            : source.Type == dtMemo ? dtHeapString
                            : source.Type == dtBlob ? dtHeapVarBytes
                                                    : source.Type;
-    const auto* pair =
-        isBack ? GetPgConverters().GetOnDemandConverter(to, from) : GetPgConverters().GetOnDemandConverter(from, to);
-    const auto converter = !pair ? nullptr : isBack ? pair->BackConverter : pair->Converter;
+    const auto converter = FindConverter(from, to, isBack);
     const auto& cell = source.Value;
     if (!converter && from == to) {
         value_ = cell;
@@ -336,10 +346,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
     info.DestScale = hasScale ? rule_.FieldScale : 0;
     info.IgnoreConvertErrors = rule_.IgnoreErrors;
     const auto status = converter ? converter(info) : csInvalidDataMapping;
-    const bool isLossWanted = (status == csFractionTruncated && (IsIntegerType(to) || rule_.FieldScale >= 0)) ||
-                              (status == csInvalidValueScale && rule_.FieldScale >= 0);
-    if (status != csSuccess && !IgnoresAll() && !(rule_.IgnoreErrors && isLossWanted)) return status;
-
+    if (!Accepts(status, to)) return status;
     if (to == dtGuid) {
         value_.SetSlice(memory_->Copy(converter ? std::string_view(reinterpret_cast<const char*>(result), GuidTextSize) : ""));
     } else if (IsSlice(to)) {
@@ -350,6 +357,15 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
         ForType(to, [&]<TDataType Type> { LoadCell<Type>(value_, result, *memory_); });
     }
     return csSuccess;
+}
+
+// Casts only lose what they say: the fraction, or digits behind the scale.
+bool MappedColumn::Accepts(TConvertStatus status, TDataType to) const {
+    if (status == csSuccess || IgnoresAll()) return true;
+    const bool hasScale = rule_.FieldScale >= 0;
+    const bool isLossWanted =
+        (status == csFractionTruncated && (IsIntegerType(to) || hasScale)) || (status == csInvalidValueScale && hasScale);
+    return rule_.IgnoreErrors && isLossWanted;
 }
 
 // The date or time that a value is, or that its text says. Values with a time zone are shown in one, also where the type has no

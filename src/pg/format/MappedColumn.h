@@ -69,6 +69,7 @@ private:
     Ref<TCustomPgTimeStamp> MomentOf(const Cell& cell, const TPgSQLFieldDesc& side, bool timeOnly);
     Ref<TCustomPgTimeStamp> NearMomentOf(const Cell& cell, bool timeOnly);
     TConvertStatus Convert(const Source& source, TDataType to, bool isBack = false);
+    bool Accepts(TConvertStatus status, TDataType to) const;
     void ReadSlice(const Cell& cell);
     void ReadMoment(const Cell& cell);
     void ReadObject(const Cell& cell);

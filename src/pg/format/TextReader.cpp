@@ -48,6 +48,11 @@ Ref<TPgNumeric> ReadNumeric(std::string_view text) {
 // $1,234.50 or (1.234,50 EUR), as any country writes it. The last mark is that of the fraction, unless it parts thousands: then
 // it comes again, or has three digits behind it. But a single point is always that of the fraction.
 Variant ReadMoney(std::string_view text) {
+    const auto first = text.find_first_of("0123456789"), last = text.find_last_of("0123456789");
+    const auto belongs = [](char c) { return IsDigit(c) || c == '.' || c == ',' || c == '\'' || c == ' ' || c < 0; };
+    if (first == text.npos || !std::ranges::all_of(text.substr(first, last - first), belongs)) {
+        RaiseInvalid(text, "is an invalid amount of money");
+    }
     constexpr std::string_view marks = ".,";
     const auto mark = text.find_last_of(marks);
     const bool isSingle = mark != text.npos && text.find_first_of(marks) == mark;
@@ -131,4 +136,24 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
 
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings) {
     return type == dtBlob ? Variant(ReadBytes(text, settings)) : ReadText(text, type, settings);
+}
+
+std::string SpellArray(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
+    const TDataType type = typeOid == oidDateArray          ? dtPgDate
+                           : typeOid == oidTimeStampArray   ? dtPgTimeStamp
+                           : typeOid == oidTimeStampTZArray ? dtPgTimeStampTZ
+                                                            : dtUnknown;
+    if (type == dtUnknown || settings.DateStyle == TDateStyle::dsISO) return std::string(text);
+    std::string result(text.substr(0, text.find('{')));  // its bounds
+    text.remove_prefix(result.size());
+    while (!text.empty()) {
+        const auto item = text.substr(0, text.find_first_of("{},\""));
+        if (item.empty() || item == "NULL") {
+            result += item.empty() ? text.substr(0, 1) : item;
+        } else {
+            result += ReadMoment(item, type, settings).Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
+        }
+        text.remove_prefix(std::max<std::size_t>(item.size(), 1));
+    }
+    return result;
 }

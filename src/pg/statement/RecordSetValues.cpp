@@ -249,9 +249,8 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
     const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
-    const bool isBinary = HasBinaryForm(type) && FindDecoder(field.DataType, type, true);
-    const auto decode = FindDecoder(field.DataType, type, isBinary);
-    if (!decode) return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
+    if (!FindDecoder(field.DataType, type, false))
+        return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
 
     auto value = given;
     auto& memory = record.Records().Memory;
@@ -277,10 +276,11 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
         row.SetAsString(ValueToText(value, type));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
+    const bool isBinary = (CanWriteBinary(type, value) || type == oidUuid) && FindDecoder(field.DataType, type, true);
     ByteBuffer bytes;
     WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;
-    decode(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    FindDecoder(field.DataType, type, isBinary)(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
     record.Records().SetObject(cell, nullptr);
     cell = changed;
 }

@@ -52,6 +52,9 @@ public:
         if (hasTime_) result.Ticks = GetTicks();
         if (IsTimeOfDay() ? !hasTime_ : date_.empty()) RaiseInvalid();
         if (hasTime_) result.ZoneSeconds = GetZone(result);
+        if (type_ == dtPgTimeTZ && !date_.empty() && !result.ZoneSeconds) {
+            result.ZoneSeconds = GetUtcOffsetSecondsAt(DecodePgTimeStamp(result.Days, result.Ticks));
+        }
         if (!IsTimeOfDay() && result.Ticks == PgDayTicks) {
             ++result.Days;
             result.Ticks = 0;
@@ -83,21 +86,18 @@ private:
     }
 
     void ReadNumber() {
-        constexpr std::size_t wholeDate = 8, shortDate = 6;
         const auto digits = static_cast<std::size_t>(std::ranges::find_if_not(rest_, IsDigit) - rest_.begin());
         const char next = digits < rest_.size() ? rest_[digits] : ' ';
-        const bool hasDate = date_.size() == 3;
-        if (next == ':' || hasDate) return ReadTime();
-        if (DateMarks.find(next) != DateMarks.npos) {
-            date_.push_back(Take(digits));
-            ReadDateParts();
-        } else if (digits == wholeDate || digits == shortDate) {
+        const bool hasMark = DateMarks.find(next) != DateMarks.npos, hasDate = date_.size() == 3;
+        if (next == ':') return ReadTime();
+        if ((hasDate || IsTimeOfDay()) && !hasMark && (digits == 4 || digits == 6)) return ReadShortTime(digits);
+        if (hasDate) RaiseInvalid();
+        if (!hasMark && (digits == 8 || digits == 6)) {  // 20240203
             date_ = {Take(digits - 4), Take(2), Take(2)};
             order_ = TDateOrder::doYMD;
-        } else if (IsTimeOfDay()) {
-            return ReadTime();
         } else {
             date_.push_back(Take(digits));
+            if (hasMark) ReadDateParts();
         }
         const bool isIso = (rest_.starts_with('T') || rest_.starts_with('t')) && rest_.size() > 1 && IsDigit(rest_[1]);
         if (isIso) rest_.remove_prefix(1);
@@ -117,7 +117,23 @@ private:
     void ReadTime() {
         DateTimeSyntax syntax;
         syntax.ServerStyle = true;  // words come later
+        const auto text = rest_;
         if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
+        hasTime_ = true;
+        const auto point = text.substr(0, text.size() - rest_.size()).find('.');
+        if (point != text.npos) roundsUp_ = TakesMore(text.substr(point + 1));
+    }
+
+    // Whether a fraction has a seventh digit that counts.
+    static bool TakesMore(std::string_view fraction) {
+        const auto end = std::min(fraction.find_first_not_of("0123456789"), fraction.size());
+        return end > 6 && fraction[6] >= '5';
+    }
+
+    // 1000 or 100000
+    void ReadShortTime(std::size_t digits) {
+        if (hasTime_) RaiseInvalid();
+        clock_ = {.Hour = ParseInt32(Take(2)), .Minute = ParseInt32(Take(2)), .Second = digits == 6 ? ParseInt32(Take(2)) : 0};
         hasTime_ = true;
     }
 
@@ -174,7 +190,7 @@ private:
 
     std::int64_t GetTicks() const {
         const bool isDayEnd = clock_.Hour == 24 && clock_.Minute + clock_.Second + clock_.Microsecond == 0;
-        return isDayEnd ? PgDayTicks : EncodePgTime(clock_);
+        return isDayEnd ? PgDayTicks : EncodePgTime(clock_) + roundsUp_;
     }
 
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
@@ -200,6 +216,7 @@ private:
     std::vector<std::string_view> date_;  // its three parts, as they come
     bool isBC_ = false;
     bool hasTime_ = false;
+    bool roundsUp_ = false;
     DateTimeFields clock_;
     std::optional<int> zone_;
     std::string_view zoneName_;

@@ -97,6 +97,13 @@ TEST(ConverterManager, ClonesTheConvertersOfAType) {
     EXPECT_FALSE(manager.GetOnDemandConverter(dtBCD, own));
     EXPECT_FALSE(manager.GetOnDemandConverter(own, own));
     EXPECT_FALSE(manager.GetOnDemandConverter(own, dtInt32));
+
+    manager.CloneOnDemandConverterWithSource(dtString, dtInt32, own);
+    manager.CloneOnDemandConverterWithDest(dtString, dtInt32, dtInt64);
+    manager.CloneOnDemandConverterWithDest(dtString, dtFloat, dtInt8);
+    EXPECT_TRUE(manager.GetOnDemandConverter(own, dtInt32));
+    EXPECT_TRUE(manager.GetOnDemandConverter(dtString, dtInt64));
+    EXPECT_FALSE(manager.GetOnDemandConverter(dtString, dtInt8));
 }
 
 }  // namespace

@@ -24,4 +24,19 @@ TEST(ObjectType, Paths) {
     }
 }
 
+TEST(ObjectType, Subscripts) {
+    const auto item = New<TObjectType>(), list = New<TObjectType>(), order = New<TObjectType>();
+    item->Attributes = {{.Name = "Name"}};
+    list->Attributes = {{.Name = "ELEMENT", .ObjectType = item}};
+    order->Attributes = {{.Name = "No"}, {.Name = "Items", .ObjectType = list}};
+
+    EXPECT_EQ(order->FindAttribute("items[-3].name"), item->Attributes.data());
+    EXPECT_EQ(order->FindAttribute(" items[ 3 ].name "), item->Attributes.data());
+    EXPECT_EQ(order->FindAttribute("items[3]"), list->Attributes.data());
+    EXPECT_EQ(list->FindAttribute("[0].name"), item->Attributes.data());
+    for (const std::string path : {"no[1]", "items[x]", "items[3", "items[3].", "items[].name", "items.name"}) {
+        EXPECT_EQ(order->FindAttribute(path), nullptr) << path;
+    }
+}
+
 }  // namespace

@@ -501,4 +501,29 @@ TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     EXPECT_EQ(counted.GetProtocol().TransactionStatus(), 'T');
 }
 
+// With AutoCreateParams off, a new text can use the parameters that are there.
+TEST_F(CommandTest, MarkersTakeParametersByName) {
+    TPgSQLRecordSet rows(connection);
+    auto& command = rows.GetCommand();
+    command.SetSQL("SELECT :first::text, :second::text");
+    SetValues(command, {"1st", "2nd"});
+    command.AutoCreateParams = false;
+    for (const auto& [text, expected] :
+         {std::pair("SELECT :second::text, :FIRST::text", "2nd,1st;"), std::pair("SELECT :second::text, ?::text", "2nd,2nd;")}) {
+        command.SetSQL(text);
+        rows.Execute();
+        EXPECT_EQ(Show(rows), expected) << text;
+    }
+    command.SetSQL("SELECT :third::text");
+    EXPECT_THROW(rows.Execute(), Exception);
+
+    // Switched on, it reads the present text.
+    command.AutoCreateParams = true;
+    ASSERT_EQ(command.Params.Count(), 1);
+    command.Params[0].SetValue("3rd");
+    command.AutoCreateParams = true;
+    rows.Execute();
+    EXPECT_EQ(Show(rows), "3rd;");
+}
+
 }  // namespace

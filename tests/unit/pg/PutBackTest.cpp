@@ -1,6 +1,11 @@
 #include <cstdlib>
 #include <optional>
 
+#include "pg/values/Array.h"
+#include "pg/values/Geometric.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -103,6 +108,18 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
         {"int[]", "'{1,NULL,3}','[0:1]={1,2}'"},
         {"text[]", R"('{"a b","NULL","it''s"}')"},
         {"pg_temp.visit", R"('(2024-02-03,"2024-07-29 10:00:00+00",$2.50,"\\x00ff",t,"{a,""b c""}")','(,,,,,)')"},
+        {"integer", "'5'", "$::text", {}, dtString},
+        {"integer", "'5'", "$::text", {}, dtFloat},
+        {"numeric", "'1.50','12345678901234567890.123456789'", "$::text", {}, dtString},
+        {"numeric(10,2)", "'19.99'", "$::text", {}, dtFMTBCD},
+        {"boolean", "'t','f'", "$::text", {}, dtInt32},
+        {"bytea", R"('\x05000000')", "$::text", {}, dtInt32},
+        {"varchar(20)", "'2.5'", "$::text", {}, dtFloat},
+        {"date", "'2024-02-03'", "$::text", {}, dtSQLTimeStamp},
+        {"timestamp", "'2024-07-29 10:11:12.123'", "$::text", {}, dtDateTime},
+        {"timestamptz", "'2024-01-29 10:11:12.5+00','2024-07-29 10:11:12.123+00'", "$::text", {}, dtDateTime},
+        {"timestamptz", "'2024-07-29 10:11:12.123456+00'", "$::text", {}, dtSQLTimeStamp},
+        {"timestamptz", "'2024-07-29 10:11:12.123456+00'", "$::text", {}, dtString},
     };
     Run("SET timezone = 'UTC'");
     for (const std::string style : {"ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
@@ -117,6 +134,97 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
                 if (column.WithObjects.value_or(objects) == objects) Check(column);
             }
         }
+    }
+}
+
+// A value means the same in a field as in a parameter of the column's type, and where one refuses it, so does the other.
+TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
+    const auto read = [](auto object, std::string_view text) {
+        object->SetAsString(text);
+        return Variant(object);
+    };
+    const std::pair<std::string, Variant> values[] = {
+        {"7", std::int64_t{7}},
+        {"1", std::int32_t{1}},
+        {"2.5", 2.5},
+        {"money 2.5", Currency{25000}},
+        {"true", true},
+        {"the text 1", "1"},
+        {"the wide text 1", std::u16string(u"1")},
+        {"the text 2024-07-03 10:00", "2024-07-03 10:00"},
+        {"bytes", Bytes{std::byte{'1'}}},
+        {"a day count", DateTime{45476.25}},
+        {"a time stamp", TSQLTimeStamp{2024, 7, 3, 10, 11, 12, 500000}},
+        {"a time stamp with a zone", TSQLTimeStampOffset{TSQLTimeStamp{2024, 7, 3, 10, 11, 12, 500000}, 5, 30}},
+        {"a time of day", TSQLTimeStamp{0, 0, 0, 10, 11, 12}},
+        {"a numeric", read(New<TPgNumeric>(), "2.5")},
+        {"a date", read(New<TPgDate>(), "2024-07-03")},
+        {"a time", read(New<TPgTime>(), "10:11:12")},
+        {"a time stamp's object", read(New<TPgTimeStamp>(), "2024-07-03 10:11:12.5+00")},
+        {"an interval", read(New<TPgInterval>(), "1 day 02:00")},
+        {"a point", read(New<TPgPoint>(), "(1,2)")},
+        {"a circle", read(New<TPgCircle>(), "<(1,2),3>")},
+        {"an array", read(New<TPgArray>(), "{1,2}")},
+        {"a null numeric", New<TPgNumeric>()},
+        {"null", Variant::NullValue()},
+    };
+    Run("SET timezone = 'Europe/Berlin'");
+    for (const bool objects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = objects;
+        options.CompositeTypes = objects;
+        for (const std::string type : {"smallint",    "bigint",        "oid",    "real",      "double precision",
+                                       "numeric",     "numeric(10,2)", "money",  "boolean",   "text",
+                                       "varchar(40)", "json",          "jsonb",  "uuid",      "bytea",
+                                       "date",        "time",          "timetz", "timestamp", "timestamptz",
+                                       "interval",    "point",         "circle", "int[]",     "pg_temp.visit"}) {
+            const auto text = type == "timetz" ? "(value AT TIME ZONE 'UTC')::text" : "value::text";  // shown in the local zone
+            Run("DROP TABLE IF EXISTS pg_temp.stored");
+            Run("CREATE TABLE pg_temp.stored (value " + type + ")");
+            const auto send = [&](const Variant& value) {
+                try {
+                    return Run(std::string("INSERT INTO pg_temp.stored VALUES (:value) RETURNING ") + text, {value});
+                } catch (const Exception&) {
+                    return std::string("refused");
+                }
+            };
+            TPgSQLRecordSet rows(connection);
+            rows.GetCommand().SetSQL("SELECT NULL::" + type);
+            rows.Execute();
+            rows.GetNextRecord();
+            const auto& field = rows.Fields()[0];
+            for (const auto& [name, value] : values) {
+                auto record = rows.GetRecord();
+                std::string put = "refused";
+                try {
+                    rows.PutFieldAsVariant(field, record, value);
+                    put = send(rows.GetFieldAsParam(field, record));
+                } catch (const Exception&) {
+                }
+                EXPECT_EQ(put, send(value)) << name << " in a " << type << (objects ? ", with objects" : "");
+            }
+        }
+    }
+}
+
+// What was read under one DateStyle is sent under another.
+TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
+    connection.Settings.TypeOptions.CompositeTypes = connection.Settings.TypeOptions.ArrayTypes = true;
+    Run("CREATE TYPE pg_temp.trip AS (day date, stops date[], visit pg_temp.visit)");
+    const std::pair<std::string, std::string> values[] = {
+        {"date[]", "'{2024-02-03,NULL}'"},
+        {"timestamptz[]", "'[0:0]={2024-02-03 10:00:00+00}'"},
+        {"pg_temp.trip", "ROW('2024-02-03', '{2024-02-03}', ROW('2024-02-03', NULL, NULL, NULL, NULL, NULL))"}};
+    for (const auto& [type, value] : values) {
+        Run("SET datestyle = 'SQL, DMY'");
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT " + value + "::" + type);
+        rows.Execute();
+        const auto* row = rows.GetNextRecord();
+        Run("SET datestyle = 'SQL, MDY'");
+        const auto same = "SELECT :value::" + type + " = " + value + "::" + type;
+        EXPECT_EQ(Run(same, {rows.GetFieldAsParam(rows.Fields()[0], *row)}), "True;") << type;
+        EXPECT_EQ(Run(same, {rows.GetFieldObject(rows.Fields()[0], *row)}), "True;") << type;
     }
 }
 

@@ -314,6 +314,40 @@ TEST_F(SQLGeneratorTest, ChangesReachWhatIsShown) {
     EXPECT_GT(changes, 100);
 }
 
+// An edit of Ann's record is written to it, and to no other one, or raises. It never counts as done without a statement.
+TEST_F(SQLGeneratorTest, LosesNoEdit) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SELECT name AS title, * FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
+        {"SELECT name AS title, * FROM staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"SELECT id, upper(name) AS loud, name FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT id, loud FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT s.id, s.name, b.name AS boss FROM staff s LEFT JOIN staff b ON b.id = s.boss ORDER BY 1", "boss", "refused"},
+        {"SELECT b.id, b.name FROM generate_series(1, 1) n LEFT JOIN staff b ON b.id = n + 7", "name", "refused"},
+        {"SELECT * FROM ONLY staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"(SELECT * FROM \"staff\" ORDER BY name)", "name", "Zoe,Bob,Eve"},
+        {"SELECT id FROM staff UNION SELECT id FROM staff", "id", "refused"},
+    };
+    for (const auto& [sql, field, expected] : cases) {
+        // Eve has left. Her number is also that of Ann.
+        Run("DROP TABLE IF EXISTS staff CASCADE; CREATE TEMP TABLE staff (id int PRIMARY KEY, name text, boss int, "
+            "loud text GENERATED ALWAYS AS (upper(name)) STORED); CREATE TEMP TABLE old_staff () INHERITS (staff)");
+        Run("INSERT INTO staff VALUES (1, 'Ann', 2), (2, 'Bob', NULL); INSERT INTO old_staff VALUES (1, 'Eve', NULL)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, sql);
+        records.GetNextRecord();
+        std::string result;
+        try {
+            Change(records, field, std::string_view(field) == "id" ? Variant(5) : Variant("Zoe"));
+            result = Run("SELECT string_agg(name, ',' ORDER BY tableoid, id) FROM staff");
+            result.pop_back();
+        } catch (const Exception&) {
+            result = "refused";
+        }
+        EXPECT_EQ(result, expected) << sql << " " << field;
+    }
+}
+
 TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     Run("CREATE TEMP TABLE filled (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, s serial, d text DEFAULT 'd', "
         "g int GENERATED ALWAYS AS (s * 2) STORED, r int NOT NULL)");

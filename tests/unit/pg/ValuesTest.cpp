@@ -170,6 +170,11 @@ TEST(Interval, Texts) {
         EXPECT_EQ(value.GetAsString(), back);
     }
     EXPECT_EQ(TPgInterval(0, 0, 0.9999999).GetAsString(), "00:00:01");
+    const TPgInterval mixed(-14, 3, -3723.25);
+    EXPECT_EQ(mixed.DecodeInterval(), (TPgInterval::Fields{-1, -2, 3, -1, -2, -3, -250000}));
+    TPgInterval again;
+    again.EncodeInterval(-1, -2, 3, -1, -2, -3, -250000);
+    EXPECT_TRUE(Compare(mixed, again) == 0);
     EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 31, 0)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(0, 31, 86403)) == 0);
