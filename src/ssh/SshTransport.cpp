@@ -178,7 +178,7 @@ void SshTransport::SetRekeyLimit(std::uint64_t end, std::function<void()> renew)
 void SshTransport::StartKeyExchange(std::span<const std::byte> kexInit) {
     const std::lock_guard lock(sendLock_);
     if (closed_) return;
-    exchanging_ = true;
+    exchanging_ = awaitsNewKeys_ = true;
     Encode(kexInit);
     Write();
 }

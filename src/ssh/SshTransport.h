@@ -32,7 +32,8 @@ public:
     void SendAtOnce(std::span<const std::byte> message);  // also during a key exchange
     // Returns what BytesSent was behind it. Nothing when it was not sent: the transport is closed, or a key exchange has begun.
     std::optional<std::uint64_t> SendData(std::span<const std::byte> head, std::span<const std::byte> data);
-    bool IsExchangingKeys() const { return exchanging_; }
+    // Until both ends have the new ones: whoever wants to send data then receives, and the exchange does not wait for him.
+    bool IsExchangingKeys() const { return exchanging_ || awaitsNewKeys_; }
     // `renew` is called when so many bytes have been sent, on the thread that has sent the last of them. Without it: never, and
     // it does not run any more.
     void SetRekeyLimit(std::uint64_t end, std::function<void()> renew);
@@ -44,7 +45,10 @@ public:
 
     void StartKeyExchange(std::span<const std::byte> kexInit);
     void SendNewKeys(std::unique_ptr<PacketProtection> outgoing);
-    void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) { incoming_.SetProtection(std::move(incoming)); }
+    void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) {
+        incoming_.SetProtection(std::move(incoming));
+        awaitsNewKeys_ = false;
+    }
 
     // For the receiving thread. A message is valid until the next call.
     std::optional<std::span<const std::byte>> NextMessage() { return incoming_.TryDecode(received_); }  // of what has arrived
@@ -86,6 +90,7 @@ private:
     TSsh2Packet outgoing_;
     ByteBuffer wire_;  // encoded, and not written yet
     std::atomic<bool> exchanging_ = false;
+    std::atomic<bool> awaitsNewKeys_ = false;
     bool encrypted_ = false;
     std::vector<Bytes> held_;  // until there are new keys
     bool writing_ = false;     // the writer is busy, and takes what is added
