@@ -272,7 +272,7 @@ TEST_F(WebSocketClient, EndsWhileTheServerSpeaks) {
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, ChangesItsOptionsWhileClosed) {
     TQsWebSocketClient client({});
-    client.ConnectTo(Url("/echo"));
+    client.ConnectTo(server_->Good("/echo"));
     EXPECT_THROW(client.SetOptions({}), WebSocketException);
     client.SendText("x");
     EXPECT_EQ(AsText(client.ReceiveBytes().Data), "x");
