@@ -503,7 +503,7 @@ void MappedColumn::ReadObject(const Cell& cell) {
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
     const Variant value = Ref<TSharedObject>(object);
-    const bool isBinary = HasBinaryForm(shown_.TypeOID);
+    const bool isBinary = CanWriteBinary(shown_.TypeOID, value);
     ByteBuffer bytes;
     WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
     FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});

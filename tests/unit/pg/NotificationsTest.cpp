@@ -125,6 +125,34 @@ TEST_F(NotificationsTest, CallbacksMayStopAlerters) {
     EXPECT_EQ(Hear(), "stopped");
 }
 
+// The server cuts names after 63 bytes, and never inside a character.
+TEST_F(NotificationsTest, HearsOfLongNames) {
+    for (const std::string& name : {std::string(66, 'x'), "x" + std::string(62, 'y') + "é", "a" + std::string(61, 'b') + "éé"}) {
+        first.EventNames = {'"' + name + '"'};
+        first.Start();
+        first.SendEvent(first.EventNames[0], "sent");
+        EXPECT_TRUE(Hear().ends_with("=sent;")) << name;
+        first.Stop();
+    }
+}
+
+TEST_F(NotificationsTest, AHandlerThatRaisesKeepsNothingFromOthers) {
+    first.EventNames = second.EventNames = {"a"};
+    first.OnEvent = [](auto&&...) { throw Exception("no"); };
+    first.Start();
+    second.Start();
+    Run(other, "NOTIFY a");
+    EXPECT_THROW(Hear(), Exception);
+    EXPECT_EQ(heard, "second a=;");
+}
+
+TEST_F(NotificationsTest, AWaitCanBeBrokenBeforeThereIsASession) {
+    first.EventNames = {"a"};
+    handler.BreakWait();
+    first.Start();
+    EXPECT_FALSE(handler.DispatchPending(-1));
+}
+
 TEST_F(NotificationsTest, TellsThatTheSessionIsLost) {
     first.EventNames = {"a"};
     second.EventNames = {"b"};
