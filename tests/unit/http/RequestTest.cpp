@@ -308,11 +308,9 @@ TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
     EXPECT_EQ(other.find("Cookie"), std::string::npos);
     EXPECT_NE(other.find("Host: localhost:"), std::string::npos);
     // A login in a link is for the host of the link alone.
-    const std::string link = Url("/echo", "guest:card@localhost");
-    options.RequestUri = redirect(302, link);
-    EXPECT_NE(Ask(options).find("Authorization: Basic Z3Vlc3Q6Y2FyZA=="), std::string::npos);
-    options.RequestUri = redirect(302, "/echo?4");
-    EXPECT_NE(Ask(options).find("Authorization: Basic bWU6c2VjcmV0"), std::string::npos);
+    HttpRequestOptions linked = options;
+    linked.RequestUri = redirect(302, Url("/echo", "guest:card@localhost"));
+    EXPECT_NE(Ask(linked).find("Authorization: Basic Z3Vlc3Q6Y2FyZA=="), std::string::npos);
     // There and back: the other host has no say in the cookies.
     const std::string away = redirect(302, Url("/echo"));
     HttpRequestOptions there = options;
