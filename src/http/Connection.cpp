@@ -70,13 +70,15 @@ void TQsSecureConnectionParameters::Reset(TQsSecureConnection& connection) {
     connection.LastUse = std::chrono::steady_clock::now();
 }
 
-// The time-out is set anew for each request.
 bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& other) const {
-    TransportOptions way = Plan;
-    way.Timeout = other.Plan.Timeout;
-    return way == other.Plan && ConnectionGroupName == other.ConnectionGroupName && IsSecure == other.IsSecure &&
-           TunnelTarget == other.TunnelTarget && MinPoolSize == other.MinPoolSize && MaxPoolSize == other.MaxPoolSize &&
-           ConnectionLifeTime == other.ConnectionLifeTime;
+    const auto normalized = [](TransportOptions way) {
+        way.Timeout = 0;  // it is set anew for each request
+        for (auto* name : {&way.Host, &way.ProxyOptions.Hostname, &way.SSLOptions.ServerName}) *name = LowerAscii(*name);
+        return way;
+    };
+    return normalized(Plan) == normalized(other.Plan) && EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) &&
+           IsSecure == other.IsSecure && EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
+           MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;
 }
 
 // Never destroyed: its thread would be waited for while the process ends. A forked child leaves the connections to its parent.

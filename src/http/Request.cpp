@@ -99,10 +99,14 @@ void TVkHttpWebRequest::CheckOptions() const {
 void TVkHttpWebRequest::GoTo(const std::string& address) {
     address_ = address;
     url_ = TQsHttpParser::ParseURL(address);
-    if (!url_.User.empty() || !url_.Password.empty()) {
-        options_.Credentials.UserName = url_.User;
-        options_.Credentials.Password = url_.Password;
-    }
+    login_.reset();
+    if (!url_.User.empty() || !url_.Password.empty()) login_ = {.UserName = url_.User, .Password = url_.Password};
+}
+
+// What the present address names is for its host alone, and the request's own login for the request's own host.
+const TQsNetworkCredential* TVkHttpWebRequest::GetLogin() const {
+    if (login_) return &*login_;
+    return url_.Origin() == origin_ ? &options_.Credentials : nullptr;
 }
 
 bool TVkHttpWebRequest::SendsBody() const { return method_ != rmGET && method_ != rmHEAD && method_ != rmCONNECT; }
@@ -139,6 +143,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     reconnections_ = redirections_ = authentications_ = 0;
     method_ = options_.Method;
     GoTo(std::string(Trim(options_.RequestUri)));
+    if (login_) options_.Credentials = *std::exchange(login_, std::nullopt);
     origin_ = url_.Origin();
     digest_.clear();
     for (;;) {
@@ -191,7 +196,7 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     letsProxyFetch_ = asksProxy && options_.LetsProxyFetch && !way.IsSecure;
     hasHttpProxy_ = asksProxy && !letsProxyFetch_;
     if (asksProxy) {
-        way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
+        if (hasHttpProxy_) way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
         way.Plan.Host = found.Hostname;
         way.Plan.Port = found.Port;
     }
@@ -266,7 +271,9 @@ SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::strin
             head.Add("Cache-Control", o.CachePolicy == TQsRequestCacheLevel::clReload ? "no-cache" : "no-store,no-cache");
             head.Add("Pragma", "no-cache");
         }
-        if (isTrusted) head.AddIfSet("Authorization", digest_.empty() ? MakeAuthorization(o.Credentials) : digest_);
+        if (const auto* login = GetLogin()) {
+            head.AddIfSet("Authorization", digest_.empty() ? MakeAuthorization(*login) : digest_);
+        }
         head.AddIfSet("Upgrade", o.Upgrade);
         const std::string connection = TQsHttpParser::ReplaceToken(o.Connection, o.KeepAlive ? "close" : "keep-alive", "");
         const char* wish = o.KeepAlive ? "keep-alive" : "close";
@@ -369,6 +376,7 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
     const bool becomesGet = status == scSeeOther && SendsBody();  // the page that tells how it went
     if (address == address_ && !becomesGet) return false;
     if (!EqualsNoCase(url.Scheme, "http") && !EqualsNoCase(url.Scheme, "ws") && !url.IsSecure()) return false;
+    if (url_.IsSecure() && !url.IsSecure()) return false;  // nothing that was to be encrypted goes out in the clear
     if (SendsBody() && !becomesGet && !(isOwnHost && CanSendBodyAgain())) return false;
     if (becomesGet) method_ = rmGET;
     if (url_.Origin() == origin_ && !response.Cookies.empty()) options_.Cookies = response.Cookies;
@@ -379,18 +387,20 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
 
 bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
     constexpr int patience = 10;
-    if (url_.Origin() != origin_ || !CanSendBodyAgain() || ++authentications_ > patience) return false;
+    const auto* login = GetLogin();
+    if (!login || !CanSendBodyAgain() || ++authentications_ > patience) return false;
     if (digest_.empty()) {
         std::array<std::byte, 32> random;
         DefaultRandom().Random(random);
         for (const auto& [name, challenge] : response.Headers) {
             if (!EqualsNoCase(name, "WWW-Authenticate")) continue;
-            digest_ = AnswerDigest(challenge, options_.Credentials, NameOf(method_), Target(), BytesToHex(random));
+            digest_ = AnswerDigest(challenge, *login, NameOf(method_), Target(), BytesToHex(random));
             if (!digest_.empty()) return true;
         }
     }
-    if (!options_.OnAuthenticationNeeded) return false;
+    if (!options_.OnAuthenticationNeeded || url_.Origin() != origin_) return false;
     digest_.clear();
+    login_.reset();
     options_.OnAuthenticationNeeded(options_);
     return true;
 }

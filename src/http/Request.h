@@ -87,6 +87,7 @@ private:
     void CheckCanceled() const;
     std::unique_ptr<TVkHttpWebResponse> Run();
     void GoTo(const std::string& address);
+    const TQsNetworkCredential* GetLogin() const;
     bool SendsBody() const;
     bool MayRepeat() const;
     bool CanSendBodyAgain() const;
@@ -114,7 +115,8 @@ private:
     std::string address_;
     HttpUrl url_;
     TQsRequestMethod method_ = TQsRequestMethod::rmGET;
-    std::string origin_;  // what the credentials, the cookies and the body are for
+    std::string origin_;                         // what the credentials, the cookies and the body are for
+    std::optional<TQsNetworkCredential> login_;  // from a link
     std::string digest_;
     bool hasHttpProxy_ = false;  // with a tunnel through it
     bool letsProxyFetch_ = false;

@@ -7,7 +7,8 @@
 
 void TVkIOHandle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
 
-TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler) : plan_(std::move(plan)), handler_(std::move(handler)) {
+TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler)
+    : plan_(std::move(plan)), handler_(std::move(handler)), timeout_(plan_.Timeout) {
     VK_ASSERT(handler_, "IOHandler", "TVkVioHandler");
 }
 
@@ -52,6 +53,10 @@ void TVkVioHandler::Connect() {
         throw;
     }
     handle->SetTimeout(timeout_);
+    if (wantsTls_) {
+        const std::stop_callback abort(stop, [&] { handle->Shutdown(); });
+        handle->SetIsSecure(true);  // before anybody can write
+    }
     std::lock_guard guard(handleLock_);
     if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
     handle_ = std::move(handle);
@@ -119,11 +124,17 @@ bool TVkVioHandler::WaitForData(int milliseconds) {
 }
 
 void TVkVioHandler::SetIsSecure(bool secure) {
-    if (secure && Buffered() > 0) {
-        Close();
-        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    if (secure) wantsTls_ = true;
+    if (const auto handle = Current()) {
+        try {
+            if (secure && Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
+            handle->SetIsSecure(secure);
+        } catch (...) {
+            if (secure) Close();  // what comes next is not for everybody's eyes
+            throw;
+        }
     }
-    if (auto handle = Current()) handle->SetIsSecure(secure);
+    wantsTls_ = secure;
 }
 
 bool TVkVioHandler::GetIsSecure() const {

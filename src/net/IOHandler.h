@@ -47,7 +47,7 @@ public:
     std::size_t WriteNoWait(std::span<const std::byte> from) override;
     bool WaitForData(int milliseconds) override;
 
-    // Closes the connection and raises when bytes have been read ahead that nothing protected.
+    // Raises also when bytes have been read ahead that nothing protected.
     void SetIsSecure(bool secure) override;
     bool GetIsSecure() const override;
     Bytes EndpointBinding() const override;
@@ -64,6 +64,7 @@ private:
     const TVkIOHandler handler_;
     mutable std::mutex handleLock_;
     std::shared_ptr<TVkIOHandle> handle_;  // shared with a reader that another thread closes under it
-    std::atomic<int> timeout_ = 0;         // of the next handle
+    std::atomic<int> timeout_;             // of the next handle
+    std::atomic<bool> wantsTls_ = false;   // the next handle, too
     std::stop_source abort_;               // of the Connect under way
 };

@@ -85,6 +85,13 @@ std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
     return made;
 }
 
+std::shared_ptr<Socket> TVkVioTcp::MakeBoundSocket(const SocketAddress& address) const {
+    auto socket = MakeSocket(address.Family());
+    socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1);
+    if (bind(socket->Handle(), address.Data(), address.Size()) != 0) FailToReach(bindAddress_, binding, errno);
+    return socket;
+}
+
 void TVkVioTcp::Connect() {
     std::stop_token stop = Begin();
     Deadline deadline = AfterSeconds(GetConnectionTimeout());
@@ -92,6 +99,7 @@ void TVkVioTcp::Connect() {
         ProxyAddress to = FirstHop();
         SocketAddress address = Resolve(to, deadline, stop);
         auto socket = GetSocket();  // one that Bind made
+        if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, deadline, stop));
         if (!socket) socket = MakeSocket(address.Family());
         if (int error = socket->Connect(address, deadline, stop)) FailToReach(to.Host, connecting, error);
         socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
@@ -133,10 +141,7 @@ void TVkVioTcp::Bind() {
     std::stop_token stop = Begin();
     try {
         SocketAddress address = Resolve({bindAddress_, bindPort_}, AfterSeconds(GetConnectionTimeout()), stop);
-        auto socket = MakeSocket(address.Family());
-        socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1);
-        if (bind(socket->Handle(), address.Data(), address.Size()) != 0) FailToReach(bindAddress_, binding, errno);
-        Adopt(socket);
+        Adopt(MakeBoundSocket(address));
         remote_ = address;
     } catch (const SocketException& failure) {
         SetError(failure.what(), failure.ErrorCode);

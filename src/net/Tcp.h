@@ -43,6 +43,7 @@ private:
     bool HasProxy() const;
     SocketAddress Resolve(const ProxyAddress& to, const Deadline& deadline, std::stop_token stop) const;
     std::shared_ptr<Socket> MakeSocket(int family) const;
+    std::shared_ptr<Socket> MakeBoundSocket(const SocketAddress& address) const;
     void PassProxy();
     SocketAddress LocalAddress() const;
     SocketAddress RemoteAddress() const;

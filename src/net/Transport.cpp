@@ -18,10 +18,7 @@ std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
     if (plan.SSHOptions.Enabled) return std::make_unique<TVkVioHandler>(plan, Needed(plan.Handlers.Ssh, "SSH tunnelling"));
     if (plan.HttpOptions.Enabled) return Needed(plan.Handlers.HttpTunnel, "HTTP tunnelling")(plan);
     auto tcp = std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
-    if (!plan.BindAddress.empty()) {
-        tcp->SetBindAddress(plan.BindAddress);
-        tcp->Bind();
-    }
+    tcp->SetBindAddress(plan.BindAddress);
     return tcp;
 }
 

@@ -62,7 +62,8 @@ public:
     virtual bool WaitForData(int milliseconds) = 0;
     virtual bool HasData() { return WaitForData(0); }
 
-    // Starts or ends TLS on the open connection. Streams that cannot raise an internal error.
+    // Starts or ends TLS on the open connection, or says that Connect shall start it. A connection on which that fails is closed.
+    // Streams that cannot raise an internal error.
     virtual void SetIsSecure(bool secure);
     virtual bool GetIsSecure() const { return false; }
     // Hash of the server's certificate, for binding a login to this TLS connection; empty when there is none.

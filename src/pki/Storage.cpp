@@ -8,6 +8,7 @@
 
 #include "crypto/Base64.h"
 #include "crypto/QsError.h"
+#include "crypto/hash/Hash.h"
 #include "pki/File.h"
 #include "pki/SshKey.h"
 #include "runtime/Sync.h"
@@ -75,7 +76,13 @@ std::string ToPem(const TQsCertificate& certificate) {
     return text + "-----END CERTIFICATE-----\n";
 }
 
-constexpr std::string_view KeyExt = "pub";
+// The same list gets the same name.
+std::string NameOf(const TQsCRL& crl) {
+    constexpr std::size_t enough = 16;
+    return BytesToHex(THash_SHA2_256().ComputeHash(crl.GetRawData())).substr(0, 2 * enough);
+}
+
+constexpr std::string_view KeyExt = "pub", CrlExt = "crl";
 
 }  // namespace
 
@@ -110,21 +117,6 @@ void TQsMemoryStorage::AddKey(const std::string& name, const TQsKey& key, bool r
     Insert(key.GetIsPrivate() ? privateKeys_ : keys_, name, key, replace);
 }
 
-bool TQsMemoryStorage::DeleteKey(std::string_view name) {
-    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    const auto found = keys_.find(name);
-    if (found == keys_.end()) return false;
-    keys_.erase(found);
-    return true;
-}
-
-std::vector<std::string> TQsMemoryStorage::GetKeyNames() const {
-    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    std::vector<std::string> names;
-    for (const auto& [name, key] : keys_) names.push_back(name);
-    return names;
-}
-
 TQsCertificate::Ptr TQsMemoryStorage::FindCertificate(std::string_view name) const {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
     const auto found = certificates_.find(name);
@@ -145,12 +137,47 @@ std::vector<TQsCertificate::Ptr> TQsMemoryStorage::GetCertificates() const {
 
 void TQsMemoryStorage::AddCRL(TQsCRL::Ptr crl) {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    crls_.push_back(std::move(crl));
+    const std::string name = NameOf(*crl);
+    crls_.insert_or_assign(name, std::move(crl));
 }
 
 std::vector<TQsCRL::Ptr> TQsMemoryStorage::GetCRLs() const {
     const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
-    return crls_;
+    std::vector<TQsCRL::Ptr> crls;
+    for (const auto& [name, crl] : crls_) crls.push_back(crl);
+    return crls;
+}
+
+template <class Self, class Action> auto TQsMemoryStorage::WithItems(Self& self, TQsItemKind kind, Action action) {
+    const std::scoped_lock lock(ProcessMutex<TQsMemoryStorage>());
+    switch (kind) {
+        case TQsItemKind::ikKey:
+            return action(self.keys_);
+        case TQsItemKind::ikPrivateKey:
+            return action(self.privateKeys_);
+        case TQsItemKind::ikCertificate:
+            return action(self.certificates_);
+        case TQsItemKind::ikCRL:
+            break;
+    }
+    return action(self.crls_);
+}
+
+std::vector<std::string> TQsMemoryStorage::GetNames(TQsItemKind kind) const {
+    return WithItems(*this, kind, [](const auto& items) {
+        std::vector<std::string> names;
+        for (const auto& [name, item] : items) names.push_back(name);
+        return names;
+    });
+}
+
+bool TQsMemoryStorage::DeleteItem(TQsItemKind kind, std::string_view name) {
+    return WithItems(*this, kind, [&](auto& items) {
+        const auto found = items.find(name);
+        if (found == items.end()) return false;
+        items.erase(found);
+        return true;
+    });
 }
 
 TQsFileStorage::TQsFileStorage(std::string_view path, std::string certificateExt)
@@ -192,18 +219,9 @@ void TQsFileStorage::AddKey(const std::string& name, const TQsKey& key, bool rep
     if (!WriteFile(fileName, AsBytes(ExportSSHPublicKey(key)), replace)) throw EQsError(TQsErrorCode::seDuplicateObjName);
 }
 
-bool TQsFileStorage::DeleteKey(std::string_view name) {
-    const std::string fileName = FileName(name, KeyExt);
-    if (::unlink(fileName.c_str()) == 0) return true;
-    if (errno != ENOENT) throw EFileError("delete", fileName, errno);
-    return false;
-}
-
-std::vector<std::string> TQsFileStorage::GetKeyNames() const { return ListNames(KeyExt); }
-
 TQsCertificate::Ptr TQsFileStorage::FindCertificate(std::string_view name) const {
     const auto data = ReadIfExists(FileName(name, certificateExt_));
-    return data ? TQsCertificate::Import(*data) : nullptr;
+    return data ? TQsCertificate::ImportAll(*data).front() : nullptr;
 }
 
 void TQsFileStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) {
@@ -214,7 +232,47 @@ void TQsFileStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr
 std::vector<TQsCertificate::Ptr> TQsFileStorage::GetCertificates() const {
     std::vector<TQsCertificate::Ptr> certificates;
     for (const std::string& name : ListNames(certificateExt_)) {
-        if (auto certificate = FindCertificate(name)) certificates.push_back(std::move(certificate));
+        const auto data = ReadIfExists(FileName(name, certificateExt_));
+        if (data) std::ranges::move(TQsCertificate::ImportAll(*data), std::back_inserter(certificates));
     }
     return certificates;
+}
+
+void TQsFileStorage::AddCRL(TQsCRL::Ptr crl) { WriteFile(FileName(NameOf(*crl), CrlExt), crl->GetRawData(), true); }
+
+std::vector<TQsCRL::Ptr> TQsFileStorage::GetCRLs() const {
+    std::vector<TQsCRL::Ptr> crls;
+    for (const std::string& name : ListNames(CrlExt)) {
+        if (const auto data = ReadIfExists(FileName(name, CrlExt))) crls.push_back(TQsCRL::Import(*data));
+    }
+    return crls;
+}
+
+// Empty for what stays in memory.
+std::string TQsFileStorage::ExtensionOf(TQsItemKind kind) const {
+    switch (kind) {
+        case TQsItemKind::ikKey:
+            return std::string(KeyExt);
+        case TQsItemKind::ikCertificate:
+            return certificateExt_;
+        case TQsItemKind::ikCRL:
+            return std::string(CrlExt);
+        case TQsItemKind::ikPrivateKey:
+            break;
+    }
+    return {};
+}
+
+std::vector<std::string> TQsFileStorage::GetNames(TQsItemKind kind) const {
+    const std::string extension = ExtensionOf(kind);
+    return extension.empty() ? TQsMemoryStorage::GetNames(kind) : ListNames(extension);
+}
+
+bool TQsFileStorage::DeleteItem(TQsItemKind kind, std::string_view name) {
+    const std::string extension = ExtensionOf(kind);
+    if (extension.empty()) return TQsMemoryStorage::DeleteItem(kind, name);
+    const std::string fileName = FileName(name, extension);
+    if (::unlink(fileName.c_str()) == 0) return true;
+    if (errno != ENOENT) throw EFileError("delete", fileName, errno);
+    return false;
 }

@@ -22,7 +22,7 @@ public:
     bool WaitForData(std::size_t count, int milliseconds);  // also true at the end
     std::size_t InDataLength() const { return channel_ ? channel_->GetDataLength() : 0; }
 
-    std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed
+    std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed, or time is over
     void WriteString(std::string_view text);             // or else seCannotSendData
 
     // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.

@@ -43,14 +43,37 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
             abort_ = std::stop_source();
             stop = abort_.get_token();
         }
-        auto connection = std::make_shared<TSsh2Connection>(MakeParameters());
-        auto vio = OpenVio(stop);
-        const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
-        connection->Connect(std::move(vio), Deadline(GetTimeout()));
+        auto connection = Login(stop);
         const std::lock_guard lock(lock_);
         connection_ = std::move(connection);
     }
     return connection_;
+}
+
+std::shared_ptr<TSsh2Connection> TQsSSHClient::Login(std::stop_token stop) {
+    auto parameters = MakeParameters();
+    TQsKey accepted;
+    if (const auto ask = parameters.OnServerKeyValidate) {
+        parameters.OnServerKeyValidate = [&accepted, ask](const TQsKey& key) {
+            if (!ask(key)) return false;
+            accepted = key;
+            return true;
+        };
+    }
+    const auto connect = [&] {
+        auto connection = std::make_shared<TSsh2Connection>(parameters);
+        auto vio = OpenVio(stop);
+        const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
+        connection->Connect(std::move(vio), Deadline(GetTimeout()));
+        return connection;
+    };
+    try {
+        return connect();
+    } catch (const EQsError& error) {
+        if (!accepted.IsReady() || error.ErrorCode == seAuthenticationFailed || stop.stop_requested()) throw;
+    }
+    parameters.HostKey = accepted;  // nobody is asked twice about it
+    return connect();
 }
 
 void TQsSSHClient::Disconnect() {
@@ -80,10 +103,7 @@ std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
                                            options_.ProxyOptions);
     const std::stop_callback abort(stop, [&vio] { vio->Close(); });
     vio->SetTimeout(options_.Timeout);
-    if (!options_.BindAddress.empty()) {
-        vio->SetBindAddress(options_.BindAddress);
-        vio->Bind();
-    }
+    vio->SetBindAddress(options_.BindAddress);
     vio->Connect();
     vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, options_.TCPKeepAlive ? 1 : 0);
     if (options_.SocketReceiveBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_RCVBUF, options_.SocketReceiveBufferSize);

@@ -50,6 +50,7 @@ public:
 private:
     void Drop();
     std::unique_ptr<TVkVio> OpenVio(std::stop_token stop) const;
+    std::shared_ptr<TSsh2Connection> Login(std::stop_token stop);
     TSshConnectionParameters MakeParameters();
     void AcceptForwardedConnection(const TChannelRequest& request);
 

@@ -110,8 +110,13 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
     std::size_t sent = 0;
     std::unique_lock lock(turns_.Lock);
     while (sent < data.size()) {
+        const auto isTaken = [this] { return transport_->IsWritten(lastSent_) || closed_; };
         const auto canSend = [this] { return (remoteWindow_ > 0 && !transport_->IsExchangingKeys()) || closed_; };
-        if (!canSend() && !WaitForServer(lock, Deadline(timeout_), canSend)) throw EQsError(seTimeoutSession);
+        const Deadline deadline(timeout_);
+        if (!turns_.WaitAside(lock, deadline, isTaken) || (!canSend() && !WaitForServer(lock, deadline, canSend))) {
+            if (sent > 0) return sent;
+            throw EQsError(seTimeoutSession);
+        }
         if (closed_) break;
         const auto piece =
             data.subspan(sent, static_cast<std::size_t>(std::min<std::int64_t>(
@@ -128,10 +133,11 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
             if (transport_->IsClosed()) break;
             continue;
         }
-        const auto isWritten = [&] { return transport_->IsWritten(*end); };
-        if (!turns_.WaitAside(lock, Deadline(timeout_), [&] { return isWritten() || closed_; })) throw EQsError(seTimeoutSession);
-        if (!isWritten()) break;
+        lastSent_ = *end;
+        const bool isInTime = turns_.WaitAside(lock, deadline, isTaken);
+        if (isInTime && !transport_->IsWritten(lastSent_)) break;
         sent += piece.size();
+        if (!isInTime) return sent;  // the piece is on its way, and cannot be taken back
     }
     return sent;
 }
@@ -152,6 +158,7 @@ void TSsh2Channel::CloseChannel() {
         turns_.Notify();
         if (!tells) return;
     }
+    if (hungry_ > 0) SendRequest("keepalive@com", true);  // a thread that receives notices the end when the server answers
     transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
 }
 

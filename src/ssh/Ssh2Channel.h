@@ -32,7 +32,8 @@ public:
     // server has refused what was asked of it.
     std::size_t ReadData(std::span<std::byte> to);
 
-    // Waits until the server takes it, seTimeoutSession when it does not. Less than everything: the channel is closed.
+    // Waits until the server takes it. Less than everything: the channel is closed, or time is over; the rest has not been sent.
+    // When time is over before anything was taken: seTimeoutSession.
     std::size_t SendData(std::span<const std::byte> data);
     void SendEOF();
     void CloseChannel();
@@ -80,6 +81,7 @@ private:
     std::string failure_;  // why the channel was not opened, or the connection lost
     std::uint32_t remoteId_ = 0;
     std::int64_t remoteWindow_ = 0;
+    std::uint64_t lastSent_ = 0;  // up to there the transport has data of this channel
     std::uint32_t remoteMaxPacket_ = 0;
     TReceiveBuffer received_;
     std::int64_t localWindow_;

@@ -30,7 +30,7 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     parameters_.PrivateKey = TQsKey();
     parameters_.OnAuthenticationPrompt = nullptr;
 
-    rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
+    PlanNewKeys();
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
     transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
@@ -64,6 +64,7 @@ void TSsh2Connection::Disconnect(const std::string& message) {
 }
 
 void TSsh2Connection::End() {
+    if (transport_) transport_->SetRekeyLimit(UINT64_MAX, nullptr);
     keepAlive_.reset();
     CloseAll({});
     if (transport_) transport_->Turns.Stop();
@@ -109,10 +110,19 @@ void TSsh2Connection::DispatchReceived() {
         ProcessMessage(*message);
         if (transport_->IsStuck()) throw EQsError(seTimeoutSession);
     }
-    if (parameters_.RekeyLimit > 0 && !exchanger_ && transport_->BytesSent() >= rekeyAt_) {
-        exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
-        exchanger_->Start();
+}
+
+void TSsh2Connection::PlanNewKeys() {
+    if (parameters_.RekeyLimit > 0) {
+        transport_->SetRekeyLimit(transport_->BytesSent() + parameters_.RekeyLimit, [this] { RenewKeys(); });
     }
+}
+
+void TSsh2Connection::RenewKeys() {
+    const std::lock_guard lock(exchangeLock_);
+    if (exchanger_) return;
+    exchanger_ = std::make_unique<TKeyExchanger>(parameters_, Info(), *transport_, sessionId_);
+    exchanger_->Start();
 }
 
 void TSsh2Connection::ProcessMessage(std::span<const std::byte> message) {
@@ -136,14 +146,15 @@ void TSsh2Connection::ProcessMessage(std::span<const std::byte> message) {
 }
 
 void TSsh2Connection::ProcessKeyExchange(std::span<const std::byte> message) {
-    if (!exchanger_) exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
-    if (!exchanger_->ProcessMessage(message)) return;
     {
+        const std::lock_guard exchanging(exchangeLock_);
+        if (!exchanger_) exchanger_ = std::make_unique<TKeyExchanger>(parameters_, info_, *transport_, sessionId_);
+        if (!exchanger_->ProcessMessage(message)) return;
         const std::lock_guard lock(infoLock_);
         info_ = exchanger_->Info();
+        exchanger_.reset();
     }
-    exchanger_.reset();
-    rekeyAt_ = transport_->BytesSent() + parameters_.RekeyLimit;
+    PlanNewKeys();
     const std::lock_guard lock(transport_->Turns.Lock);
     transport_->Turns.Notify();  // data may be sent again
 }

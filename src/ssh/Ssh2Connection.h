@@ -61,6 +61,8 @@ private:
     void End();
     void RunKeyExchange();
     void CheckServerAlive();
+    void PlanNewKeys();
+    void RenewKeys();
 
     // On the thread that receives.
     bool ReceiveMessages(const Deadline& deadline);  // false: it was the end
@@ -83,8 +85,8 @@ private:
     std::atomic<bool> closed_ = true;
     std::stop_source end_;
 
-    std::unique_ptr<TKeyExchanger> exchanger_;  // of the thread that receives, as rekeyAt_
-    std::uint64_t rekeyAt_ = 0;
+    std::mutex exchangeLock_;  // the next member, and what it does
+    std::unique_ptr<TKeyExchanger> exchanger_;
 
     mutable std::mutex infoLock_;  // the next member, which only the thread that receives changes
     TQsSSHConnectionInfo info_;

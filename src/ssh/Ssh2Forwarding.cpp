@@ -9,7 +9,7 @@ using enum TQsErrorCode;
 
 namespace {
 
-enum OpenFailure : std::uint32_t { Prohibited = 1, UnknownType = 3 };
+enum OpenFailure : std::uint32_t { Prohibited = 1, ConnectFailed = 2, UnknownType = 3 };
 
 TSSHDataStream AddressAndPort(const std::string& address, int port) {
     TSSHDataStream fields;
@@ -76,11 +76,18 @@ void TSsh2Connection::ProcessChannelOpen(TSSHDataReader reader) {
             if (static_cast<std::uint32_t>(forwarding.Port) != port) continue;
             request.Host = forwarding.LocalHost;
             request.Port = forwarding.LocalPort;
+            break;  // the first one has the port
         }
     }
     if (request.Host.empty() || request.MaxPacketSize == 0 || !parameters_.OnAcceptForwardedConnection)
         return RefuseForwardedChannel(request, Prohibited);
-    parameters_.OnAcceptForwardedConnection(request);
+    try {
+        parameters_.OnAcceptForwardedConnection(request);
+    } catch (const SocketException&) {
+        RefuseForwardedChannel(request, ConnectFailed);
+    } catch (const std::exception&) {
+        RefuseForwardedChannel(request, Prohibited);
+    }
 }
 
 // Global requests.

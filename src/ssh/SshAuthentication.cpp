@@ -154,7 +154,7 @@ void Login::AnswerPrompts(TSSHDataReader reader) {
 
     std::vector<SecretText> answers;
     if (parameters_.OnAuthenticationPrompt) {
-        answers = parameters_.OnAuthenticationPrompt(name, instruction, prompts);
+        answers = transport_.Ask([&] { return parameters_.OnAuthenticationPrompt(name, instruction, prompts); });
     } else if (count == 1) {
         answers.emplace_back(AsText(parameters_.Password));
     }

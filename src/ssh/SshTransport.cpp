@@ -154,17 +154,31 @@ void SshTransport::SendAtOnce(std::span<const std::byte> message) {
 }
 
 std::optional<std::uint64_t> SshTransport::SendData(std::span<const std::byte> head, std::span<const std::byte> data) {
-    const std::lock_guard lock(sendLock_);
-    if (closed_ || exchanging_) return std::nullopt;
-    Encode(head, data);
-    Write();
-    return bytesSent_;
+    std::uint64_t end;
+    {
+        const std::lock_guard lock(sendLock_);
+        if (closed_ || exchanging_) return std::nullopt;
+        Encode(head, data);
+        Write();
+        end = bytesSent_;
+    }
+    if (end >= renewAt_) {
+        const std::lock_guard lock(renewLock_);
+        if (renewKeys_ && end >= renewAt_) renewKeys_();
+    }
+    return end;
+}
+
+void SshTransport::SetRekeyLimit(std::uint64_t end, std::function<void()> renew) {
+    const std::lock_guard lock(renewLock_);
+    renewKeys_ = std::move(renew);
+    renewAt_ = end;
 }
 
 void SshTransport::StartKeyExchange(std::span<const std::byte> kexInit) {
     const std::lock_guard lock(sendLock_);
     if (closed_) return;
-    exchanging_ = true;
+    exchanging_ = awaitsNewKeys_ = true;
     Encode(kexInit);
     Write();
 }

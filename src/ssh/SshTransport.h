@@ -32,7 +32,11 @@ public:
     void SendAtOnce(std::span<const std::byte> message);  // also during a key exchange
     // Returns what BytesSent was behind it. Nothing when it was not sent: the transport is closed, or a key exchange has begun.
     std::optional<std::uint64_t> SendData(std::span<const std::byte> head, std::span<const std::byte> data);
-    bool IsExchangingKeys() const { return exchanging_; }
+    // Until both ends have the new ones: whoever wants to send data then receives, and the exchange does not wait for him.
+    bool IsExchangingKeys() const { return exchanging_ || awaitsNewKeys_; }
+    // `renew` is called when so many bytes have been sent, on the thread that has sent the last of them. Without it: never, and
+    // it does not run any more.
+    void SetRekeyLimit(std::uint64_t end, std::function<void()> renew);
     std::uint64_t BytesSent() const { return bytesSent_; }
     // Whether the stream has taken everything up to there. Turns tells when it has changed.
     bool IsWritten(std::uint64_t end) const { return bytesWritten_ >= end; }
@@ -41,7 +45,10 @@ public:
 
     void StartKeyExchange(std::span<const std::byte> kexInit);
     void SendNewKeys(std::unique_ptr<PacketProtection> outgoing);
-    void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) { incoming_.SetProtection(std::move(incoming)); }
+    void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) {
+        incoming_.SetProtection(std::move(incoming));
+        awaitsNewKeys_ = false;
+    }
 
     // For the receiving thread. A message is valid until the next call.
     std::optional<std::span<const std::byte>> NextMessage() { return incoming_.TryDecode(received_); }  // of what has arrived
@@ -50,6 +57,13 @@ public:
     // Waits for the next message that says something. A DISCONNECT raises seConnectionClosedWithMessage.
     std::span<const std::byte> Receive();
     void SetDeadline(const Deadline& deadline) { deadline_ = deadline; }  // of the identification and of Receive
+    // Asks a person, whose time is not the server's.
+    template <class Question> auto Ask(Question question) {
+        const int left = deadline_.Left();
+        auto answer = question();
+        deadline_ = Deadline(left);
+        return answer;
+    }
 
     ReceiveTurns Turns;  // once the session is open
 
@@ -76,10 +90,15 @@ private:
     TSsh2Packet outgoing_;
     ByteBuffer wire_;  // encoded, and not written yet
     std::atomic<bool> exchanging_ = false;
+    std::atomic<bool> awaitsNewKeys_ = false;
     bool encrypted_ = false;
     std::vector<Bytes> held_;  // until there are new keys
     bool writing_ = false;     // the writer is busy, and takes what is added
     std::condition_variable hasRest_;
+
+    std::mutex renewLock_;  // the next member; held while it runs
+    std::function<void()> renewKeys_;
+    std::atomic<std::uint64_t> renewAt_ = UINT64_MAX;
 
     TSsh2Packet incoming_;  // of the receiving thread, as received_
     TDataPacket received_;

@@ -4,6 +4,7 @@
 
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"
+#include "net/Socket.h"
 #include "runtime/Text.h"
 
 using enum TQsAlertDescription;
@@ -28,7 +29,10 @@ constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 a
 
 TClientHandshakeLayer::TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
                                              std::shared_ptr<const TQsSSLSessionInfo> resumed)
-    : THandshakeLayer(options, records), resumed_(std::move(resumed)) {}
+    : THandshakeLayer(options, records) {
+    // Nobody has looked at the certificate of some sessions.
+    if (resumed && (resumed->IsPeerChecked || options.Certificates.TrustServerCertificate)) resumed_ = std::move(resumed);
+}
 
 // ---- the hello ----
 
@@ -66,7 +70,7 @@ void TClientHandshakeLayer::PrepareExtensions() {
     if (options_.ExtendedMasterSecretMode != TQsExtendedMasterSecretMode::emsmDisable) sent_.Set(etExtendedMasterSecret);
     sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
     sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
-    if (!options_.ServerName.empty()) {
+    if (!options_.ServerName.empty() && !SocketAddress::FromLiteral(options_.ServerName, TIPVersion::ivIPBoth)) {
         sent_.Set(etServerName, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             body.AppendBE<std::uint8_t>(0);  // a host name
@@ -174,18 +178,18 @@ void TClientHandshakeLayer::StartHandshake() {
     WriteMessage(htClientHello, write);
     if (sent_.Has(etPreSharedKey)) {
         CompleteBinder();
-    } else if (message_.Size() + 4 < padTo) {
+    } else if (!isVersionFixed_ && message_.Size() + 4 < padTo) {
         ByteBuffer padding;
         std::ranges::fill(padding.Extend(padTo - message_.Size() - 4), std::byte{0});
         sent_.Set(etClientHelloPadding, padding);
         WriteMessage(htClientHello, write);
     }
     SendMessage();
-    isHelloSent_ = true;
+    hello_ = Hello::Sent;
 }
 
 void TClientHandshakeLayer::Renegotiate() {
-    if (handshaking_ || isHelloSent_) return;
+    if (handshaking_ || IsHelloSent()) return;
     if (IsTls13()) return SendKeyUpdate(true);
     if (!isSecureRenegotiation_) throw EQsError(seRenegotiationDenied);
     resumed_.reset();
@@ -197,7 +201,7 @@ void TClientHandshakeLayer::Renegotiate() {
 
 bool TClientHandshakeLayer::IsExpected(TQsHandshakeType type) const {
     const auto lastIs = [last = lastMessage_](auto... types) { return ((last == types) || ...); };
-    if (type == htServerHello || !isVersionFixed_) return type == htServerHello && isHelloSent_;
+    if (type == htServerHello || !isVersionFixed_) return type == htServerHello && hello_ != Hello::None;
     if (IsTls13() && !handshaking_)
         return type == htNewSessionTicket || type == htKeyUpdate ||
                (type == htCertificateRequest && sent_.Has(etPostHandshakeAuth));
@@ -325,7 +329,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
     }
     CheckOffered(peerExtensions_);
     handshaking_ = true;  // first: writers of other threads look at both
-    isHelloSent_ = false;
+    hello_ = Hello::None;
     AcceptVersion(version, suite);
     ApplySizeLimits(peerExtensions_);
     if (version == spTls13) {
@@ -352,7 +356,10 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
             session_.Tickets = resumed_->Tickets;
         }
     }
-    if (abbreviated_) session_.PeerCertificate = resumed_->PeerCertificate;
+    if (abbreviated_) {
+        session_.PeerCertificate = resumed_->PeerCertificate;
+        session_.IsPeerChecked = resumed_->IsPeerChecked;
+    }
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }

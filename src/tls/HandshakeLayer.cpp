@@ -82,9 +82,11 @@ void THandshakeLayer::ProcessHandshake(std::span<const std::byte> data) {
         if (size > maxMessageSize) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
         if (size > data.size()) break;
         const auto type = static_cast<TQsHandshakeType>(data[0]);
-        // What changes keys begins with a record of its own.
-        const bool needsStart = type == htClientHello || type == htServerHello || type == htEndOfEarlyData || type == htKeyUpdate;
-        if ((needsStart && (isContinued || !isFirst)) || (type == htFinished && isContinued && isFirst))
+        // What changes keys begins with a record of its own. A hello has to be in one piece, but for short encrypted records.
+        const bool isHello = type == htClientHello || type == htServerHello;
+        const bool needsStart = isHello || type == htEndOfEarlyData || type == htKeyUpdate;
+        const bool isSplit = isContinued && !(isHello && records_.IsReadingEncrypted());
+        if ((needsStart && (isSplit || !isFirst)) || (type == htFinished && isContinued && isFirst))
             throw EQsAlertError(adUnexpectedMessage, seUnexpectedPacketType);
         unreadInRecord_ = data.size() - size;
         ProcessOneMessage(data.first(size));
@@ -114,7 +116,7 @@ void THandshakeLayer::ProcessAlert(std::span<const std::byte> data) {
         SendCloseNotify();
         return;
     }
-    if (description == adNoRenegotiation && !handshaking_) isHelloSent_ = false;  // everything stays as it is
+    if (description == adNoRenegotiation && !handshaking_) hello_ = Hello::None;  // everything stays as it is
     // TLS 1.3 knows no warnings besides the end of the connection and of the user's patience.
     if (data[0] != std::byte{2} && !(IsTls13() && description != adUserCanceled)) return;
     std::string text = "The other side has sent a failure alert: [" + std::to_string(static_cast<int>(description)) + "]";
@@ -235,8 +237,10 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
         throw EQsAlertError(adHandshakeFailure, seInvalidPublicKeyAlgorithm);
     if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
         throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
-    CheckPeerCertificates(peerCertificates_, IsServer() ? TQsSSLConnectionEnd::ceClient : TQsSSLConnectionEnd::ceServer,
-                          options_.Certificates);
+    session_.IsPeerChecked =
+        IsServer()
+            ? CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceClient, {}, options_.Certificates)
+            : CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceServer, options_.ServerName, options_.Certificates);
 }
 
 Bytes THandshakeLayer::SignedKeyExchange(std::span<const std::byte> parameters) const {

@@ -26,7 +26,12 @@ public:
     void ProcessRecord(const TRecordContent& content);
 
     bool IsHandshaking() const { return handshaking_; }
-    bool IsHelloSent() const { return isHelloSent_; }  // a client's, and not answered
+    bool IsHelloSent() const { return hello_ == Hello::Sent; }  // a client's, which waits for the answer
+    // Data may go out as if there had been no hello. The answer may still come.
+    void WaitForHelloNoMore() {
+        auto sent = Hello::Sent;
+        hello_.compare_exchange_strong(sent, Hello::Ignored);
+    }
     bool IsClosedByPeer() const { return closedByPeer_; }
     const TQsSSLSessionInfo& GetSessionInfo() const { return session_; }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return peerCertificates_; }
@@ -89,7 +94,8 @@ protected:
     Transcript transcript_;
     ByteBuffer message_;
     TQsHandshakeType lastMessage_ = TQsHandshakeType::htNothing;  // received
-    std::atomic<bool> isHelloSent_ = false;
+    enum class Hello : std::uint8_t { None, Sent, Ignored };      // what a client has sent and is not answered
+    std::atomic<Hello> hello_ = Hello::None;
     std::atomic<bool> handshaking_ = true;
     bool finishedSent_ = false;
     bool abbreviated_ = false;
@@ -117,5 +123,5 @@ private:
     ByteBuffer partialMessage_;
     std::size_t unreadInRecord_ = 0;  // behind the message that is being processed
     bool closeNotifySent_ = false;
-    bool closedByPeer_ = false;
+    std::atomic<bool> closedByPeer_ = false;
 };

@@ -27,6 +27,7 @@ public:
     bool HasRecord() const;  // a whole one
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
     std::uint64_t ReadSequence() const { return readCipher_ ? readCipher_->Sequence() : 0; }
+    bool IsReadingEncrypted() const { return readCipher_ != nullptr; }
     void SetReadLimit(std::size_t bytes) { readLimit_ = bytes; }  // encrypted records with more are a failure
 
 private:

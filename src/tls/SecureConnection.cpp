@@ -109,11 +109,21 @@ void TSecureConnection::RaiseTimeout() const {
 }
 
 // Goes on with the handshake that runs, unless another thread reads and does so. What it finds is kept for the next read.
-// False when time is over first.
+// False when time is over first. A wish for a new handshake that nobody answers for a moment is given up.
 bool TSecureConnection::FinishHandshake() {
+    constexpr int patience = 1000;  // milliseconds
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
+    const Deadline answer(patience);
     while (controller_.IsRenegotiating()) {
-        const ReadTurn turn(*this, deadline, [this] { return hasFailed_ || !controller_.IsRenegotiating(); });
+        const bool isWish = controller_.IsWishUnanswered();
+        if (isWish && answer.Left() == 0) {
+            controller_.WaitForAnswerNoMore();
+            continue;
+        }
+        const auto isDone = [&] {
+            return hasFailed_ || controller_.IsWishUnanswered() != isWish || !controller_.IsRenegotiating();
+        };
+        const ReadTurn turn(*this, isWish ? answer : deadline, isDone);
         RaiseFailure();
         if (!turn) {
             if (deadline.Left() == 0) return false;
@@ -122,6 +132,7 @@ bool TSecureConnection::FinishHandshake() {
             early_.resize(size + TRecordLayer::MaxFragment);
             early_.resize(size + controller_.Take(std::span(early_).subspan(size)));
         } else if (!Advance()) {
+            if (controller_.IsWishUnanswered() && !stream_.WaitForData(answer.Left())) continue;
             if (controller_.IsRenegotiating() && !ReadStream(deadline)) return false;
         } else if (controller_.IsClosedByPeer()) {
             throw EQsError(TQsErrorCode::seConnectionClosed);
@@ -176,6 +187,7 @@ std::size_t TSecureConnection::Receive(std::span<std::byte> to) {
 void TSecureConnection::Send(std::span<const std::byte> data) {
     for (;;) {
         RaiseFailure();
+        if (controller_.IsClosedByPeer()) throw EQsError(TQsErrorCode::seConnectionClosed);
         data = Remember([&] { return controller_.Write(data, [this](auto records) { SendToStream(records); }); });
         if (data.empty()) return;
         if (!FinishHandshake()) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);

@@ -42,6 +42,9 @@ public:
     void Renegotiate();
     // Any thread may ask.
     bool IsRenegotiating() const { return handshake_->IsHelloSent() || handshake_->IsHandshaking(); }
+    // A client's wish for a new handshake has no answer yet. Some servers never give one.
+    bool IsWishUnanswered() const { return handshake_->IsHelloSent() && !handshake_->IsHandshaking(); }
+    void WaitForAnswerNoMore() { handshake_->WaitForHelloNoMore(); }
     void Shutdown(Sink sink);  // tells the peer that nothing more will come, unless another thread is writing
 
 private:

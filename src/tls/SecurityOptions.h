@@ -12,7 +12,6 @@
 struct TQsCertificateRules {
     const TrustAnchors* Anchors = nullptr;  // nullptr: those of this machine
     ChainOptions Chain;
-    std::string ExpectedHostName;  // empty: any
     // These forgive.
     bool IgnoreServerCertificateConstraints = false;
     bool IgnoreServerCertificateInsecurity = false;
@@ -25,8 +24,9 @@ struct TQsCertificateRules {
     std::function<void(const TQsCertificate* certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
-// Raises an alert with the worst that is wrong with the certificates of a server or client, its own first.
-void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
+// Raises an alert with the worst that is wrong with the certificates of a server or client, its own first. An empty host name is
+// any. False: the rules want no check.
+bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
                            const TQsCertificateRules& rules);
 
 // How one end of a connection speaks TLS. It does not change while connections use it.
@@ -35,7 +35,8 @@ struct TQsSecurityOptions {
     TQsSSLProtocols Protocols;
     std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
     std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
-    std::string ServerName;                           // the host that a client asks for; empty: none
+    // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: any.
+    std::string ServerName;
     TQsCertificateRules Certificates;
     // The one to show; a server must have it, a client is free to.
     std::optional<TQsOwnCertificate> OwnCertificate;

@@ -36,15 +36,15 @@ bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd
 
 }  // namespace
 
-void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer,
+bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
                            const TQsCertificateRules& rules) {
-    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return;
+    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return false;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;
     if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
         errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
     }
-    if (!rules.ExpectedHostName.empty() && !IsIssuedForHost(own, rules.ExpectedHostName)) errors.Insert(csInvalidSubjectName);
+    if (!hostName.empty() && !IsIssuedForHost(own, hostName)) errors.Insert(csInvalidSubjectName);
     if (!MaySpeakTls(own.GetExtensions(), peer)) errors.Insert(csInvalidKeyUsage);
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(&own, errors);
 
@@ -59,4 +59,5 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQ
     if (rules.IgnoreServerCertificateInsecurity) errors.Remove(csInsecureSignature);
     for (const auto& [status, code] : failures)
         if (errors.Contains(status)) throw EQsAlertError(TQsAlertDescription::adBadCertificate, code);
+    return true;
 }

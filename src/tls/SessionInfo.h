@@ -23,5 +23,6 @@ struct TQsSSLSessionInfo {
     SecretBytes MasterSecret;  // TLS 1.3: the resumption master secret
     bool ExtendedMasterSecret = false;
     TQsCertificate::Ptr PeerCertificate;
+    bool IsPeerChecked = false;  // its certificate was not just taken as it came
     std::vector<TQsNewSessionTicket> Tickets;
 };

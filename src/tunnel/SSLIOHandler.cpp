@@ -135,10 +135,9 @@ struct Settings {
         Security.UseSecureSessionResumption = options.UseSecureSessionResumption;
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
-        if (!SocketAddress::FromLiteral(options.ServerName, TIPVersion::ivIPBoth)) Security.ServerName = options.ServerName;
+        Security.ServerName = options.ServerName;
 
         auto& rules = Security.Certificates;
-        rules.ExpectedHostName = options.ServerName;
         rules.IgnoreServerCertificateConstraints = options.IgnoreServerCertificateConstraints;
         rules.IgnoreServerCertificateInsecurity = options.IgnoreServerCertificateInsecurity || !options.CA.empty();
         rules.IgnoreServerCertificateValidity = options.IgnoreServerCertificateValidity;

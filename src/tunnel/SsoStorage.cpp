@@ -23,9 +23,9 @@ std::string ReadWalletPassword(std::span<const std::byte>&) { throw EQsError(TQs
 }  // namespace
 
 void TSsoStorage::AddKey(const std::string&, const TQsKey&, bool) { RaiseReadOnly(); }
-bool TSsoStorage::DeleteKey(std::string_view) { RaiseReadOnly(); }
 void TSsoStorage::AddCertificate(const std::string&, TQsCertificate::Ptr, bool) { RaiseReadOnly(); }
 void TSsoStorage::AddCRL(TQsCRL::Ptr) { RaiseReadOnly(); }
+bool TSsoStorage::DeleteItem(TQsItemKind, std::string_view) { RaiseReadOnly(); }
 
 void TSsoStorage::ClearStorage() {
     const std::scoped_lock lock(mutex_);

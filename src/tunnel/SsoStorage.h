@@ -14,15 +14,15 @@ public:
     std::optional<TQsKey> FindKey(std::string_view name) const override { return Wallet()->FindKey(name); }
     std::optional<TQsKey> FindPrivateKey(std::string_view name) const override { return Wallet()->FindPrivateKey(name); }
     std::optional<TQsKey> FindPrivateKeyOf(const TQsKey& key) const override { return Wallet()->FindPrivateKeyOf(key); }
-    std::vector<std::string> GetKeyNames() const override { return Wallet()->GetKeyNames(); }
     TQsCertificate::Ptr FindCertificate(std::string_view name) const override { return Wallet()->FindCertificate(name); }
     std::vector<TQsCertificate::Ptr> GetCertificates() const override { return Wallet()->GetCertificates(); }
     std::vector<TQsCRL::Ptr> GetCRLs() const override { return Wallet()->GetCRLs(); }
+    std::vector<std::string> GetNames(TQsItemKind kind) const override { return Wallet()->GetNames(kind); }
 
     void AddKey(const std::string& name, const TQsKey& key, bool replace) override;
-    bool DeleteKey(std::string_view name) override;
     void AddCertificate(const std::string& name, TQsCertificate::Ptr certificate, bool replace) override;
     void AddCRL(TQsCRL::Ptr crl) override;
+    bool DeleteItem(TQsItemKind kind, std::string_view name) override;
 
     void ClearStorage();  // the wallet is read again when it is needed
 

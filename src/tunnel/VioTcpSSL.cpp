@@ -79,9 +79,12 @@ public:
     // What has been encrypted: everything, or 0 and why. An open session has a handshake to finish first.
     std::pair<std::size_t, State> Write(std::span<const std::byte> from) {
         std::lock_guard guard(lock_);
+        if (isBroken_) return {0, State::Broken};
         Lib().ERR_clear_error();
         return Outcome(Lib().SSL_write(ssl_.get(), from.data(), ToInt(from.size())));
     }
+
+    void Break() { isBroken_ = true; }  // for writing
 
     void AddInput(std::span<const std::byte> records) {
         std::lock_guard guard(lock_);
@@ -145,6 +148,7 @@ private:
     Handle context_, ssl_;
     void *input_ = nullptr, *output_ = nullptr;
     Bytes ahead_;  // decrypted while somebody asked whether there is data
+    std::atomic<bool> isBroken_ = false;
 };
 
 TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVersion version, TProxyOptions proxy)
@@ -169,24 +173,30 @@ void TVkVioTcpSSL::InternalClose() {
 
 void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
-    if (Buffered() > 0) {
-        Close();
-        throw SocketException("Unexpected data before the start of the secure connection", 0);
+    try {
+        if (Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
+        const auto session = std::make_shared<Session>(settings_);
+        Handshake(*session);
+        std::lock_guard guard(sessionLock_);
+        session_ = session;
+    } catch (...) {
+        Close();  // what comes next is not for everybody's eyes
+        throw;
     }
-    const auto session = std::make_shared<Session>(settings_);
+}
+
+void TVkVioTcpSSL::Handshake(Session& session) {
     for (bool isDone = false; !isDone;) {
         try {
-            isDone = session->Handshake();
+            isDone = session.Handshake();
         } catch (const Exception&) {
-            Send(*session);  // tells the server why
+            Send(session);  // tells the server why
             throw;
         }
-        if (!Send(*session) || (!isDone && !Receive(*session))) {
+        if (!Send(session) || (!isDone && !Receive(session))) {
             throw SocketException(LastErrorCode() != 0 ? LastError() : "The server has closed the connection", LastErrorCode());
         }
     }
-    std::lock_guard guard(sessionLock_);
-    session_ = session;
 }
 
 Bytes TVkVioTcpSSL::GetPeerCertificate() const {
@@ -218,7 +228,10 @@ bool TVkVioTcpSSL::SendRecords(Session& session) {
     while (const std::size_t size = session.TakeOutput(records)) {
         for (std::span<const std::byte> rest = std::span(records).first(size); !rest.empty();) {
             const std::size_t count = TVkVioTcp::WriteNoWait(rest);
-            if (count == 0) return false;
+            if (count == 0) {
+                session.Break();  // the server has got half a record: nothing can follow
+                return false;
+            }
             rest = rest.subspan(count);
         }
     }

@@ -34,6 +34,7 @@ private:
 
     void InternalClose() override;
     std::shared_ptr<Session> CurrentSession() const;
+    void Handshake(Session& session);
     bool Receive(Session& session);
     bool Send(Session& session);
     bool SendRecords(Session& session);

@@ -17,8 +17,8 @@ using enum TQsWebSocketFrameType;
 
 namespace {
 
-// Bytes that wait for the user; with more, nothing is taken from the server. Who asks for a whole message may have more.
-constexpr std::size_t MaxUnread = 64 * 1024 * 1024, MaxMessage = 256 * 1024 * 1024;
+// Who asks for a whole message may have more than MaxUnread.
+constexpr std::size_t MaxMessage = 256 * 1024 * 1024;
 constexpr std::size_t MaxControlPayload = 125;
 constexpr std::uint16_t NoCode = 1005, AbnormalClosure = 1006;
 
@@ -96,20 +96,47 @@ void TQsWebSocketClient::Deliver(std::function<void()> event) {
         const Lock lock(mutex_);
         if (isLeaving_) return;
     }
-    if (options_.EventsCallMode == TQsEventCallMode::ecAsynchronous) {
-        events_.Enqueue([event = std::move(event), options = sharedOptions_] { event(); });
+    if (options_->EventsCallMode == TQsEventCallMode::ecAsynchronous) {
+        events_.Enqueue(std::move(event));
     } else {
         event();
     }
 }
 
+// Nobody hears of what the handler raises.
 void TQsWebSocketClient::Report(std::exception_ptr error) {
-    if (options_.OnAsyncError) Deliver([this, error] { options_.OnAsyncError(error); });
+    if (!options_->OnAsyncError) return;
+    try {
+        Deliver([options = options_, error] { options->OnAsyncError(error); });
+    } catch (...) {
+    }
+}
+
+void TQsWebSocketClient::SetOptions(TQsWebSocketClientOptions options) {
+    const Inside inside(*this);
+    {
+        const Lock lock(mutex_);
+        if (state_ != sClosed && state_ != sAborted) throw WebSocketException(ClientOpened);
+        isWanted_ = false;
+    }
+    // Their threads look at the options.
+    keeper_.reset();
+    if (connection_) connection_->SetOnAsyncReceive({});
+    const Lock lock(mutex_);
+    readWriteTimeout_ = options.ReadWriteTimeout;
+    options_ = std::make_shared<const TQsWebSocketClientOptions>(std::move(options));
+}
+
+void TQsWebSocketClient::ConnectTo(std::string requestUri, std::stop_token stop) {
+    auto options = *options_;
+    options.RequestUri = std::move(requestUri);
+    SetOptions(std::move(options));
+    Connect(std::move(stop));
 }
 
 void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
     const Inside inside(*this);
-    if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
+    if (options_->RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
     Connection old;
     std::stop_source connecting;
     {
@@ -119,7 +146,7 @@ void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
         state_ = sConnecting;
         connecting_ = connecting;
         old = connection_;
-        if (!keeper_ && (options_.HeartBeat.Enabled || options_.WatchDog.Enabled)) {
+        if (!keeper_ && (options_->HeartBeat.Enabled || options_->WatchDog.Enabled)) {
             keeper_.emplace([this](std::stop_token end) { KeepAlive(end); });
         }
     }
@@ -133,39 +160,39 @@ void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
 
     const std::stop_callback cancel(stop, [&] { connecting.request_stop(); });
     try {
-        if (options_.BeforeConnect) options_.BeforeConnect();
+        if (options_->BeforeConnect) options_->BeforeConnect();
         Open(connecting.get_token());
     } catch (...) {
         const Lock lock(mutex_);
         state_ = sAborted;
         throw;
     }
-    if (options_.AfterConnect) options_.AfterConnect();
+    if (options_->AfterConnect) options_->AfterConnect();
 }
 
 void TQsWebSocketClient::Open(std::stop_token stop) {
     const std::string key = MakeKey();
-    HttpRequestOptions http{.RequestUri = options_.RequestUri,
+    HttpRequestOptions http{.RequestUri = options_->RequestUri,
                             .Connection = "Upgrade",
-                            .Cookies = TQsHttpParser::Split(options_.Cookies, ';'),
+                            .Cookies = TQsHttpParser::Split(options_->Cookies, ';'),
                             .Upgrade = "websocket",
-                            .UserAgent = options_.UserAgent,
-                            .Headers = options_.RequestHeaders,
+                            .UserAgent = options_->UserAgent,
+                            .Headers = options_->RequestHeaders,
                             .AllowsAnyHeader = true,
-                            .Credentials = options_.Credentials,
-                            .Proxy = options_.Proxy,
-                            .IPVersion = options_.IPVersion,
-                            .SSLOptions = options_.SSLOptions,
-                            .Handlers = options_.Handlers,
+                            .Credentials = options_->Credentials,
+                            .Proxy = options_->Proxy,
+                            .IPVersion = options_->IPVersion,
+                            .SSLOptions = options_->SSLOptions,
+                            .Handlers = options_->Handlers,
                             .ReadWriteTimeout = std::max(readWriteTimeout_.load(), 0)};
     const auto add = [&](const char* name, const std::string& value) {
         if (!value.empty()) http.Headers.emplace_back(name, value);
     };
-    add("Origin", options_.Origin);
+    add("Origin", options_->Origin);
     add("Sec-WebSocket-Key", key);
-    add("Sec-WebSocket-Protocol", options_.SubProtocols);
+    add("Sec-WebSocket-Protocol", options_->SubProtocols);
     add("Sec-WebSocket-Version", "13");
-    add("Sec-WebSocket-Extensions", options_.Extensions);
+    add("Sec-WebSocket-Extensions", options_->Extensions);
 
     TVkHttpWebRequest request(std::move(http));
     std::unique_ptr<TVkHttpWebResponse> response;
@@ -180,9 +207,9 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     Check(TQsHttpParser::ContainsToken("Upgrade", RequireHeader(*response, "Connection")), "Connection");
     Check(RequireHeader(*response, "Sec-WebSocket-Accept") == AcceptOf(key), "Sec-WebSocket-Accept");
     const std::string extensions = response->FindHeader("Sec-WebSocket-Extensions");
-    Check(extensions.empty() || TQsHttpParser::ContainsToken(extensions, options_.Extensions), "Sec-WebSocket-Extensions");
+    Check(extensions.empty() || TQsHttpParser::ContainsToken(extensions, options_->Extensions), "Sec-WebSocket-Extensions");
     const std::string subProtocol = response->FindHeader("Sec-WebSocket-Protocol");
-    Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options_.SubProtocols), "Sec-WebSocket-Protocol");
+    Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options_->SubProtocols), "Sec-WebSocket-Protocol");
 
     const Connection connection = response->TakeConnection();
     {
@@ -197,6 +224,7 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
         connection_->SetTimeout(std::max(readWriteTimeout_.load(), 0));
         isConnected_ = true;
         isWanted_ = true;
+        hasFailed_ = false;
         extensions_ = extensions;
         subProtocol_ = subProtocol;
         responseHeaders_ = response->Headers;
@@ -221,7 +249,7 @@ void TQsWebSocketClient::Disconnect(const Connection& connection) {
         changed_.notify_all();
     }
     connection->Close();
-    Deliver(options_.AfterDisconnect);
+    Deliver(options_->AfterDisconnect);
 }
 
 // No attempt to connect goes on, and the watch-dog makes no other. Returns the last connection.
@@ -240,7 +268,7 @@ void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view 
     const Inside inside(*this);
     {
         const Lock lock(mutex_);
-        if (!connection_) throw WebSocketException(ClientClosed);
+        if (!connection_ && state_ != sConnecting) throw WebSocketException(ClientClosed);
         if (state_ == sOpen || state_ == sCloseReceived) {
             closeCode_ = static_cast<std::uint16_t>(status);
             closeDescription_ = description;
@@ -330,7 +358,7 @@ void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const
     }
     if (unfinished_ && *unfinished_ != type)
         throw WebSocketException("The MessageType argument is not equal to the previous value");
-    const std::size_t most = options_.MaxFragmentSize > 0 ? options_.MaxFragmentSize : data.size();
+    const std::size_t most = options_->MaxFragmentSize > 0 ? options_->MaxFragmentSize : data.size();
     do {
         const auto piece = data.first(std::min(most, data.size()));
         data = data.subspan(piece.size());
@@ -360,6 +388,10 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
         std::array<std::byte, 65536> piece;
         const std::size_t count = from.ReadNoWait(piece);
         if (count == 0) {
+            Lock lock(mutex_);
+            const bool isUnexpected = state_ == sOpen;
+            lock.unlock();
+            if (isUnexpected) throw WebSocketException("The server has closed the connection without a word");
             Disconnect(connection);
             return false;
         }
@@ -380,6 +412,7 @@ void TQsWebSocketClient::Fail(const Connection& connection, std::exception_ptr e
     {
         const Lock lock(mutex_);
         if (connection_ != connection || !isConnected_) return;  // it was closed here, which is why it failed
+        hasFailed_ = true;
     }
     if (error) Report(error);
     try {
@@ -406,9 +439,9 @@ void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame fr
         ++pongs_;
         changed_.notify_all();
     }
-    if (options_.OnControlMessage) {
+    if (options_->OnControlMessage) {
         using enum TQsWebSocketControlMessageType;
-        Deliver([this, isPing] { options_.OnControlMessage(isPing ? cmtPing : cmtPong); });
+        Deliver([options = options_, isPing] { options->OnControlMessage(isPing ? cmtPing : cmtPong); });
     }
 }
 
@@ -423,7 +456,7 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
     {
         const Lock lock(mutex_);
         if (connection_ != connection || !isConnected_) return;
-        isWanted_ = false;
+        if (!hasFailed_) isWanted_ = false;  // else it answers our own farewell
         answers = state_ == sOpen;
         state_ = answers ? sCloseReceived : sClosed;
         closeCode_ = code;
@@ -440,22 +473,17 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
 
 void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {
     Lock lock(mutex_);
-    if (options_.OnMessage) {
+    if (options_->OnMessage) {
         unread_ += Part::SizeOf(data);
         lock.unlock();
-        return Deliver([this, data = std::move(data), type, endOfMessage] {
+        return Deliver([this, options = options_, data = std::move(data), type, endOfMessage] {
             {
                 const Lock counting(mutex_);
                 unread_ -= Part::SizeOf(data);
                 changed_.notify_all();
             }
-            options_.OnMessage(data, type, endOfMessage);
+            options->OnMessage(data, type, endOfMessage);
         });
-    }
-    // What the server did not finish before it closed will never be complete.
-    while (type == mtClose && !parts_.empty() && !parts_.back().EndOfMessage) {
-        unread_ -= Part::SizeOf(parts_.back().Data);
-        parts_.pop_back();
     }
     unread_ += Part::SizeOf(data);
     wholeMessages_ += endOfMessage;
@@ -465,7 +493,7 @@ void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool 
 }
 
 TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
-    if (options_.OnMessage) {
+    if (options_->OnMessage) {
         throw WebSocketException("Calling the Receive method is prohibited when the OnMessage event handler is set");
     }
     Lock lock(mutex_);
@@ -489,7 +517,8 @@ TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to
         throw WebSocketException(NotEnoughData);
     }
     Received received{0, parts_.front().Type, false};
-    while (received.Count < to.size() && !parts_.empty() && !received.EndOfMessage) {
+    while (received.Count < to.size() && !parts_.empty() && parts_.front().Type == received.MessageType &&
+           !received.EndOfMessage) {
         Part& part = parts_.front();
         const auto piece = std::span(part.Data).subspan(part.Position);
         const std::size_t count = std::min(piece.size(), to.size() - received.Count);
@@ -512,6 +541,9 @@ TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
               [&] { return wholeMessages_ > 0 || !isConnected_ || unread_ >= MaxMessage; });
     wantsMessage_ = false;
     if (wholeMessages_ == 0) throw WebSocketException(unread_ < MaxMessage ? NotEnoughData : "The message is too large");
+    // What the server did not finish before it closed will never be a message.
+    const auto end = std::ranges::find(parts_, true, &Part::EndOfMessage);
+    while (parts_.front().Type != end->Type) DropFirstPart();
     Message message{{}, parts_.front().Type};
     for (bool isEnd = false; !isEnd;) {
         const Part& part = parts_.front();

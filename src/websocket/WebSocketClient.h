@@ -91,12 +91,17 @@ struct TQsWebSocketClientOptions {
 class TQsWebSocketClient {
 public:
     explicit TQsWebSocketClient(TQsWebSocketClientOptions options)
-        : sharedOptions_(std::make_shared<const TQsWebSocketClientOptions>(std::move(options))) {}
+        : options_(std::make_shared<const TQsWebSocketClientOptions>(std::move(options))) {}
     ~TQsWebSocketClient();
     TQsWebSocketClient(const TQsWebSocketClient&) = delete;
     TQsWebSocketClient& operator=(const TQsWebSocketClient&) = delete;
 
+    // While the client is closed, for the next Connect. Not for two threads at once, nor from an event.
+    void SetOptions(TQsWebSocketClientOptions options);
+    const TQsWebSocketClientOptions& GetOptions() const { return *options_; }
+
     void Connect(std::stop_token stop = {}) { Connect(std::move(stop), false); }
+    void ConnectTo(std::string requestUri, std::stop_token stop = {});
     // Tells the server, waits for its answer and ends the connection. One that has ended already is no error.
     void Close(TQsWebSocketCloseStatus status = TQsWebSocketCloseStatus::csNormalClosure, std::string_view description = {});
     void Abort();  // ends it without a word
@@ -135,6 +140,9 @@ public:
     bool GetIsSecure() const;
 
 private:
+    // Bytes that wait for the user; with more, nothing is taken from the server.
+    static constexpr std::size_t MaxUnread = 64 * 1024 * 1024;
+
     using Connection = std::shared_ptr<TQsSecureConnection>;
     using Lock = std::unique_lock<std::mutex>;
     struct Part {
@@ -180,15 +188,14 @@ private:
     void DropFirstPart();
 
     // The thread of the heart-beat and the watch-dog.
-    bool IsLost() const { return options_.WatchDog.Enabled && isWanted_ && !isConnected_; }
+    bool IsLost() const { return options_->WatchDog.Enabled && isWanted_ && !isConnected_; }
     void KeepAlive(std::stop_token stop);
     void Beat(Lock& lock, const std::stop_token& stop);
     void Reconnect(Lock& lock, const std::stop_token& stop);
 
-    const std::shared_ptr<const TQsWebSocketClientOptions> sharedOptions_;  // with events, which may destroy the client
-    const TQsWebSocketClientOptions& options_ = *sharedOptions_;
+    std::shared_ptr<const TQsWebSocketClientOptions> options_;  // shared with events, which may destroy the client
 
-    std::atomic<int> readWriteTimeout_ = options_.ReadWriteTimeout;  // set under mutex_, as the connection must have the same
+    std::atomic<int> readWriteTimeout_ = options_->ReadWriteTimeout;  // set under mutex_, as the connection must have the same
 
     std::mutex sendMutex_;  // held while a frame goes out; taken before mutex_
     ByteBuffer sendBuffer_;
@@ -201,6 +208,7 @@ private:
     Connection connection_;                          // the last one, also when it has ended; none only before the first
     bool isConnected_ = false;                       // connection_ has not ended
     bool isWanted_ = false;                          // neither side has closed it: if it ends now, it is lost
+    bool hasFailed_ = false;                         // connection_ is being ended because something was wrong with it
     bool isLeaving_ = false;                         // the client is being destroyed
     int inside_ = 0;
     std::thread::id receiver_;

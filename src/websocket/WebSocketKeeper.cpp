@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <chrono>
 
 #include "crypto/Random.h"
@@ -11,7 +12,7 @@ using enum TQsWebSocketState;
 
 void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
     Lock lock(mutex_);
-    const auto beats = [&] { return options_.HeartBeat.Enabled && state_ == sOpen; };
+    const auto beats = [&] { return options_->HeartBeat.Enabled && state_ == sOpen; };
     while (changed_.wait(lock, stop, [&] { return IsLost() || beats(); }) && !stop.stop_requested()) {
         if (IsLost()) {
             Reconnect(lock, stop);
@@ -24,7 +25,8 @@ void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
 // Until the connection is no longer open.
 void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
     using Clock = std::chrono::steady_clock;
-    const std::chrono::seconds interval(options_.HeartBeat.Interval), timeout(options_.HeartBeat.Timeout);
+    // A second is the least: the server needs some time to answer.
+    const std::chrono::seconds interval(std::max(options_->HeartBeat.Interval, 1)), timeout(options_->HeartBeat.Timeout + 1);
     const Connection connection = connection_;
     const auto isOver = [&] { return state_ != sOpen || connection_ != connection; };
 
@@ -39,6 +41,7 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
             pongs = pongs_;
             unanswered.reset();
         }
+        if (unread_ >= MaxUnread) unanswered.reset();  // the answer may lie behind what the program has not read
         const auto now = Clock::now();
         if (now < next) continue;
 
@@ -62,7 +65,7 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
 
 // Until there is a connection again, the attempts are used up or somebody closes the client.
 void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
-    const auto& [enabled, attempts, interval] = options_.WatchDog;
+    const auto& [enabled, attempts, interval] = options_->WatchDog;
     std::uint32_t random;
     DefaultRandom().Random(std::as_writable_bytes(std::span(&random, 1)));
     std::chrono::milliseconds delay =
@@ -83,7 +86,11 @@ void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
         if (givesUp) isWanted_ = false;
         lock.unlock();
         Report(error);
-        if (givesUp) Deliver(options_.OnConnectFail);
+        try {
+            if (givesUp) Deliver(options_->OnConnectFail);
+        } catch (...) {
+            Report(std::current_exception());
+        }
         lock.lock();
         if (interval < 0 && delay < 2min) delay += delay / 2;
     }

@@ -307,6 +307,10 @@ TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
     EXPECT_EQ(other.find("Authorization"), std::string::npos);
     EXPECT_EQ(other.find("Cookie"), std::string::npos);
     EXPECT_NE(other.find("Host: localhost:"), std::string::npos);
+    // A login in a link is for the host of the link alone.
+    HttpRequestOptions linked = options;
+    linked.RequestUri = redirect(302, Url("/echo", "guest:card@localhost"));
+    EXPECT_NE(Ask(linked).find("Authorization: Basic Z3Vlc3Q6Y2FyZA=="), std::string::npos);
     // There and back: the other host has no say in the cookies.
     const std::string away = redirect(302, Url("/echo"));
     HttpRequestOptions there = options;

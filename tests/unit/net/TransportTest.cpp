@@ -122,6 +122,27 @@ TEST(Transport, RefusesBytesThatCameBeforeTls) {
     EXPECT_FALSE(vio->GetConnected());
 }
 
+TEST(Transport, SendsNothingInTheClearThatWasToBeSecure) {
+    struct Refusing : Inverting {
+        using Inverting::Inverting;
+        void SetIsSecure(bool) override { throw Exception("The certificate is not trusted"); }
+    };
+    Peer peer({"sleep:3"}), other({"sleep:3"});
+    TransportPlan plan = PlanTo(peer.Port);
+    plan.Handlers.Tls = [](const TransportPlan& to, std::stop_token stop) {
+        return std::make_unique<Refusing>(to.Open(false, stop));
+    };
+    const auto refused = plan.Open(true);
+    EXPECT_THROW(refused->SetIsSecure(true), Exception);
+    EXPECT_FALSE(refused->GetConnected());
+    EXPECT_EQ(refused->Write(AsBytes("secret")), 0u);
+
+    TVkVioHandler early(PlanTo(other.Port), OpenTls);
+    early.SetIsSecure(true);
+    early.Connect();
+    EXPECT_TRUE(early.GetIsSecure());
+}
+
 TEST(Transport, ClosingEndsAConnectInsideAHandler) {
     Peer proxy({"sleep:5"});  // takes the request and never answers
     TransportPlan plan = PlanTo(1);

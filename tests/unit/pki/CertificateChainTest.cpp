@@ -201,6 +201,24 @@ TEST(CertificateChain, KnowsWhatItsStorageSays) {
     }
 }
 
+// A folder keeps all of it for the next start of the program, takes bundles, and gives back what it was given.
+TEST(CertificateChain, KnowsWhatAFolderSays) {
+    const auto folder = std::filesystem::temp_directory_path() / ("pki_folder_" + std::to_string(getpid()));
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(TestCertificates::GetFileName("p256.chain.crt"), folder / "bundle.crt");
+    TQsFileStorage(folder.string()).AddCertificate("root", TestCertificates::Load("root"));
+    TQsFileStorage(folder.string()).AddCRL(TestCertificates::LoadCRL("root"));
+
+    TQsFileStorage next(folder.string());
+    EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("p256"), next), StatusSet{});
+    EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("revoked"), next), StatusSet{csCertificateIsRevoked});
+    EXPECT_EQ(next.GetNames(TQsItemKind::ikCertificate), (std::vector<std::string>{"bundle", "root"}));
+    ASSERT_EQ(next.GetNames(TQsItemKind::ikCRL).size(), 1U);
+    EXPECT_TRUE(next.DeleteItem(TQsItemKind::ikCRL, next.GetNames(TQsItemKind::ikCRL)[0]));
+    EXPECT_EQ(VerifyChain(TestCertificates::LoadChain("revoked"), next), StatusSet{});
+    std::filesystem::remove_all(folder);
+}
+
 // However long it takes to check what a peer has sent.
 TEST(CertificateChain, KeepsToTheTimeLimit) {
     const auto chain = TestCertificates::LoadChain("p521");

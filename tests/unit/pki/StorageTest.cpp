@@ -47,13 +47,13 @@ TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
         EXPECT_TRUE(writer.FindKey(name)->EqualsPublic(key));
         reader.AddKey(name, other.GetPublic(), true);
         EXPECT_TRUE(writer.FindKey(name)->EqualsPublic(other));
-        EXPECT_EQ(writer.GetKeyNames(), std::vector<std::string>{name});
+        EXPECT_EQ(writer.GetNames(TQsItemKind::ikKey), std::vector<std::string>{name});
         EXPECT_EQ(CountFiles(), 1u) << name;
         struct stat status {};
         ASSERT_EQ(stat(fs::directory_iterator(folder_)->path().c_str(), &status), 0);
         EXPECT_EQ(status.st_mode & 0777, 0600u);
-        EXPECT_TRUE(writer.DeleteKey(name));
-        EXPECT_FALSE(writer.DeleteKey(name));
+        EXPECT_TRUE(writer.DeleteItem(TQsItemKind::ikKey, name));
+        EXPECT_FALSE(writer.DeleteItem(TQsItemKind::ikKey, name));
     }
 }
 
@@ -109,7 +109,7 @@ TEST_F(StorageTest, OnlyOneOfManyLearnsAKey) {
 TEST_F(StorageTest, AFolderThatCannotBeWrittenIsReported) {
     TQsFileStorage storage((folder_ / "missing").string());
     EXPECT_FALSE(storage.FindKey("gw"));
-    EXPECT_TRUE(storage.GetKeyNames().empty());
+    EXPECT_TRUE(storage.GetNames(TQsItemKind::ikKey).empty());
     try {
         storage.AddKey("gw", TQsKey::GenerateEC(TQsECName::x25519).GetPublic());
         FAIL();

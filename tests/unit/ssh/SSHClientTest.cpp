@@ -269,6 +269,16 @@ TEST(SSHClient, ForwardsPorts) {
         const TQsSSHPortForwarding remote(client, settings);
         ASSERT_GT(remote.GetPort(), 0);
         talk(remote.GetPort(), "SSH-2.0-OpenSSH");
+        // The same port by another protocol leads elsewhere, and is no way around the first one.
+        auto others = settings;
+        others.SourcePort = remote.GetPort();
+        others.DestPort = 1;
+        others.IPVersion = TIPVersion::ivIPv6;
+        try {
+            const TQsSSHPortForwarding second(client, others);
+            talk(remote.GetPort(), "SSH-2.0-OpenSSH");
+        } catch (const Exception&) {  // a machine without IPv6
+        }
     }
 
     settings.Kind = TQsSSHForwarding::Direction::Dynamic;

@@ -227,6 +227,22 @@ TEST_F(EngineTest, SessionsGoOn) {
     }
 }
 
+// A session that began without a check is none for those who want one.
+TEST_F(EngineTest, SessionsOfUncheckedServersEnd) {
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        options.UseSecureSessionResumption = true;
+        auto server = ServerOptions(options);
+        server.SessionTicketCount = 1;
+        Ends ends(options, server);
+        ends.Handshake();
+        const auto session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+        options.Certificates.TrustServerCertificate = false;
+        Ends again(options, server, session);
+        EXPECT_THROW(again.Handshake(), EQsAlertError);
+    }
+}
+
 TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
         auto client = Options({version}, {caAnon_AES_128_CBC_SHA, caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});

@@ -270,6 +270,17 @@ TEST_F(WebSocketClient, EndsWhileTheServerSpeaks) {
 }
 
 // Each piece is empty, but the memory for them is not.
+TEST_F(WebSocketClient, ChangesItsOptionsWhileClosed) {
+    TQsWebSocketClient client({});
+    client.ConnectTo(server_->Good("/echo"));
+    EXPECT_THROW(client.SetOptions({}), WebSocketException);
+    client.SendText("x");
+    EXPECT_EQ(AsText(client.ReceiveBytes().Data), "x");
+    client.Close();
+    client.SetOptions({});
+    EXPECT_THROW(client.Connect(), WebSocketException);  // where to?
+}
+
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
     TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
     client.Connect();
