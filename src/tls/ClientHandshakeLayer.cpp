@@ -498,6 +498,11 @@ void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
 }
 
 void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedName> authorities) {
+    if (options_.OnCertificateRequest) {
+        chosenCertificate_ = options_.OnCertificateRequest(authorities);
+        ownCertificate_ = chosenCertificate_ ? &*chosenCertificate_ : nullptr;
+        return;
+    }
     ownCertificate_ = options_.OwnCertificate ? &*options_.OwnCertificate : nullptr;
     for (const auto& authority : authorities) {
         if (ownCertificate_) return;

@@ -60,6 +60,7 @@ private:
     bool isSecureRenegotiation_ = false;
     bool certificateRequested_ = false;
     const TQsOwnCertificate* ownCertificate_ = nullptr;   // to be shown
+    std::optional<TQsOwnCertificate> chosenCertificate_;  // by the caller, for this request
     std::vector<TQsSSLSignatureScheme> acceptedSchemes_;  // of our certificate
     Transcript wholeHandshake_;                           // what later answers to a certificate request begin with
 };

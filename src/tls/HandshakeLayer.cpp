@@ -227,7 +227,7 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
     if (peerCertificates_.empty()) {
         if (!IsServer()) throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
         TQsCertificateStatusSet errors;
-        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge(nullptr, errors);
+        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge({}, errors);
         if (!errors.IsEmpty()) throw EQsAlertError(adBadCertificate, seCertificateNotValid);
         return;
     }

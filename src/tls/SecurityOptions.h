@@ -19,9 +19,9 @@ struct TQsCertificateRules {
     bool TrustSelfSignedCertificate = false;
     bool TrustServerCertificate = false;           // no check at all
     std::function<bool()> OnNeedCertificateCheck;  // the same, decided for each peer
-    // The last word: may add to what is wrong with the certificate, or forgive it. A server hears nullptr of a client that has
-    // none, and refuses it by adding something.
-    std::function<void(const TQsCertificate* certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+    // The last word: may add to what is wrong with the certificates of the peer, its own first, or forgive it. A server hears of
+    // a client that has none, and refuses it by adding something.
+    std::function<void(std::span<const TQsCertificate::Ptr> chain, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
 // Raises an alert with the worst that is wrong with the certificates of a server or client, its own first. An empty host name is
@@ -42,11 +42,14 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Without OwnCertificate, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
+    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do.
+    std::function<std::optional<TQsOwnCertificate>(std::span<const TQsDistinguishedName> authorities)> OnCertificateRequest;
     std::size_t MinDHEKeyLength = 1024;  // bits
     // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and
     // clients only when they are told to.
     std::uint64_t RecordsPerKey = 1 << 24;
     bool UseClientInitiatedRenegotiation = false;
+    TQsCompression Compression = TQsCompression::csNone;  // nothing ever is compressed, so csRequired fails
     TQsExtendedMasterSecretMode ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmAllow;
     // What a client's hello carries besides the extensions of this engine, such as the names of protocols.
     TTLSHelloExtensions ClientHelloExtensions;

@@ -10,6 +10,7 @@
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
 #include "runtime/Text.h"
+#include "tls/ClientOptions.h"
 #include "tls/SecureConnection.h"
 #include "tunnel/SsoStorage.h"
 
@@ -66,8 +67,11 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
             throw EQsError(seInvalidCipherAlgorithm);
         suites.push_back(suite);
     }
-    if (!suites.empty()) return suites;
-    suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
+    return suites;
+}
+
+std::vector<TQsSSLCipherAlgorithm> UsualSuites() {
+    std::vector suites(std::begin(defaultSuites), std::end(defaultSuites));
     // Without instructions for AES, ChaCha20 is much faster.
     if (!HasAesInstructions()) {
         std::ranges::stable_partition(suites, [](auto suite) {
@@ -78,13 +82,25 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
 }
 
 // All that have a key: the server says whose certificates it takes.
+std::vector<TQsOwnCertificate> FindOwnCertificates(const TQsStorage& storage) {
+    std::vector<TQsOwnCertificate> found;
+    for (const auto& certificate : storage.GetCertificates())
+        if (const auto key = storage.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
+    return found;
+}
+
 std::vector<TQsOwnCertificate> ReadWallet(const std::string& location) {
     TSsoFileStorage wallet;
     wallet.SetWalletLocation(location);
-    std::vector<TQsOwnCertificate> found;
-    for (const auto& certificate : wallet.GetCertificates())
-        if (const auto key = wallet.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
-    return found;
+    return FindOwnCertificates(wallet);
+}
+
+std::optional<TQsOwnCertificate> FindOwnCertificate(const TQsStorage& storage, const std::string& name) {
+    const auto certificate = storage.FindCertificate(name);
+    if (!certificate) return std::nullopt;
+    const auto key = storage.FindPrivateKeyOf(certificate->GetKey());
+    if (!key) throw EQsError(seCertificateMustBePrivate);
+    return TQsOwnCertificate{{certificate}, *key};
 }
 
 TQsKey ReadOwnKey(const TSSLOptions& options) {
@@ -124,9 +140,29 @@ bool HasExpectedName(const TQsCertificate& certificate, std::string_view expecte
     return parts == SplitExpectedName(expected);
 }
 
+// Whom a connection trusts, together with what the program's own storage knows.
+class AnchorsWithStorage final : public TrustAnchors {
+public:
+    AnchorsWithStorage(const TrustAnchors& anchors, const TQsSSLClientOptions& options) : anchors_(anchors), options_(options) {}
+
+    std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override {
+        auto found = anchors_.FindBySubject(subject);
+        if (options_.TrustStorageCertificates)
+            std::ranges::copy(options_.Storage->FindBySubject(subject), std::back_inserter(found));
+        return found;
+    }
+    std::vector<TQsCRL::Ptr> GetCRLs() const override {
+        return options_.DisableCRLValidation ? std::vector<TQsCRL::Ptr>() : options_.Storage->GetCRLs();
+    }
+
+private:
+    const TrustAnchors& anchors_;
+    const TQsSSLClientOptions& options_;
+};
+
 // The options of a connection in the words of TLS, with everything that they refer to.
 struct Settings {
-    explicit Settings(const TransportPlan& plan) {
+    explicit Settings(const TransportPlan& plan) : program_(plan.Handlers.TlsOptions) {
         using enum TQsSSLProtocol;
         const TSSLOptions& options = plan.SSLOptions;
         Security.Protocols = {spTls1, spTls11, spTls12};
@@ -143,7 +179,7 @@ struct Settings {
         rules.IgnoreServerCertificateValidity = options.IgnoreServerCertificateValidity;
         rules.TrustSelfSignedCertificate = options.TrustSelfSignedCertificate;
         rules.TrustServerCertificate = options.TrustServerCertificate;
-        if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
+        if (!options.CA.empty()) rules.Anchors = &authorities_.emplace(TQsCertificate::ImportAllFromFile(options.CA));
         // Fetching a list may take as long as any wait of the connection, and no longer than the caller has time.
         rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
@@ -156,14 +192,67 @@ struct Settings {
             });
         };
         if (!options.ServerCertDN.empty()) {
-            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto* certificate, auto& errors) {
-                if (!HasExpectedName(*certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            rules.OnCertificateValidation = [expected = options.ServerCertDN](auto chain, auto& errors) {
+                if (!HasExpectedName(*chain.front(), expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            };
+        }
+        if (program_) ApplyProgramOptions(!options.WalletPath.empty());
+        if (Security.CipherSuites.empty()) Security.CipherSuites = UsualSuites();
+    }
+
+    TQsSecurityOptions Security;
+
+private:
+    void ApplyProgramOptions(bool hasWallet) {
+        Security.Protocols = program_->Protocols;
+        if (Security.CipherSuites.empty()) Security.CipherSuites = program_->CipherSuites;
+        Security.Compression = program_->Compression;
+        Security.MinDHEKeyLength = program_->MinDHEKeyLength;
+        Security.ClientHelloExtensions = program_->ClientHelloExtensions;
+        Security.UseClientInitiatedRenegotiation = program_->UseClientInitiatedRenegotiation;
+        Security.DisableInsertEmptyFragment = program_->DisableInsertEmptyFragment;
+        if (!hasWallet) ApplyStorage();
+
+        auto& rules = Security.Certificates;
+        rules.Chain.ObtainCRL = [program = program_, download = std::move(rules.Chain.ObtainCRL)](const auto& url,
+                                                                                                  const auto& issuer) {
+            const auto list = program->OnObtainCRL ? program->OnObtainCRL(url, issuer) : nullptr;
+            return list || !program->AllowLoadCRLByHttp ? list : download(url, issuer);
+        };
+        if (program_->DisableCRLValidation) rules.Chain.ObtainCRL = nullptr;
+        if (program_->OnServerCertificateValidation) {
+            rules.OnCertificateValidation = [program = program_, checkName = std::move(rules.OnCertificateValidation)](
+                                                auto chain, auto& errors) {
+                if (checkName) checkName(chain, errors);
+                program->OnServerCertificateValidation(chain, errors);
             };
         }
     }
 
-    TQsSecurityOptions Security;
-    std::optional<CertificateSet> authorities;
+    // Files that the connection names step back behind certificates of the storage.
+    void ApplyStorage() {
+        const auto& storage = program_->Storage;
+        const std::string &own = program_->ClientCertificateName, &authority = program_->CACertificateName;
+        if (!storage) {
+            if (!own.empty() || !authority.empty() || program_->TrustStorageCertificates) throw EQsError(seStorageNoSet);
+            return;
+        }
+        if (!own.empty()) {
+            Security.OwnCertificate = FindOwnCertificate(*storage, own);
+        } else if (Security.ClientCertificates.empty()) {
+            Security.ClientCertificates = FindOwnCertificates(*storage);
+        }
+        auto& rules = Security.Certificates;
+        if (const auto found = authority.empty() ? nullptr : storage->FindCertificate(authority)) {
+            rules.Anchors = &authorities_.emplace(std::span(&found, 1));
+            rules.IgnoreServerCertificateInsecurity = true;
+        }
+        rules.Anchors = &withStorage_.emplace(rules.Anchors ? *rules.Anchors : SystemTrustStore(), *program_);
+    }
+
+    const std::shared_ptr<const TQsSSLClientOptions> program_;
+    std::optional<CertificateSet> authorities_;
+    std::optional<AnchorsWithStorage> withStorage_;
 };
 
 class SSLHandle final : public TVkIOHandle {

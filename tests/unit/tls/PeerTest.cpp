@@ -288,8 +288,8 @@ TEST_F(PeerTest, ClientsWithoutACertificate) {
     listener.Listen(1);
     auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
     options.RequestClientCertificate = true;
-    options.Certificates.OnCertificateValidation = [](const auto* certificate, auto& errors) {
-        if (!certificate) errors.Insert(TQsCertificateStatus::csOtherError);
+    options.Certificates.OnCertificateValidation = [](auto chain, auto& errors) {
+        if (chain.empty()) errors.Insert(TQsCertificateStatus::csOtherError);
     };
     for (const std::string version : {"-tls1_2", "-tls1_3"}) {
         for (const std::string certificate : {"", " -cert ec.crt -key ec.key"}) {
