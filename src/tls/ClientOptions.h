@@ -17,6 +17,8 @@ struct TQsSSLClientOptions {
     TQsSSLProtocols Protocols = {TQsSSLProtocol::spTls11, TQsSSLProtocol::spTls12};
     std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // the preferred first; empty: the usual ones
     TQsCompression Compression = TQsCompression::csNone;
+    std::vector<TQsKExNamedGroupType> NamedGroups;  // empty: the usual ones
+    std::vector<TQsKExNamedGroupType> KeyShareGroups;
     std::size_t MinDHEKeyLength = 1024;  // bits
     TTLSHelloExtensions ClientHelloExtensions;
     bool UseClientInitiatedRenegotiation = false;

@@ -35,6 +35,8 @@ struct TQsSecurityOptions {
     TQsSSLProtocols Protocols;
     std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
     std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
+    // A TLS 1.3 client sends a share for each of these; a server that wants another group costs a round trip. Empty: the first.
+    std::vector<TQsKExNamedGroupType> KeyShareGroups;
     // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: any.
     std::string ServerName;
     TQsCertificateRules Certificates;
@@ -51,7 +53,8 @@ struct TQsSecurityOptions {
     bool UseClientInitiatedRenegotiation = false;
     TQsCompression Compression = TQsCompression::csNone;  // nothing ever is compressed, so csRequired fails
     TQsExtendedMasterSecretMode ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmAllow;
-    // What a client's hello carries besides the extensions of this engine, such as the names of protocols.
+    // What a client's hello carries besides the extensions of this engine, such as the names of protocols. Signature algorithms
+    // and modes for resuming TLS 1.3 take the place of the engine's own.
     TTLSHelloExtensions ClientHelloExtensions;
     std::uint16_t RecordSizeLimit = 0;  // of what the peer puts into one record; 0: as much as it likes
     // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.

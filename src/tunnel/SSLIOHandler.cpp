@@ -207,6 +207,8 @@ private:
         Security.Protocols = program_->Protocols;
         if (Security.CipherSuites.empty()) Security.CipherSuites = program_->CipherSuites;
         Security.Compression = program_->Compression;
+        Security.NamedGroups = program_->NamedGroups;
+        Security.KeyShareGroups = program_->KeyShareGroups;
         Security.MinDHEKeyLength = program_->MinDHEKeyLength;
         Security.ClientHelloExtensions = program_->ClientHelloExtensions;
         Security.UseClientInitiatedRenegotiation = program_->UseClientInitiatedRenegotiation;

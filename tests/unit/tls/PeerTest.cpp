@@ -118,7 +118,7 @@ TEST_F(PeerTest, OldVersionsAndFiniteFields) {
 
 // Each connection goes on with the session of the one before, also when that has changed its keys.
 TEST_F(PeerTest, SessionsOfServers) {
-    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3"}) {
+    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3", "-tls1_3 -allow_no_dhe_kex"}) {
         SCOPED_TRACE(arguments);
         const int port = FreePort();
         const Process server({"sh", "-c",
@@ -127,6 +127,10 @@ TEST_F(PeerTest, SessionsOfServers) {
                                   arguments + " -accept " + std::to_string(port) + " 2>/dev/null"});
         auto options = Options({spTls12, spTls13}, suites);
         options.UseSecureSessionResumption = true;
+        if (arguments.ends_with("kex")) {  // nor does the client want new keys for an old session
+            options.ClientHelloExtensions.Set(TTLSExtensionType::etPskKeyExchangeModes,
+                                              [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });
+        }
         std::shared_ptr<const TQsSSLSessionInfo> session;
         for (int i = 0; i < 3; ++i) {
             TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
