@@ -23,6 +23,7 @@ struct TQsSSLClientOptions {
     TTLSHelloExtensions ClientHelloExtensions;
     bool UseClientInitiatedRenegotiation = false;
     bool DisableInsertEmptyFragment = false;
+    bool DisableCloseSocketOnShutdownAlert = false;  // the socket is open until its owner closes it
 
     // Keys, certificates and revocation lists, for the members below.
     std::shared_ptr<const TQsStorage> Storage;

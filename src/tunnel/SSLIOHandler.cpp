@@ -1,6 +1,7 @@
 #include "tunnel/SSLIOHandler.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "crypto/Der.h"
 #include "crypto/cipher/AesHardware.h"
@@ -257,11 +258,22 @@ private:
     std::optional<AnchorsWithStorage> withStorage_;
 };
 
+// Streams have one code for all that took too long.
+template <class Action> auto WithUsualCode(Action action) {
+    try {
+        return action();
+    } catch (const SocketException& failure) {
+        if (failure.ErrorCode != TSecureConnection::ReadingTimedOut) throw;
+        throw SocketException(failure.what(), EAGAIN);
+    }
+}
+
 class SSLHandle final : public TVkIOHandle {
 public:
-    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options,
-              std::shared_ptr<const TQsSSLSessionInfo> resumed)
-        : stream_(std::move(stream)), secure_(*stream_, std::move(options), std::move(resumed)) {}
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options, const TransportPlan& plan)
+        : stream_(std::move(stream)),
+          secure_(*stream_, std::move(options), plan.SessionInfo),
+          closesAfterAlert_(plan.Handlers.TlsOptions && !plan.Handlers.TlsOptions->DisableCloseSocketOnShutdownAlert) {}
     ~SSLHandle() override { SSLHandle::Shutdown(); }
 
     void Shutdown() override {
@@ -273,8 +285,10 @@ public:
     }
 
     std::size_t ReadNoWait(std::span<std::byte> to) override {
-        if (isSecure_) return secure_.Receive(to);
-        return Checked(stream_->ReadNoWait(to));
+        if (!isSecure_) return Checked(stream_->ReadNoWait(to));
+        const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
+        if (count == 0 && !to.empty() && closesAfterAlert_) stream_->Shutdown();
+        return count;
     }
     std::size_t Write(std::span<const std::byte> from) override {
         if (!isSecure_) return Checked(stream_->Write(from));
@@ -292,7 +306,7 @@ public:
     void SetIsSecure(bool secure) override {
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
-        secure_.Handshake();
+        WithUsualCode([&] { secure_.Handshake(); });
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
@@ -302,7 +316,7 @@ public:
     std::shared_ptr<Socket> GetSocket() const override { return stream_->GetSocket(); }
     void Renegotiate() override {
         if (!isSecure_) throw EQsError(seConnectionNotSecure);
-        secure_.Renegotiate();
+        WithUsualCode([&] { secure_.Renegotiate(); });
     }
 
 private:
@@ -314,6 +328,7 @@ private:
     const ForkMark forkMark_;
     const std::unique_ptr<TVkVio> stream_;
     TSecureConnection secure_;
+    const bool closesAfterAlert_;
     std::atomic<bool> isSecure_ = false;
 };
 
@@ -323,6 +338,6 @@ std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, s
     if (plan.Host.empty() && !plan.SSHOptions.Enabled) throw EQsError(seWrongHostname);
     if (plan.Port == 0) throw EQsError(seWrongPort);
     const auto settings = std::make_shared<const Settings>(plan);
-    return std::make_unique<SSLHandle>(
-        plan.Open(false, stop), std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan.SessionInfo);
+    return std::make_unique<SSLHandle>(plan.Open(false, stop),
+                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan);
 }

@@ -436,13 +436,22 @@ TEST_F(EngineTest, CertificatesForTheServersAuthorities) {
             client.ClientCertificates = {first, second};
             server.RequestClientCertificate = true;
             server.CertificateAuthorities = row.Authorities;
-            Ends ends(client, server);
-            ends.Handshake();
-            ASSERT_TRUE(ends.IsReady() && ends.Exchange());
-            const auto shown = ends.Server.GetPeerCertificates();
-            ASSERT_EQ(shown.size(), row.Shown ? 1 : 0);
-            if (row.Shown) {
-                EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
+            for (const bool isAsked : {false, true}) {  // or the program chooses
+                if (isAsked) {
+                    client.ClientCertificates.clear();
+                    client.OnCertificateRequest = [&](auto authorities) {
+                        EXPECT_EQ(authorities.size(), row.Authorities.size());
+                        return row.Shown ? std::optional(*row.Shown) : std::nullopt;
+                    };
+                }
+                Ends ends(client, server);
+                ends.Handshake();
+                ASSERT_TRUE(ends.IsReady() && ends.Exchange());
+                const auto shown = ends.Server.GetPeerCertificates();
+                ASSERT_EQ(shown.size(), row.Shown ? 1 : 0);
+                if (row.Shown) {
+                    EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
+                }
             }
         }
     }

@@ -368,7 +368,7 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
         ADD_FAILURE() << "no time-out";
     } catch (const SocketException& error) {
         EXPECT_STREQ(error.what(), "The reading timed out after 1000 milliseconds");
-        EXPECT_EQ(error.ErrorCode, EAGAIN);
+        EXPECT_EQ(error.ErrorCode, 503);
     }
     EXPECT_TRUE(connection.WaitForData(-1));
     EXPECT_EQ(ReadText(connection, 5), "late\n");

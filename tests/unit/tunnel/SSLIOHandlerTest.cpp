@@ -177,3 +177,34 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     good.DisableCRLValidation = true;
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seSuccess);
 }
+
+// A server that ends TLS, and then looks what becomes of the socket.
+TEST(SSLIOHandlerTest, ProgramsMayKeepTheSocketAfterTls) {
+    const RevokedServer files("");
+    for (const bool keepsIt : {false, true}) {
+        Process server({PythonProgram, "-c", R"(
+import socket, ssl, sys
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(*sys.argv[1:])
+listener = socket.create_server(("127.0.0.1", 0))
+print(listener.getsockname()[1], flush=True)
+plain = context.wrap_socket(listener.accept()[0], server_side=True).unwrap()
+plain.settimeout(1)
+try:
+    print("closed" if plain.recv(1) == b"" else "data", flush=True)
+except TimeoutError:
+    print("open", flush=True)
+)",
+                        files.File("me.crt"), files.File("me.key")});
+        const auto options = std::make_shared<TQsSSLClientOptions>();
+        options->DisableCloseSocketOnShutdownAlert = keepsIt;
+        const TransportPlan plan{
+            {.Host = "127.0.0.1", .Port = std::stoi(server.ReadLine()), .SSLOptions = {.TrustServerCertificate = true}},
+            AllTransports(options)};
+        const auto stream = plan.Open(true);
+        stream->SetIsSecure(true);
+        std::byte data[1];
+        EXPECT_EQ(stream->ReadNoWait(data), 0u);
+        EXPECT_EQ(server.ReadLine(), keepsIt ? "open" : "closed");
+    }
+}
