@@ -125,7 +125,8 @@ std::string TVkHttpWebRequest::Target() const {
     return letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText + target : target;
 }
 
-std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse() {
+std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_token stop) {
+    const std::stop_callback abort(stop, [this] { Abort(); });
     try {
         auto response = Run();
         Notify(options_.OnConnected);

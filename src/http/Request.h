@@ -78,7 +78,7 @@ public:
 
     // Follows redirections, answers challenges and tries again as the options allow. Raises HttpException for errors of the
     // server, SocketException for those of the way to it. The response must be gone before the next call.
-    std::unique_ptr<TVkHttpWebResponse> GetResponse();
+    std::unique_ptr<TVkHttpWebResponse> GetResponse(std::stop_token stop = {});  // which does the same as Abort
     // From any thread: ends GetResponse, and the reading of its response, for good.
     void Abort();
 

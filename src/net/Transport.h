@@ -10,6 +10,7 @@
 class TVkIOHandle;
 class TVkVio;
 struct TransportPlan;
+struct TQsSSLClientOptions;
 struct TQsSSLSessionInfo;
 
 // Opens a way to plan.Host and plan.Port, such as TLS or an SSH tunnel. TLS is still off. Raises when that fails, and soon after
@@ -22,6 +23,7 @@ struct TransportHandlers {
     TVkIOHandler Ssh;
     TVkIOHandler Tls;
     std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
+    std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                         // for Tls; nullptr: those of the database
 };
 
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.

@@ -21,12 +21,12 @@ using enum TQsSSLProtocol;
 #define SUITE(name) ca##name, #name
 // clang-format off
 constexpr TCipherSuiteInfo suites[] = {
-    {SUITE(Anon_RC4_128_MD5), Anonymous, RC4, cmECB, 16, 0, haMD5, spSsl3, spTls1},
-    {SUITE(Anon_3DES_168_CBC_SHA), Anonymous, TripleDES, cmCBC, 24, 8, haSHA1, spSsl3, spTls12},
-    {SUITE(Anon_AES_128_CBC_SHA), Anonymous, AES, cmCBC, 16, 16, haSHA1, spSsl3, spTls12},
-    {SUITE(Anon_AES_256_CBC_SHA), Anonymous, AES, cmCBC, 32, 16, haSHA1, spSsl3, spTls12},
-    {SUITE(Anon_AES_128_CBC_SHA256), Anonymous, AES, cmCBC, 16, 16, haSHA2_256, spSsl3, spTls12},
-    {SUITE(Anon_AES_256_CBC_SHA256), Anonymous, AES, cmCBC, 32, 16, haSHA2_256, spSsl3, spTls12},
+    {caAnon_RC4_128_MD5, "ANON_RC4_128_MD5", Anonymous, RC4, cmECB, 16, 0, haMD5, spSsl3, spTls1},
+    {caAnon_3DES_168_CBC_SHA, "ANON_3DES_168_CBC_SHA", Anonymous, TripleDES, cmCBC, 24, 8, haSHA1, spSsl3, spTls12},
+    {caAnon_AES_128_CBC_SHA, "ANON_AES_128_CBC_SHA", Anonymous, AES, cmCBC, 16, 16, haSHA1, spSsl3, spTls12},
+    {caAnon_AES_256_CBC_SHA, "ANON_AES_256_CBC_SHA", Anonymous, AES, cmCBC, 32, 16, haSHA1, spSsl3, spTls12},
+    {caAnon_AES_128_CBC_SHA256, "ANON_AES_128_CBC_SHA256", Anonymous, AES, cmCBC, 16, 16, haSHA2_256, spSsl3, spTls12},
+    {caAnon_AES_256_CBC_SHA256, "ANON_AES_256_CBC_SHA256", Anonymous, AES, cmCBC, 32, 16, haSHA2_256, spSsl3, spTls12},
     {SUITE(RSA_RC4_128_MD5), RSA, RC4, cmECB, 16, 0, haMD5, spSsl3, spTls1},
     {SUITE(RSA_RC4_128_SHA), RSA, RC4, cmECB, 16, 0, haSHA1, spSsl3, spTls1},
     {SUITE(RSA_DES_56_CBC_SHA), RSA, DES, cmCBC, 8, 8, haSHA1, spSsl3, spTls11},

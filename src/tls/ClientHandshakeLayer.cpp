@@ -69,7 +69,8 @@ void TClientHandshakeLayer::PrepareExtensions() {
     sent_.Set(options_.ClientHelloExtensions);
     if (options_.ExtendedMasterSecretMode != TQsExtendedMasterSecretMode::emsmDisable) sent_.Set(etExtendedMasterSecret);
     sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
-    sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
+    if (!sent_.Has(etSignatureAlgorithms))
+        sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
     if (!options_.ServerName.empty() && !SocketAddress::FromLiteral(options_.ServerName, TIPVersion::ivIPBoth)) {
         sent_.Set(etServerName, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
@@ -89,16 +90,18 @@ void TClientHandshakeLayer::PrepareExtensions() {
         sent_.Set(etSupportedGroups, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             if (!isRetried_) body.AppendBE<std::uint16_t>(grease);
-            for (const auto group : isRetried_ ? std::vector{*keyShareGroup_} : OfferedGroups())
+            for (const auto group : isRetried_ ? keyShareGroups_ : OfferedGroups())
                 body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group));
         });
     }
     if (Offers(spTls13)) {
-        keyExchange_.emplace(*keyShareGroup_);
+        keyShares_.clear();
         sent_.Set(etKeyShare, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
-            body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(*keyShareGroup_));
-            AppendVector(body, 2, keyExchange_->PublicValue());
+            for (const auto group : keyShareGroups_) {
+                body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group));
+                AppendVector(body, 2, keyShares_.emplace_back(group).PublicValue());
+            }
         });
         sent_.Set(etSupportedVersions, [&](ByteBuffer& body) {
             const TlsVector list(body, 1);
@@ -108,8 +111,9 @@ void TClientHandshakeLayer::PrepareExtensions() {
         if (const auto* cookie = peerExtensions_.Find(etCookie))
             sent_.Set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });
         if (options_.PostHandshakeAuth) sent_.Set(etPostHandshakeAuth);
-        sent_.Set(etPskKeyExchangeModes,
-                  [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
+        if (!sent_.Has(etPskKeyExchangeModes))
+            sent_.Set(etPskKeyExchangeModes,
+                      [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0101); });  // always with fresh keys
     }
     if (options_.UseSecureSessionResumption && Offers(spTls12)) sent_.Set(etSessionTicket);
     if (resumed_ && !resumed_->Tickets.empty()) OfferTicket();
@@ -159,7 +163,8 @@ void TClientHandshakeLayer::StartHandshake() {
             sentSessionId_.resize(32);
             DefaultRandom().Random(sentSessionId_);
         }
-        keyShareGroup_ = OfferedGroups().front();
+        keyShareGroups_ = options_.KeyShareGroups;
+        if (keyShareGroups_.empty()) keyShareGroups_ = {OfferedGroups().front()};
     }
     PrepareExtensions();
     sentVersion_ = TQsSSLVersionHelper::VersionToWire(isVersionFixed_ ? session_.Protocol : options_.Protocols.Max());
@@ -267,6 +272,7 @@ void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
         case htCertificateRequest:
             return ReadCertificateRequest(body);
         case htCertificateVerify:
+            CheckSchemeOffered(body);
             return ReadCertificateVerify(body);
         case htFinished:
             return ReadFinished(body);
@@ -423,20 +429,27 @@ void TClientHandshakeLayer::Retry() {
     if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
     auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
-    if (!share.AtEnd() || group == keyShareGroup_ || std::ranges::find(offered, group) == offered.end())
+    const bool isKnown = std::ranges::find(keyShareGroups_, group) != keyShareGroups_.end();
+    if (!share.AtEnd() || isKnown || std::ranges::find(offered, group) == offered.end())
         throw EQsAlertError(adIllegalParameter, seVerifyKeyExAlgFailed);
-    keyShareGroup_ = group;
+    keyShareGroups_ = {group};
     isRetried_ = true;
     StartHandshake();
 }
 
 void TClientHandshakeLayer::ReadKeyShare() {
+    // Without new keys only when the caller's modes allow that.
+    const auto modes = sent_.Read(etPskKeyExchangeModes).ReadVector8();
+    if (abbreviated_ && !peerExtensions_.Has(etKeyShare) && std::ranges::find(modes, std::byte{0}) != modes.end())
+        return ChooseHandshakeKeys({});
     if (!peerExtensions_.Has(etKeyShare)) throw EQsAlertError(adMissingExtension, seIllegalKeyShareParameters);
     auto share = peerExtensions_.Read(etKeyShare);
     const auto group = static_cast<TQsKExNamedGroupType>(share.ReadUInt16());
     const auto value = share.ReadVector16();
-    if (group != keyShareGroup_ || !share.AtEnd()) throw EQsAlertError(adIllegalParameter, seIllegalKeyShareParameters);
-    ChooseHandshakeKeys(keyExchange_->Agree(value));
+    const auto chosen = std::ranges::find(keyShareGroups_, group);
+    if (chosen == keyShareGroups_.end() || !share.AtEnd()) throw EQsAlertError(adIllegalParameter, seIllegalKeyShareParameters);
+    ChooseHandshakeKeys(keyShares_[static_cast<std::size_t>(chosen - keyShareGroups_.begin())].Agree(value));
+    keyShares_.clear();
 }
 
 // ---- the rest of the server's flight ----
@@ -468,9 +481,19 @@ void TClientHandshakeLayer::ReadServerKeyExchange(TlsReader body) {
     if (serverPublicValue_.empty()) throw EQsAlertError(adDecodeError, seInvalidMessage);
     if (exchange != TQsSuiteKeyExchange::Anonymous) {
         const auto parameters = whole.first(whole.size() - body.Rest().size());
+        CheckSchemeOffered(body);
         CheckSignature(body, SignedKeyExchange(parameters), peerCertificates_.front()->GetKey(), session_.Protocol);
     }
     body.Finish();
+}
+
+// The caller may accept less than this engine can check.
+void TClientHandshakeLayer::CheckSchemeOffered(TlsReader signature) const {
+    if (session_.Protocol < spTls12 || !options_.ClientHelloExtensions.Has(etSignatureAlgorithms)) return;
+    auto offered = sent_.Read(etSignatureAlgorithms);
+    const auto schemes = ReadSignatureSchemes(offered);
+    if (std::ranges::find(schemes, static_cast<TQsSSLSignatureScheme>(signature.ReadUInt16())) == schemes.end())
+        throw EQsAlertError(adIllegalParameter, seCertificateNotCorrespondToRequiredSignatureAlgorithms);
 }
 
 void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
@@ -498,6 +521,11 @@ void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
 }
 
 void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedName> authorities) {
+    if (options_.OnCertificateRequest) {
+        chosenCertificate_ = options_.OnCertificateRequest(authorities);
+        ownCertificate_ = chosenCertificate_ ? &*chosenCertificate_ : nullptr;
+        return;
+    }
     ownCertificate_ = options_.OwnCertificate ? &*options_.OwnCertificate : nullptr;
     for (const auto& authority : authorities) {
         if (ownCertificate_) return;
@@ -573,7 +601,6 @@ void TClientHandshakeLayer::FinishTls13() {
     peerTrafficSecret_ = std::move(peerApplicationSecret_);
     InstallWriteKeys();
     InstallReadKeys();
-    keyExchange_.reset();
     if (sent_.Has(etPostHandshakeAuth)) wholeHandshake_.ContinueFrom(transcript_);
     EndHandshake();
 }

@@ -38,6 +38,7 @@ private:
     void Retry();
     void ReadKeyShare();
     void ReadServerKeyExchange(TlsReader body);
+    void CheckSchemeOffered(TlsReader signature) const;
     void ReadCertificateRequest(TlsReader body);
     void ChooseCertificate(std::span<const TQsDistinguishedName> authorities);
     void ReadNewSessionTicket(TlsReader body);
@@ -52,14 +53,16 @@ private:
     TTLSHelloExtensions sent_;
     Bytes sentSessionId_;
     std::uint16_t sentVersion_ = 0;
-    std::optional<TQsKExNamedGroupType> keyShareGroup_;
-    std::optional<TKeyExchange> keyExchange_;
+    std::vector<TQsKExNamedGroupType> keyShareGroups_;
+    std::vector<TKeyExchange> keyShares_;      // of TLS 1.3, one for each group
+    std::optional<TKeyExchange> keyExchange_;  // of the versions before
     Bytes serverPublicValue_;
     bool isRetried_ = false;       // the server wanted another hello
     bool isVersionFixed_ = false;  // renegotiations keep what the first handshake has settled
     bool isSecureRenegotiation_ = false;
     bool certificateRequested_ = false;
     const TQsOwnCertificate* ownCertificate_ = nullptr;   // to be shown
+    std::optional<TQsOwnCertificate> chosenCertificate_;  // by the caller, for this request
     std::vector<TQsSSLSignatureScheme> acceptedSchemes_;  // of our certificate
     Transcript wholeHandshake_;                           // what later answers to a certificate request begin with
 };

@@ -150,8 +150,11 @@ const TKeyBlock& THandshakeLayer::PendingKeys() {
 void THandshakeLayer::ChooseExtendedMasterSecret() {
     using enum TQsExtendedMasterSecretMode;
     const auto mode = session_.Protocol == spSsl3 ? emsmDisable : options_.ExtendedMasterSecretMode;
-    session_.ExtendedMasterSecret = mode != emsmDisable && peerExtensions_.Has(TTLSExtensionType::etExtendedMasterSecret);
-    if (mode == emsmRequire && !session_.ExtendedMasterSecret)
+    const auto* wish = peerExtensions_.Find(TTLSExtensionType::etExtendedMasterSecret);
+    if (wish && !wish->Body.empty()) throw EQsAlertError(adDecodeError, seWrongExtensionData);
+    const bool hadIt = session_.ExtendedMasterSecret;  // a new handshake never protects less
+    session_.ExtendedMasterSecret = mode != emsmDisable && wish;
+    if ((mode == emsmRequire || hadIt) && !session_.ExtendedMasterSecret)
         throw EQsAlertError(adHandshakeFailure, seExtendedMasterSecretModeRequired);
 }
 
@@ -173,7 +176,8 @@ std::span<const TQsKExNamedGroupType> THandshakeLayer::NamedGroups() const {
 
 void THandshakeLayer::ApplyRecordSizeLimit(TlsReader body) {
     const std::size_t limit = body.ReadUInt16();
-    if (limit < 64 || !body.AtEnd()) throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
+    if (limit < 64 || limit > TRecordLayer::MaxFragment + 1 || !body.AtEnd())
+        throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
     const std::size_t typeSize = IsTls13() ? 1 : 0;  // the real type of the record counts
     records_.SetWriteLimit(std::min(limit - typeSize, TRecordLayer::MaxFragment));
     if (options_.RecordSizeLimit != 0)  // the peer has been told, and knows what it means
@@ -227,7 +231,7 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
     if (peerCertificates_.empty()) {
         if (!IsServer()) throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
         TQsCertificateStatusSet errors;
-        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge(nullptr, errors);
+        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge({}, errors);
         if (!errors.IsEmpty()) throw EQsAlertError(adBadCertificate, seCertificateNotValid);
         return;
     }

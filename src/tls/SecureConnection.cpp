@@ -104,8 +104,8 @@ bool TSecureConnection::ReadStream(const Deadline& deadline) {
 void TSecureConnection::RaiseTimeout() const {
     const int milliseconds = ToMilliseconds(stream_.GetReceiveTimeout());
     // Else it was a TimeLimit of the caller.
-    if (milliseconds < 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), EAGAIN);
-    throw SocketException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds", EAGAIN);
+    if (milliseconds < 0) throw SocketException(QsErrorMessage(TQsErrorCode::seTimeoutSession), ReadingTimedOut);
+    throw SocketException("The reading timed out after " + std::to_string(milliseconds) + " milliseconds", ReadingTimedOut);
 }
 
 // Goes on with the handshake that runs, unless another thread reads and does so. What it finds is kept for the next read.

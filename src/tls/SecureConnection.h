@@ -4,12 +4,14 @@
 #include "tls/SecureController.h"
 
 // TLS over an open byte stream. Failures are exceptions: EQsError for what is wrong with the peer, SocketException for the
-// stream, with the code EAGAIN for a time-out. After a time-out reading goes on where it ended; after any other failure the
-// connection is of no use, and says again why.
+// stream, with the code ReadingTimedOut for a read or handshake that took too long. After a time-out reading goes on where it
+// ended; after any other failure the connection is of no use, and says again why.
 //
 // Either end may want a new handshake at any time. Data waits until it is over, whichever thread sends them.
 class TSecureConnection {
 public:
+    static constexpr int ReadingTimedOut = 503;
+
     // The stream stays with its owner and must live longer. Its receive time-out is that of every read and handshake here.
     TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                       std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);

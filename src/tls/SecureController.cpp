@@ -16,6 +16,7 @@ std::unique_ptr<THandshakeLayer> MakeHandshake(const TQsSecurityOptions& options
                                                std::shared_ptr<const TQsSSLSessionInfo> resumed) {
     if (options.Protocols.IsEmpty()) throw EQsError(seNormalConnectionIsNotSupported);
     if (options.CipherSuites.empty()) throw EQsError(seInvalidCipherAlgorithm);
+    if (options.Compression == TQsCompression::csRequired) throw EQsError(seCompressionNotSupported);
     if (options.ConnectionEnd == TQsSSLConnectionEnd::ceServer) return std::make_unique<TServerHandshakeLayer>(options, records);
     return std::make_unique<TClientHandshakeLayer>(options, records, std::move(resumed));
 }

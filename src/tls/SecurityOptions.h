@@ -19,9 +19,9 @@ struct TQsCertificateRules {
     bool TrustSelfSignedCertificate = false;
     bool TrustServerCertificate = false;           // no check at all
     std::function<bool()> OnNeedCertificateCheck;  // the same, decided for each peer
-    // The last word: may add to what is wrong with the certificate, or forgive it. A server hears nullptr of a client that has
-    // none, and refuses it by adding something.
-    std::function<void(const TQsCertificate* certificate, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+    // The last word: may add to what is wrong with the certificates of the peer, its own first, or forgive it. A server hears of
+    // a client that has none, and refuses it by adding something.
+    std::function<void(std::span<const TQsCertificate::Ptr> chain, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
 // Raises an alert with the worst that is wrong with the certificates of a server or client, its own first. An empty host name is
@@ -35,6 +35,8 @@ struct TQsSecurityOptions {
     TQsSSLProtocols Protocols;
     std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
     std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
+    // A TLS 1.3 client sends a share for each of these; a server that wants another group costs a round trip. Empty: the first.
+    std::vector<TQsKExNamedGroupType> KeyShareGroups;
     // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: any.
     std::string ServerName;
     TQsCertificateRules Certificates;
@@ -42,13 +44,17 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Without OwnCertificate, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
+    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do.
+    std::function<std::optional<TQsOwnCertificate>(std::span<const TQsDistinguishedName> authorities)> OnCertificateRequest;
     std::size_t MinDHEKeyLength = 1024;  // bits
     // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and
     // clients only when they are told to.
     std::uint64_t RecordsPerKey = 1 << 24;
     bool UseClientInitiatedRenegotiation = false;
+    TQsCompression Compression = TQsCompression::csNone;  // nothing ever is compressed, so csRequired fails
     TQsExtendedMasterSecretMode ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmAllow;
-    // What a client's hello carries besides the extensions of this engine, such as the names of protocols.
+    // What a client's hello carries besides the extensions of this engine, such as the names of protocols. Signature algorithms
+    // and modes for resuming TLS 1.3 take the place of the engine's own.
     TTLSHelloExtensions ClientHelloExtensions;
     std::uint16_t RecordSizeLimit = 0;  // of what the peer puts into one record; 0: as much as it likes
     // A client's wish for short records in both directions. Servers that know RecordSizeLimit go by that one.

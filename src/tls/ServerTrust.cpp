@@ -46,7 +46,7 @@ bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQ
     }
     if (!hostName.empty() && !IsIssuedForHost(own, hostName)) errors.Insert(csInvalidSubjectName);
     if (!MaySpeakTls(own.GetExtensions(), peer)) errors.Insert(csInvalidKeyUsage);
-    if (rules.OnCertificateValidation) rules.OnCertificateValidation(&own, errors);
+    if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
 
     if (rules.IgnoreServerCertificateValidity) {
         errors.Remove(csOtherError);

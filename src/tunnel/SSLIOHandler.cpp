@@ -1,6 +1,7 @@
 #include "tunnel/SSLIOHandler.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "crypto/Der.h"
 #include "crypto/cipher/AesHardware.h"
@@ -10,6 +11,7 @@
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
 #include "runtime/Text.h"
+#include "tls/ClientOptions.h"
 #include "tls/SecureConnection.h"
 #include "tunnel/SsoStorage.h"
 
@@ -66,8 +68,11 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
             throw EQsError(seInvalidCipherAlgorithm);
         suites.push_back(suite);
     }
-    if (!suites.empty()) return suites;
-    suites.assign(std::begin(defaultSuites), std::end(defaultSuites));
+    return suites;
+}
+
+std::vector<TQsSSLCipherAlgorithm> UsualSuites() {
+    std::vector suites(std::begin(defaultSuites), std::end(defaultSuites));
     // Without instructions for AES, ChaCha20 is much faster.
     if (!HasAesInstructions()) {
         std::ranges::stable_partition(suites, [](auto suite) {
@@ -78,13 +83,25 @@ std::vector<TQsSSLCipherAlgorithm> ParseSuites(const TSSLOptions& options) {
 }
 
 // All that have a key: the server says whose certificates it takes.
+std::vector<TQsOwnCertificate> FindOwnCertificates(const TQsStorage& storage) {
+    std::vector<TQsOwnCertificate> found;
+    for (const auto& certificate : storage.GetCertificates())
+        if (const auto key = storage.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
+    return found;
+}
+
 std::vector<TQsOwnCertificate> ReadWallet(const std::string& location) {
     TSsoFileStorage wallet;
     wallet.SetWalletLocation(location);
-    std::vector<TQsOwnCertificate> found;
-    for (const auto& certificate : wallet.GetCertificates())
-        if (const auto key = wallet.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
-    return found;
+    return FindOwnCertificates(wallet);
+}
+
+std::optional<TQsOwnCertificate> FindOwnCertificate(const TQsStorage& storage, const std::string& name) {
+    const auto certificate = storage.FindCertificate(name);
+    if (!certificate) return std::nullopt;
+    const auto key = storage.FindPrivateKeyOf(certificate->GetKey());
+    if (!key) throw EQsError(seCertificateMustBePrivate);
+    return TQsOwnCertificate{{certificate}, *key};
 }
 
 TQsKey ReadOwnKey(const TSSLOptions& options) {
@@ -124,9 +141,29 @@ bool HasExpectedName(const TQsCertificate& certificate, std::string_view expecte
     return parts == SplitExpectedName(expected);
 }
 
+// Whom a connection trusts, together with what the program's own storage knows.
+class AnchorsWithStorage final : public TrustAnchors {
+public:
+    AnchorsWithStorage(const TrustAnchors& anchors, const TQsSSLClientOptions& options) : anchors_(anchors), options_(options) {}
+
+    std::vector<TQsCertificate::Ptr> FindBySubject(const TQsDistinguishedName& subject) const override {
+        auto found = anchors_.FindBySubject(subject);
+        if (options_.TrustStorageCertificates)
+            std::ranges::copy(options_.Storage->FindBySubject(subject), std::back_inserter(found));
+        return found;
+    }
+    std::vector<TQsCRL::Ptr> GetCRLs() const override {
+        return options_.DisableCRLValidation ? std::vector<TQsCRL::Ptr>() : options_.Storage->GetCRLs();
+    }
+
+private:
+    const TrustAnchors& anchors_;
+    const TQsSSLClientOptions& options_;
+};
+
 // The options of a connection in the words of TLS, with everything that they refer to.
 struct Settings {
-    explicit Settings(const TransportPlan& plan) {
+    explicit Settings(const TransportPlan& plan) : program_(plan.Handlers.TlsOptions) {
         using enum TQsSSLProtocol;
         const TSSLOptions& options = plan.SSLOptions;
         Security.Protocols = {spTls1, spTls11, spTls12};
@@ -143,7 +180,7 @@ struct Settings {
         rules.IgnoreServerCertificateValidity = options.IgnoreServerCertificateValidity;
         rules.TrustSelfSignedCertificate = options.TrustSelfSignedCertificate;
         rules.TrustServerCertificate = options.TrustServerCertificate;
-        if (!options.CA.empty()) rules.Anchors = &authorities.emplace(TQsCertificate::ImportAllFromFile(options.CA));
+        if (!options.CA.empty()) rules.Anchors = &authorities_.emplace(TQsCertificate::ImportAllFromFile(options.CA));
         // Fetching a list may take as long as any wait of the connection, and no longer than the caller has time.
         rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
@@ -156,21 +193,87 @@ struct Settings {
             });
         };
         if (!options.ServerCertDN.empty()) {
-            rules.OnCertificateValidation = [expected = options.ServerCertDN](const auto* certificate, auto& errors) {
-                if (!HasExpectedName(*certificate, expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            rules.OnCertificateValidation = [expected = options.ServerCertDN](auto chain, auto& errors) {
+                if (!HasExpectedName(*chain.front(), expected)) errors.Insert(TQsCertificateStatus::csInvalidSubjectName);
+            };
+        }
+        if (program_) ApplyProgramOptions(!options.WalletPath.empty());
+        if (Security.CipherSuites.empty()) Security.CipherSuites = UsualSuites();
+    }
+
+    TQsSecurityOptions Security;
+
+private:
+    void ApplyProgramOptions(bool hasWallet) {
+        Security.Protocols = program_->Protocols;
+        if (Security.CipherSuites.empty()) Security.CipherSuites = program_->CipherSuites;
+        Security.Compression = program_->Compression;
+        Security.NamedGroups = program_->NamedGroups;
+        Security.KeyShareGroups = program_->KeyShareGroups;
+        Security.MinDHEKeyLength = program_->MinDHEKeyLength;
+        Security.ClientHelloExtensions = program_->ClientHelloExtensions;
+        Security.UseClientInitiatedRenegotiation = program_->UseClientInitiatedRenegotiation;
+        Security.DisableInsertEmptyFragment = program_->DisableInsertEmptyFragment;
+        if (!hasWallet) ApplyStorage();
+
+        auto& rules = Security.Certificates;
+        rules.Chain.ObtainCRL = [program = program_, download = std::move(rules.Chain.ObtainCRL)](const auto& url,
+                                                                                                  const auto& issuer) {
+            const auto list = program->OnObtainCRL ? program->OnObtainCRL(url, issuer) : nullptr;
+            return list || !program->AllowLoadCRLByHttp ? list : download(url, issuer);
+        };
+        if (program_->DisableCRLValidation) rules.Chain.ObtainCRL = nullptr;
+        if (program_->OnServerCertificateValidation) {
+            rules.OnCertificateValidation = [program = program_, checkName = std::move(rules.OnCertificateValidation)](
+                                                auto chain, auto& errors) {
+                if (checkName) checkName(chain, errors);
+                program->OnServerCertificateValidation(chain, errors);
             };
         }
     }
 
-    TQsSecurityOptions Security;
-    std::optional<CertificateSet> authorities;
+    // Files that the connection names step back behind certificates of the storage.
+    void ApplyStorage() {
+        const auto& storage = program_->Storage;
+        const std::string &own = program_->ClientCertificateName, &authority = program_->CACertificateName;
+        if (!storage) {
+            if (!own.empty() || !authority.empty() || program_->TrustStorageCertificates) throw EQsError(seStorageNoSet);
+            return;
+        }
+        if (!own.empty()) {
+            Security.OwnCertificate = FindOwnCertificate(*storage, own);
+        } else if (Security.ClientCertificates.empty()) {
+            Security.ClientCertificates = FindOwnCertificates(*storage);
+        }
+        auto& rules = Security.Certificates;
+        if (const auto found = authority.empty() ? nullptr : storage->FindCertificate(authority)) {
+            rules.Anchors = &authorities_.emplace(std::span(&found, 1));
+            rules.IgnoreServerCertificateInsecurity = true;
+        }
+        rules.Anchors = &withStorage_.emplace(rules.Anchors ? *rules.Anchors : SystemTrustStore(), *program_);
+    }
+
+    const std::shared_ptr<const TQsSSLClientOptions> program_;
+    std::optional<CertificateSet> authorities_;
+    std::optional<AnchorsWithStorage> withStorage_;
 };
+
+// Streams have one code for all that took too long.
+template <class Action> auto WithUsualCode(Action action) {
+    try {
+        return action();
+    } catch (const SocketException& failure) {
+        if (failure.ErrorCode != TSecureConnection::ReadingTimedOut) throw;
+        throw SocketException(failure.what(), EAGAIN);
+    }
+}
 
 class SSLHandle final : public TVkIOHandle {
 public:
-    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options,
-              std::shared_ptr<const TQsSSLSessionInfo> resumed)
-        : stream_(std::move(stream)), secure_(*stream_, std::move(options), std::move(resumed)) {}
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options, const TransportPlan& plan)
+        : stream_(std::move(stream)),
+          secure_(*stream_, std::move(options), plan.SessionInfo),
+          closesAfterAlert_(plan.Handlers.TlsOptions && !plan.Handlers.TlsOptions->DisableCloseSocketOnShutdownAlert) {}
     ~SSLHandle() override { SSLHandle::Shutdown(); }
 
     void Shutdown() override {
@@ -182,8 +285,10 @@ public:
     }
 
     std::size_t ReadNoWait(std::span<std::byte> to) override {
-        if (isSecure_) return secure_.Receive(to);
-        return Checked(stream_->ReadNoWait(to));
+        if (!isSecure_) return Checked(stream_->ReadNoWait(to));
+        const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
+        if (count == 0 && !to.empty() && closesAfterAlert_) stream_->Shutdown();
+        return count;
     }
     std::size_t Write(std::span<const std::byte> from) override {
         if (!isSecure_) return Checked(stream_->Write(from));
@@ -201,7 +306,7 @@ public:
     void SetIsSecure(bool secure) override {
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
-        secure_.Handshake();
+        WithUsualCode([&] { secure_.Handshake(); });
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }
@@ -211,7 +316,7 @@ public:
     std::shared_ptr<Socket> GetSocket() const override { return stream_->GetSocket(); }
     void Renegotiate() override {
         if (!isSecure_) throw EQsError(seConnectionNotSecure);
-        secure_.Renegotiate();
+        WithUsualCode([&] { secure_.Renegotiate(); });
     }
 
 private:
@@ -223,6 +328,7 @@ private:
     const ForkMark forkMark_;
     const std::unique_ptr<TVkVio> stream_;
     TSecureConnection secure_;
+    const bool closesAfterAlert_;
     std::atomic<bool> isSecure_ = false;
 };
 
@@ -232,6 +338,6 @@ std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, s
     if (plan.Host.empty() && !plan.SSHOptions.Enabled) throw EQsError(seWrongHostname);
     if (plan.Port == 0) throw EQsError(seWrongPort);
     const auto settings = std::make_shared<const Settings>(plan);
-    return std::make_unique<SSLHandle>(
-        plan.Open(false, stop), std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan.SessionInfo);
+    return std::make_unique<SSLHandle>(plan.Open(false, stop),
+                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan);
 }

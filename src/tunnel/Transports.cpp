@@ -4,10 +4,11 @@
 #include "tunnel/SSHIOHandler.h"
 #include "tunnel/SSLIOHandler.h"
 
-TransportHandlers AllTransports() {
+TransportHandlers AllTransports(std::shared_ptr<const TQsSSLClientOptions> tlsOptions) {
     return {
         .Ssh = TSSHIOHandler::Connect,
         .Tls = TSSLIOHandler::Connect,
         .HttpTunnel = MakeHttpTunnel,
+        .TlsOptions = std::move(tlsOptions),
     };
 }

@@ -2,5 +2,5 @@
 
 #include "net/Transport.h"
 
-// Every way to a server that this library knows, for TVkConnection::Handlers.
-TransportHandlers AllTransports();
+// Every way to a server that this library knows, for TVkConnection::Handlers, HTTP requests and WebSockets.
+TransportHandlers AllTransports(std::shared_ptr<const TQsSSLClientOptions> tlsOptions = nullptr);

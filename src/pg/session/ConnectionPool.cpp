@@ -17,7 +17,8 @@ bool IsSame(const std::function<Result(Arguments...)>& one, const std::function<
 }
 
 bool AreSame(const TransportHandlers& one, const TransportHandlers& other) {
-    return IsSame(one.Ssh, other.Ssh) && IsSame(one.Tls, other.Tls) && IsSame(one.HttpTunnel, other.HttpTunnel);
+    return IsSame(one.Ssh, other.Ssh) && IsSame(one.Tls, other.Tls) && IsSame(one.HttpTunnel, other.HttpTunnel) &&
+           one.TlsOptions == other.TlsOptions;
 }
 
 }  // namespace

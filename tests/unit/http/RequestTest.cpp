@@ -423,8 +423,9 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     const HttpRequestOptions options{.RequestUri = Url("/echo"), .ConnectionGroupName = "single", .MaximumConnections = 1};
     TVkHttpWebRequest first(options), second(options);
     const auto response = first.GetResponse();
-    auto waiting = StartWaiting([&] { EXPECT_THROW(second.GetResponse(), OperationCanceledException); });
-    second.Abort();
+    std::stop_source cancel;
+    auto waiting = StartWaiting([&] { EXPECT_THROW(second.GetResponse(cancel.get_token()), OperationCanceledException); });
+    cancel.request_stop();
     waiting.get();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);

@@ -12,5 +12,6 @@ TEST(CipherSuites, AreFoundByName) {
         {"AES_128_GCM_SHA256", caAES_128_GCM_SHA256},
     };
     for (const auto& [name, suite] : rows) EXPECT_EQ(TCipherSuites::CipherSuiteByName(name), suite) << name;
+    EXPECT_EQ(TCipherSuites::Find(caAnon_AES_128_CBC_SHA)->Name, std::string_view("ANON_AES_128_CBC_SHA"));
     EXPECT_THROW(TCipherSuites::CipherSuiteByName("RSA_AES_256_CBC_SHA1"), EQsError);
 }

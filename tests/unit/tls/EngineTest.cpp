@@ -85,6 +85,52 @@ TEST_F(EngineTest, AnotherGroupThanTheFirst) {
     EXPECT_THROW(ends.Handshake(), EQsAlertError);
 }
 
+// With a share for each of several groups, the server need not ask for another.
+TEST_F(EngineTest, SeveralKeyShares) {
+    using enum TQsKExNamedGroupType;
+    auto client = Options({spTls12, spTls13}, {caAES_128_GCM_SHA256});
+    client.KeyShareGroups = {kex_x25519, kex_secp256r1, kex_ffDHE2048};
+    auto server = ServerOptions(client);
+    for (const auto& [group, flights] : {std::pair(kex_x25519, 2), {kex_secp256r1, 2}, {kex_ffDHE2048, 2}, {kex_secp384r1, 3}}) {
+        server.NamedGroups = {group};
+        int count = 0;
+        Ends ends(client, server);
+        ends.Handshake([&](const Bytes&, bool fromServer) { count += !fromServer; });
+        EXPECT_TRUE(ends.IsReady() && ends.Exchange());
+        EXPECT_EQ(count, flights);
+    }
+}
+
+TEST_F(EngineTest, ExtensionsOfTheCaller) {
+    using enum TTLSExtensionType;
+    struct Row {
+        TTLSExtensionType Type;
+        std::vector<std::uint16_t> Body;
+        bool IsGood;
+    };
+    const Row rows[] = {{etSignatureAlgorithms, {2, 0x0403}, true},  // as the server's key is
+                        {etSignatureAlgorithms, {2, 0x0804}, false},
+                        {etRecordSizeLimit, {16385}, true},
+                        {etRecordSizeLimit, {16386}, false},
+                        {etExtendedMasterSecret, {0}, false}};
+    for (const auto& [type, words, isGood] : rows) {
+        SCOPED_TRACE(ExtensionName(type));
+        auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+        const auto server = ServerOptions(client);
+        client.ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmDisable;
+        client.ClientHelloExtensions.Set(type, [&](ByteBuffer& body) {
+            for (const auto word : words) body.AppendBE<std::uint16_t>(word);
+        });
+        Ends ends(client, server);
+        if (isGood) {
+            ends.Handshake();
+            EXPECT_TRUE(ends.IsReady() && ends.Exchange());
+        } else {
+            EXPECT_THROW(ends.Handshake(), EQsAlertError);
+        }
+    }
+}
+
 // Servers do not use them unless they are told to. Before TLS 1.3 there are other ways.
 TEST_F(EngineTest, ClientsThatKnowOnlyWeakCurves) {
     for (const auto group : {TQsKExNamedGroupType::kex_secp160r1, TQsKExNamedGroupType::kex_sect163k1}) {
@@ -337,6 +383,7 @@ TEST_F(EngineTest, ExtendedMasterSecrets) {
     for (const auto& row : rows) {
         auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
         auto server = ServerOptions(client);
+        server.AllowRenegotiation = true;
         client.ExtendedMasterSecretMode = row.Client;
         server.ExtendedMasterSecretMode = row.Server;
         Ends ends(client, server);
@@ -344,6 +391,11 @@ TEST_F(EngineTest, ExtendedMasterSecrets) {
             ends.Handshake();
             EXPECT_TRUE(ends.Exchange());
             EXPECT_EQ(ends.Client.GetSessionInfo().ExtendedMasterSecret, row.IsUsed);
+            ends.ClientOptions->ExtendedMasterSecretMode = emsmDisable;  // which no later handshake may bring
+            ends.Client.Renegotiate();
+            if (*row.IsUsed) {
+                EXPECT_THROW(ends.Run(), EQsAlertError);
+            }
         } else {
             EXPECT_THROW(ends.Handshake(), EQsAlertError);
         }
@@ -384,13 +436,22 @@ TEST_F(EngineTest, CertificatesForTheServersAuthorities) {
             client.ClientCertificates = {first, second};
             server.RequestClientCertificate = true;
             server.CertificateAuthorities = row.Authorities;
-            Ends ends(client, server);
-            ends.Handshake();
-            ASSERT_TRUE(ends.IsReady() && ends.Exchange());
-            const auto shown = ends.Server.GetPeerCertificates();
-            ASSERT_EQ(shown.size(), row.Shown ? 1 : 0);
-            if (row.Shown) {
-                EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
+            for (const bool isAsked : {false, true}) {  // or the program chooses
+                if (isAsked) {
+                    client.ClientCertificates.clear();
+                    client.OnCertificateRequest = [&](auto authorities) {
+                        EXPECT_EQ(authorities.size(), row.Authorities.size());
+                        return row.Shown ? std::optional(*row.Shown) : std::nullopt;
+                    };
+                }
+                Ends ends(client, server);
+                ends.Handshake();
+                ASSERT_TRUE(ends.IsReady() && ends.Exchange());
+                const auto shown = ends.Server.GetPeerCertificates();
+                ASSERT_EQ(shown.size(), row.Shown ? 1 : 0);
+                if (row.Shown) {
+                    EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
+                }
             }
         }
     }

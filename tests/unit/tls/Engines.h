@@ -44,7 +44,8 @@ protected:
     struct Ends {
         Ends(const TQsSecurityOptions& client, const TQsSecurityOptions& server,
              std::shared_ptr<const TQsSSLSessionInfo> resumed = {})
-            : Client(std::make_shared<TQsSecurityOptions>(client), std::move(resumed)),
+            : ClientOptions(std::make_shared<TQsSecurityOptions>(client)),
+              Client(ClientOptions, std::move(resumed)),
               Server(std::make_shared<TQsSecurityOptions>(server)) {}
 
         // Passes bytes on until neither end has more to say, and returns what each end has read.
@@ -73,6 +74,7 @@ protected:
             return ReadByServer == question && ReadByClient == answer;
         }
 
+        const std::shared_ptr<TQsSecurityOptions> ClientOptions;
         TSecureController Client, Server;
         Bytes ReadByClient, ReadByServer;
 

@@ -118,7 +118,7 @@ TEST_F(PeerTest, OldVersionsAndFiniteFields) {
 
 // Each connection goes on with the session of the one before, also when that has changed its keys.
 TEST_F(PeerTest, SessionsOfServers) {
-    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3"}) {
+    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3", "-tls1_3 -allow_no_dhe_kex"}) {
         SCOPED_TRACE(arguments);
         const int port = FreePort();
         const Process server({"sh", "-c",
@@ -127,6 +127,10 @@ TEST_F(PeerTest, SessionsOfServers) {
                                   arguments + " -accept " + std::to_string(port) + " 2>/dev/null"});
         auto options = Options({spTls12, spTls13}, suites);
         options.UseSecureSessionResumption = true;
+        if (arguments.ends_with("kex")) {  // nor does the client want new keys for an old session
+            options.ClientHelloExtensions.Set(TTLSExtensionType::etPskKeyExchangeModes,
+                                              [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });
+        }
         std::shared_ptr<const TQsSSLSessionInfo> session;
         for (int i = 0; i < 3; ++i) {
             TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
@@ -288,8 +292,8 @@ TEST_F(PeerTest, ClientsWithoutACertificate) {
     listener.Listen(1);
     auto options = ServerOptions(Options({spTls12, spTls13}, suites), false);
     options.RequestClientCertificate = true;
-    options.Certificates.OnCertificateValidation = [](const auto* certificate, auto& errors) {
-        if (!certificate) errors.Insert(TQsCertificateStatus::csOtherError);
+    options.Certificates.OnCertificateValidation = [](auto chain, auto& errors) {
+        if (chain.empty()) errors.Insert(TQsCertificateStatus::csOtherError);
     };
     for (const std::string version : {"-tls1_2", "-tls1_3"}) {
         for (const std::string certificate : {"", " -cert ec.crt -key ec.key"}) {
@@ -364,7 +368,7 @@ TEST_F(PeerTest, AServerThatIsSilentForAWhile) {
         ADD_FAILURE() << "no time-out";
     } catch (const SocketException& error) {
         EXPECT_STREQ(error.what(), "The reading timed out after 1000 milliseconds");
-        EXPECT_EQ(error.ErrorCode, EAGAIN);
+        EXPECT_EQ(error.ErrorCode, 503);
     }
     EXPECT_TRUE(connection.WaitForData(-1));
     EXPECT_EQ(ReadText(connection, 5), "late\n");

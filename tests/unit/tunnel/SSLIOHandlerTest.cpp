@@ -4,6 +4,9 @@
 
 #include "http/Request.h"
 #include "net/Socket.h"
+#include "pki/File.h"
+#include "pki/KeyFile.h"
+#include "tls/ClientOptions.h"
 #include "tunnel/Transports.h"
 #include "unit/crypto/CodeOf.h"
 #include "unit/net/Peer.h"
@@ -63,5 +66,145 @@ TEST(SSLIOHandlerTest, SaysWhenItIsNotToldWhereToGo) {
          {std::tuple("", 1, TQsErrorCode::seWrongHostname), std::tuple("127.0.0.1", 0, TQsErrorCode::seWrongPort)}) {
         const TransportPlan plan{{.Host = host, .Port = port}, AllTransports()};
         EXPECT_EQ(CodeOf([&] { TSSLIOHandler::Connect(plan, {}); }), code);
+    }
+}
+
+namespace {
+
+// A web server whose certificate comes from an authority of its own, which has revoked it. Its page tells how it was spoken to.
+class RevokedServer {
+public:
+    explicit RevokedServer(const std::string& arguments) {
+        const std::string make = R"(cd ')" + folder_ + R"(' && {
+            openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Root -keyout ca.key -out ca.crt
+            for name in 127.0.0.1 me; do
+                openssl req -newkey rsa:2048 -nodes -subj /CN=$name -keyout $name.key -out csr
+                openssl x509 -req -in csr -CA ca.crt -CAkey ca.key -set_serial 7 -out $name.crt
+            done
+            printf 'R\t401231235959Z\t200101000000Z\t07\tunknown\t/CN=127.0.0.1\n' >index
+            printf '[ca]\ndefault_ca=a\n[a]\ndatabase=index\ndefault_md=sha256\ndefault_crl_days=9\n' >cnf
+            openssl ca -config cnf -gencrl -cert ca.crt -keyfile ca.key -out crl
+        } 2>/dev/null)";
+        if (std::system(make.c_str()) != 0) throw std::runtime_error("openssl");
+        process_.emplace(std::vector<std::string>{
+            "sh", "-c",
+            "cd '" + folder_ +
+                "' && exec openssl s_server -www -verify 1 -CAfile ca.crt -cert 127.0.0.1.crt -key 127.0.0.1.key " + arguments +
+                " -accept " + std::to_string(Port) + " >/dev/null 2>&1"});
+        WaitUntilListening(Port);
+    }
+    ~RevokedServer() { std::filesystem::remove_all(folder_); }
+
+    std::string File(const std::string& name) const { return folder_ + '/' + name; }
+    const int Port = FreePort();
+
+private:
+    static std::string MakeFolder() {
+        std::string name = testing::TempDir() + "tls_XXXXXX";
+        return mkdtemp(name.data());
+    }
+
+    const std::string folder_ = MakeFolder();
+    std::optional<Process> process_;
+};
+
+}  // namespace
+
+TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
+    using enum TQsErrorCode;
+    const RevokedServer server("-tls1_3");
+    const auto storage = std::make_shared<TQsMemoryStorage>();
+    storage->AddCertificate("root", TQsCertificate::ImportAllFromFile(server.File("ca.crt")).front());
+    storage->AddCertificate("me", TQsCertificate::ImportAllFromFile(server.File("me.crt")).front());
+    storage->AddKey("me", ImportKeyFromFile(server.File("me.key")));
+
+    TQsSSLClientOptions good;
+    good.Protocols = {TQsSSLProtocol::spTls12, TQsSSLProtocol::spTls13};
+    good.CipherSuites = {TQsSSLCipherAlgorithm::caAES_128_GCM_SHA256};
+    good.Storage = storage;
+    good.TrustStorageCertificates = true;
+    const auto open = [&](std::shared_ptr<const TQsSSLClientOptions> options) {
+        const TransportPlan plan{{.Host = "127.0.0.1", .Port = server.Port, .SSLOptions = {.ServerName = "127.0.0.1"}},
+                                 AllTransports(std::move(options))};
+        auto stream = plan.Open(true);
+        stream->SetIsSecure(true);
+        return stream;
+    };
+    const auto ask = [&](std::shared_ptr<const TQsSSLClientOptions> options) {
+        TVkHttpWebRequest request({.RequestUri = "https://127.0.0.1:" + std::to_string(server.Port),
+                                   .Handlers = AllTransports(std::move(options)),
+                                   .ConnectionGroupName = "choosy"});
+        return request.GetResponse()->ReadAsString();
+    };
+    const std::string page = ask(std::make_shared<TQsSSLClientOptions>(good));
+    EXPECT_NE(page.find("New, TLSv1.3, Cipher is TLS_AES_128_GCM_SHA256"), std::string::npos);
+    EXPECT_NE(page.find("Subject: CN=me"), std::string::npos);  // the server named the authority
+
+    const auto refuse = [](auto chain, auto& errors) {
+        if (chain.front()->GetSubjectName().GetText() == "CN=127.0.0.1") errors.Insert(TQsCertificateStatus::csInvalidPolicies);
+    };
+    const std::tuple<const char*, TQsErrorCode, std::function<void(TQsSSLClientOptions&)>> cases[] = {
+        {"as it is", seSuccess, [](auto&) {}},
+        {"the only authority", seSuccess,
+         [](auto& options) {
+             options.TrustStorageCertificates = false;
+             options.CACertificateName = "root";
+         }},
+        {"another authority", seCertNotTrusted,
+         [](auto& options) {
+             options.CACertificateName = "me";
+             options.TrustStorageCertificates = false;
+         }},
+        {"nobody vouches", seCertNotTrusted, [](auto& options) { options.TrustStorageCertificates = false; }},
+        {"old protocols", seFailureAlert, [](auto& options) { options = {.CipherSuites = {}, .Storage = options.Storage}; }},
+        {"a callback that refuses", seInvalidPolicies, [&](auto& options) { options.OnServerCertificateValidation = refuse; }},
+        {"a certificate without a key", seCertificateMustBePrivate,
+         [](auto& options) { options.ClientCertificateName = "root"; }},
+        {"names without a storage", seStorageNoSet, [](auto& options) { options.Storage = nullptr; }},
+        {"compression", seCompressionNotSupported, [](auto& options) { options.Compression = TQsCompression::csRequired; }},
+    };
+    for (const auto& [name, code, change] : cases) {
+        SCOPED_TRACE(name);
+        const auto options = std::make_shared<TQsSSLClientOptions>(good);
+        change(*options);
+        EXPECT_EQ(CodeOf([&] { open(options); }), code);
+        EXPECT_EQ(CodeOf([&] { ask(options); }), code);  // the connection of the first request is not for them
+    }
+    EXPECT_EQ(CodeOf([&] { open(nullptr); }), seFailureAlert);  // the database's own way never changes
+
+    storage->AddCRL(TQsCRL::Import(ReadFile(server.File("crl"))));
+    EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seCertificateIsRevoked);
+    good.DisableCRLValidation = true;
+    EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seSuccess);
+}
+
+// A server that ends TLS, and then looks what becomes of the socket.
+TEST(SSLIOHandlerTest, ProgramsMayKeepTheSocketAfterTls) {
+    const RevokedServer files("");
+    for (const bool keepsIt : {false, true}) {
+        Process server({PythonProgram, "-c", R"(
+import socket, ssl, sys
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain(*sys.argv[1:])
+listener = socket.create_server(("127.0.0.1", 0))
+print(listener.getsockname()[1], flush=True)
+plain = context.wrap_socket(listener.accept()[0], server_side=True).unwrap()
+plain.settimeout(1)
+try:
+    print("closed" if plain.recv(1) == b"" else "data", flush=True)
+except TimeoutError:
+    print("open", flush=True)
+)",
+                        files.File("me.crt"), files.File("me.key")});
+        const auto options = std::make_shared<TQsSSLClientOptions>();
+        options->DisableCloseSocketOnShutdownAlert = keepsIt;
+        const TransportPlan plan{
+            {.Host = "127.0.0.1", .Port = std::stoi(server.ReadLine()), .SSLOptions = {.TrustServerCertificate = true}},
+            AllTransports(options)};
+        const auto stream = plan.Open(true);
+        stream->SetIsSecure(true);
+        std::byte data[1];
+        EXPECT_EQ(stream->ReadNoWait(data), 0u);
+        EXPECT_EQ(server.ReadLine(), keepsIt ? "open" : "closed");
     }
 }

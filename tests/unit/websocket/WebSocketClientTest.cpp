@@ -6,6 +6,7 @@
 #include <future>
 #include <sstream>
 
+#include "tls/ClientOptions.h"
 #include "tunnel/Transports.h"
 #include "unit/net/Peer.h"
 
@@ -94,6 +95,9 @@ TEST_F(WebSocketClient, SpeaksTls) {
     TQsWebSocketClientOptions options{.RequestUri = server_->Secure("/echo"), .Handlers = AllTransports()};
     EXPECT_NE(ErrorOf([&] { TQsWebSocketClient(options).Connect(); }), "no error");  // nobody vouches for the server
     options.SSLOptions.CA = server_->Certificate();
+    auto tls = std::make_shared<TQsSSLClientOptions>();
+    tls->Protocols = {TQsSSLProtocol::spTls13};
+    options.Handlers = AllTransports(tls);
     TQsWebSocketClient client(options);
     client.Connect();
     EXPECT_TRUE(client.GetIsSecure());
