@@ -197,7 +197,7 @@ bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
         constexpr int silence = 2000;  // milliseconds; checking a password takes a while
         std::string heard;
         while (heard.find(expected) == std::string::npos) {
-            if (!shell.WaitForData(1, silence) || shell.InDataLength() == 0) return false;
+            if (!shell.WaitForData(1, heard.empty() ? GetTimeout() : silence) || shell.InDataLength() == 0) return false;
             heard += shell.ReadString();
         }
         return true;
