@@ -1,10 +1,12 @@
 #include "http/Connection.h"
 
+#include "net/IOHandler.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
 TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)
-    : vio_(plan.Open(isSecure, std::move(stop))) {}
+    : systemProxyUsed_(plan.ProxyOptions.UseSystemSettings && plan.ProxyOptions.GetSystemProxy()),
+      vio_(plan.Open(isSecure, std::move(stop))) {}
 
 TQsSecureConnection::~TQsSecureConnection() {
     Close();
@@ -22,6 +24,10 @@ void TQsSecureConnection::StartTls() {
         throw SocketException("Unexpected data before the start of the secure connection", 0);
     }
     vio_->SetIsSecure(true);
+}
+
+void TQsSecureConnection::Renegotiate() {
+    if (auto* handler = dynamic_cast<TVkVioHandler*>(vio_.get())) handler->Renegotiate();
 }
 
 bool TQsSecureConnection::WaitForData(int milliseconds) {

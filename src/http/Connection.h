@@ -23,7 +23,9 @@ public:
     void StartTls();
     bool GetIsSecure() const { return vio_->GetIsSecure(); }
     std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return vio_->GetSessionInfo(); }
+    void Renegotiate();  // new keys for the encryption; for the thread that reads
     std::shared_ptr<Socket> GetSocket() const { return vio_->GetSocket(); }
+    bool GetSystemProxyUsed() const { return systemProxyUsed_; }  // the way leads through the proxy of the environment
 
     bool GetConnected() const override { return vio_->GetConnected(); }
     bool WaitForData(int milliseconds) override;  // the end of the stream counts as data
@@ -48,6 +50,7 @@ private:
     [[noreturn]] void RaiseConnectionClosed() override;
 
     const std::chrono::steady_clock::time_point connectTime_ = std::chrono::steady_clock::now();
+    const bool systemProxyUsed_;
     const std::unique_ptr<TVkVio> vio_;
     std::optional<WorkerThread> receiver_;
 };
@@ -62,6 +65,7 @@ struct TQsSecureConnectionParameters {
     int MinPoolSize = 0;
     int MaxPoolSize = 100;
     int ConnectionLifeTime = 0;  // milliseconds; 0: no limit
+    static constexpr bool KeepsMinimum = false;
     static constexpr bool Overflow = false;
     static constexpr bool Validate = false;
     static bool LooksOpen(TQsSecureConnection& connection) { return connection.CheckIsValid(); }

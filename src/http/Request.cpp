@@ -190,8 +190,10 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         found.SystemProxyType = !isHttpProxy   ? TVkProxyType::ptSocks
                                 : way.IsSecure ? TVkProxyType::ptHttps
                                                : TVkProxyType::ptHttp;
-        if (const auto address = found.GetSystemProxy())
+        if (const auto address = found.GetSystemProxy()) {
             std::tie(found.Hostname, found.Port) = std::tie(address->Host, address->Port);
+            found.UseSystemSettings = true;
+        }
     }
     const bool asksProxy = isHttpProxy && !found.Hostname.empty();
     letsProxyFetch_ = asksProxy && options_.LetsProxyFetch && !way.IsSecure;
@@ -214,6 +216,7 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     if (url_.Origin() == origin_) way.Plan.SessionInfo = options_.SessionInfo;
     if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
     connection->SetTimeout(options_.ReadWriteTimeout);
+    options_.Proxy.SystemProxyUsed = connection->GetSystemProxyUsed();
     {
         std::lock_guard guard(lock_);
         exchange_ = exchange;

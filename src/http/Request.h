@@ -76,6 +76,8 @@ class TVkHttpWebRequest {
 public:
     explicit TVkHttpWebRequest(HttpRequestOptions options) : options_(std::move(options)) {}
 
+    const HttpRequestOptions& Options() const { return options_; }
+
     // Follows redirections, answers challenges and tries again as the options allow. Raises HttpException for errors of the
     // server, SocketException for those of the way to it. The response must be gone before the next call.
     std::unique_ptr<TVkHttpWebResponse> GetResponse(std::stop_token stop = {});  // which does the same as Abort

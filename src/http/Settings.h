@@ -31,5 +31,6 @@ struct TQsWebProxy {
     int Port = 8080;
     TVkSocksVersion SocksVersion = TVkSocksVersion::svNoSocks;  // an HTTP proxy
     TQsNetworkCredential Credentials;
-    bool UseSystemSettings = false;
+    bool UseSystemSettings = false;  // the proxy that the environment names, when it does
+    bool SystemProxyUsed = false;    // told by the request: that one was found
 };

@@ -16,7 +16,9 @@ struct SchemePort {
     std::string_view Scheme;
     int Port;
 };
-constexpr std::array<SchemePort, 4> schemePorts{{{"http", 80}, {"https", 443}, {"ws", 80}, {"wss", 443}}};
+constexpr SchemePort schemePorts[]{{"http", 80},  {"https", 443}, {"ws", 80},      {"wss", 443},   {"ftp", 21},    {"telnet", 23},
+                                   {"smtp", 25},  {"whois", 43},  {"whois++", 63}, {"gopher", 70}, {"pop3", 110},  {"nntp", 119},
+                                   {"news", 119}, {"imap2", 143}, {"irc", 194},    {"wais", 210},  {"imap3", 220}, {"ldap", 389}};
 
 bool IsSchemeCharacter(char c) {
     return IsDigit(c) || (LowerAscii(c) >= 'a' && LowerAscii(c) <= 'z') || c == '+' || c == '-' || c == '.';
@@ -279,7 +281,7 @@ DateTime HttpDateStrToDateTime(std::string_view text) {
     std::string_view year = words[2], time = words.size() > 3 ? words[3] : "";
     if (!TryParseDecimal<int>(year)) std::swap(year, time);
     fields.Year = FullYear(NumberOr(0, year), year.size());
-    ParseTime(time, fields);
+    ParseTime(time.substr(0, time.find_first_of("AP")), fields);  // AM or PM may follow without a blank
     const bool isAfternoon = text.find("PM") != text.npos, isMorning = text.find("AM") != text.npos;
     if (isMorning && fields.Hour == 12) fields.Hour = 0;
     if (isAfternoon && fields.Hour < 12) fields.Hour += 12;

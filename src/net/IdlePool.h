@@ -23,7 +23,8 @@
 //
 // T has CheckIsValid(), which asks the server, Disconnect() and GetConnectTime(). Key has Equals(key) and says what the pool
 // does:
-//     int MinPoolSize                  so many idle connections stay, however long nobody needs them
+//     int MinPoolSize                  so many idle connections are no surplus
+//     bool KeepsMinimum                with a MinPoolSize, idle connections stay however long nobody needs them
 //     int MaxPoolSize, bool Overflow   the limit for all connections, or with overflow for the idle ones only
 //     int ConnectionLifeTime           milliseconds after which a connection is used no more; 0: no limit
 //     bool Validate                    asks the server before each use
@@ -209,8 +210,9 @@ private:
 
     bool IsWorthKeeping(Entry& entry, Stamp now) const {
         constexpr unsigned patience = 8;
+        const bool keepsIdle = key_->KeepsMinimum && key_->MinPoolSize > 0;
         const unsigned idleRounds = now.Round - entry.Since.Round;
-        if (!IsYoung(entry) || (key_->MinPoolSize == 0 && idleRounds > patience)) return false;
+        if (!IsYoung(entry) || (!keepsIdle && idleRounds > patience)) return false;
         if (idleRounds <= 1 && entry.Since.Version >= now.Version) return true;  // it was in use a moment ago
         if (!entry.Connection->CheckIsValid()) return false;
         entry.Since.Version = now.Version;

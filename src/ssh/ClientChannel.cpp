@@ -2,15 +2,20 @@
 
 #include "crypto/QsError.h"
 
-TQsSSHCustomChannel::~TQsSSHCustomChannel() { Disconnect(); }
+TQsSSHCustomChannel::~TQsSSHCustomChannel() {
+    Disconnect();
+    if (channel_) channel_->SetOnClose(nullptr);  // another thread may be telling of the end
+}
 
 void TQsSSHCustomChannel::Connect() {
     if (GetConnected()) return;
     Disconnect();
+    if (OnConnect) OnConnect();
     const auto connection = client_.Connection();
     channel_ = Open(*connection);
     channel_->SetTimeout(timeout_);
     channel_->WaitForOpen(Deadline(timeout_));
+    channel_->SetOnClose(OnDisconnect);
     if (OnAsyncReceive) {
         const std::lock_guard lock(announcerLock_);
         announcer_ = std::make_unique<WorkerThread>(Announcer());
@@ -27,7 +32,8 @@ void TQsSSHCustomChannel::Disconnect() {
         // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
         if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
-    channel_->CloseChannel();
+    const auto channel = channel_;  // OnDisconnect may destroy this object
+    channel->CloseChannel();
 }
 
 // Data that arrive while the handler runs are told once more. The handler may destroy this object.
@@ -57,11 +63,13 @@ bool TQsSSHCustomChannel::WaitForData(std::size_t count, int milliseconds) {
 }
 
 std::size_t TQsSSHCustomChannel::Read(std::span<std::byte> to) {
+    if (to.empty()) return 0;
     WaitForData(to.size(), timeout_);
     return channel_ ? channel_->ReadData(to) : 0;
 }
 
 std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
+    if (to.empty()) return 0;
     WaitForData(1, timeout_);
     return channel_ ? channel_->ReadData(to) : 0;
 }
@@ -76,6 +84,37 @@ std::size_t TQsSSHCustomChannel::Write(std::span<const std::byte> from) { return
 
 void TQsSSHCustomChannel::WriteString(std::string_view text) {
     if (Write(AsBytes(text)) != text.size()) throw EQsError(TQsErrorCode::seCannotSendData);
+}
+
+void TQsSSHCustomChannel::SendEOF() {
+    if (channel_) channel_->SendEOF();
+}
+
+std::iostream& TQsSSHChannel::GetStream() {
+    if (!stream_) stream_ = std::make_unique<TQsSSHStream>(*this);
+    return *stream_;
+}
+
+std::streamsize TQsSSHStream::xsgetn(char* to, std::streamsize size) {
+    const std::span wanted(to, static_cast<std::size_t>(size));
+    const std::size_t kept = gptr() != egptr() && size > 0 ? 1 : 0;
+    if (kept > 0) wanted[0] = std::char_traits<char>::to_char_type(sbumpc());
+    return static_cast<std::streamsize>(kept + channel_.Read(std::as_writable_bytes(wanted.subspan(kept))));
+}
+
+TQsSSHStream::int_type TQsSSHStream::underflow() {
+    if (channel_.ReadNoWait(std::as_writable_bytes(std::span(&next_, 1))) == 0) return traits_type::eof();
+    setg(&next_, &next_, &next_ + 1);
+    return traits_type::to_int_type(next_);
+}
+
+std::streamsize TQsSSHStream::xsputn(const char* from, std::streamsize size) {
+    return static_cast<std::streamsize>(channel_.Write(std::as_bytes(std::span(from, static_cast<std::size_t>(size)))));
+}
+
+TQsSSHStream::int_type TQsSSHStream::overflow(int_type c) {
+    const char single = traits_type::to_char_type(c);
+    return xsputn(&single, 1) == 1 ? c : traits_type::eof();
 }
 
 std::shared_ptr<TSsh2Channel> TQsSSHChannel::Open(TSsh2Connection& connection) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <iostream>
+
 #include "ssh/SSHClient.h"
 
 // One channel of a client, read and written like a socket. The client outlives it.
@@ -24,10 +26,14 @@ public:
 
     std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed, or time is over
     void WriteString(std::string_view text);             // or else seCannotSendData
+    void SendEOF();                                      // nothing more will be written; reading goes on
 
     // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.
     // Its exceptions go to OnAsyncError.
     std::function<void()> OnAsyncReceive;
+    // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices, which must
+    // not wait for the server.
+    std::function<void()> OnConnect, OnDisconnect;
     std::function<void(const std::exception& error)> OnAsyncError;
 
 protected:
@@ -47,15 +53,35 @@ private:
     std::unique_ptr<WorkerThread> announcer_;
 };
 
+// The same bytes as a standard stream, which has no positions. It keeps no more than the character that was looked at.
+class TQsSSHStream final : private std::streambuf, public std::iostream {
+public:
+    explicit TQsSSHStream(TQsSSHCustomChannel& channel) : std::iostream(static_cast<std::streambuf*>(this)), channel_(channel) {}
+
+private:
+    using std::streambuf::int_type;
+    using std::streambuf::traits_type;
+    std::streamsize xsgetn(char* to, std::streamsize size) override;
+    int_type underflow() override;
+    std::streamsize xsputn(const char* from, std::streamsize size) override;
+    int_type overflow(int_type c) override;
+
+    TQsSSHCustomChannel& channel_;
+    char next_ = 0;
+};
+
 // Leads to an address that the server reaches.
 class TQsSSHChannel final : public TQsSSHCustomChannel {
 public:
     TQsSSHChannel(TQsSSHClient& client, std::string destHost, int destPort)
         : TQsSSHCustomChannel(client), destHost_(std::move(destHost)), destPort_(destPort) {}
 
+    std::iostream& GetStream();
+
 private:
     std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override;
 
     const std::string destHost_;
     const int destPort_;
+    std::unique_ptr<TQsSSHStream> stream_;
 };

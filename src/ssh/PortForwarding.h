@@ -7,23 +7,32 @@
 
 class TQsSSHClient;
 
-// Carries bytes between a socket and a channel until both directions have ended, or stop is asked.
-void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop);
+// Carries bytes between a socket and a channel until both directions have ended, or stop is asked. `isLeaving` becomes true with
+// the end of the first one. Raises what has ended it too early.
+void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop, std::atomic<bool>& isLeaving);
 
-// The connections of one forwarded port, or of one client, each on threads of its own.
+// The connections of one forwarded port, each on threads of its own.
 class TListRWFlows {
 public:
     ~TListRWFlows() { Clear(); }
 
-    // False when there are too many already.
-    bool Start(std::function<void(std::stop_token stop)> carry);
+    // False when there are too many already. Those that are leaving do not count: their other end may take its time.
+    using Carry = std::function<void(std::stop_token stop, std::atomic<bool>& isLeaving)>;
+    bool Start(Carry carry);
     void Clear();  // ends them all and waits for it
 
 private:
-    static constexpr std::size_t maxFlows = 32;
+    static constexpr int maxFlows = 32;
+
+    struct Flow {
+        explicit Flow(Carry carry) : Thread([this, carry = std::move(carry)](std::stop_token stop) { carry(stop, IsLeaving); }) {}
+
+        std::atomic<bool> IsLeaving = false;
+        WorkerThread Thread;
+    };
 
     std::mutex lock_;  // never held while waiting for a thread
-    std::list<WorkerThread> flows_;
+    std::list<Flow> flows_;
 };
 
 // What leads from one port to another.
@@ -44,6 +53,9 @@ struct TQsSSHForwarding {
     // On threads of the forwarding.
     std::function<void(const std::string&peer)> OnSocketConnect, OnSocketDisconnect;
     std::function<void(const std::exception& error)> OnError;
+    // Once, when nothing is forwarded any more: the object goes, or the connection has ended. It must neither
+    // wait for the server nor destroy the forwarding.
+    std::function<void()> OnDisconnect;
 };
 
 // A port that is forwarded as long as this object lives. The client connects when it is not connected.
@@ -53,15 +65,18 @@ public:
     ~TQsSSHPortForwarding();
 
     int GetPort() const { return port_; }  // the one that is listened on
+    bool GetConnected() const;             // somebody still listens
 
 private:
     void Accept(std::shared_ptr<TVkVioTcp> socket);
-    void Carry(TVkVioTcp& socket, std::stop_token stop);
+    void Carry(TVkVioTcp& socket, std::stop_token stop, std::atomic<bool>& isLeaving);
+    void TellEnd() noexcept;
 
     const TQsSSHForwarding settings_;
     const int timeout_;  // milliseconds
     const std::shared_ptr<TSsh2Connection> connection_;
     int port_ = 0;
+    std::atomic<bool> hasToldEnd_ = false;
     TListRWFlows flows_;
     std::unique_ptr<TQsTCPServerThread> server_;
     std::optional<std::stop_callback<std::function<void()>>> ended_;  // of the connection

@@ -22,9 +22,23 @@ std::uint64_t ParseRekeyLimit(std::string_view text) {
     return static_cast<std::uint64_t>(std::llround(*number * unit));
 }
 
+namespace {
+
+// The handler may change the options, itself included.
+void Tell(std::function<void()> handler) {
+    if (handler) handler();
+}
+
+}  // namespace
+
 void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
     const std::lock_guard connecting(connectLock_);
     if (GetConnected()) throw EQsError(seClientOpened);
+    options.HostName = Trim(options.HostName);
+    options.Parameters.User = Trim(options.Parameters.User);
+    SecretBytes& password = options.Parameters.Password;
+    const auto trimmed = AsBytes(Trim(AsText(password)));
+    password = SecretBytes(trimmed.begin(), trimmed.end());
     options_ = std::move(options);
 }
 
@@ -43,10 +57,16 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
             abort_ = std::stop_source();
             stop = abort_.get_token();
         }
+        Tell(options_.BeforeConnect);
         auto connection = Login(stop);
-        const std::lock_guard lock(lock_);
-        connection_ = std::move(connection);
+        {
+            const std::lock_guard lock(lock_);
+            connection_ = std::move(connection);
+        }
+        Tell(options_.AfterConnect);
     }
+    const std::lock_guard lock(lock_);
+    if (!connection_) throw EQsError(seConnectionClosed);  // by AfterConnect
     return connection_;
 }
 
@@ -76,15 +96,26 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Login(std::stop_token stop) {
     return connect();
 }
 
+TQsSSHClient::~TQsSSHClient() {
+    StopConnecting();
+    const std::lock_guard connecting(connectLock_);
+    Drop();
+}
+
 void TQsSSHClient::Disconnect() {
+    StopConnecting();
+    const std::lock_guard connecting(connectLock_);
+    if (GetConnected()) Tell(options_.BeforeDisconnect);
+    Drop();
+}
+
+void TQsSSHClient::StopConnecting() {
     std::stop_source abort;
     {
         const std::lock_guard lock(lock_);
         abort = abort_;
     }
     abort.request_stop();
-    const std::lock_guard connecting(connectLock_);
-    Drop();
 }
 
 void TQsSSHClient::Drop() {
@@ -94,7 +125,7 @@ void TQsSSHClient::Drop() {
         connection.swap(connection_);
     }
     if (connection) connection->Disconnect();  // no handler is called any more
-    forwarded_.Clear();
+    forwarded_.clear();
 }
 
 std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
@@ -138,7 +169,8 @@ void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
     }
     if (!connection) return;
     constexpr std::uint32_t prohibited = 1, connectFailed = 2;
-    const bool started = forwarded_.Start([this, connection, request](std::stop_token stop) {
+    TListRWFlows& flows = forwarded_[request.ServerPort];
+    const bool started = flows.Start([this, connection, request](std::stop_token stop, std::atomic<bool>& isLeaving) {
         TVkVioTcp socket(request.Host, request.Port, options_.IPVersion);
         try {
             const std::stop_callback abort(stop, [&socket] { socket.Close(); });
@@ -147,7 +179,7 @@ void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
         } catch (const std::exception&) {
             return connection->RefuseForwardedChannel(request, connectFailed);
         }
-        CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop);
+        CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop, isLeaving);
     });
     if (!started) connection->RefuseForwardedChannel(request, prohibited);
 }
@@ -155,12 +187,17 @@ void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
 bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
     TQsSSHShell shell(*this);
     shell.Connect();
+    // What is typed before the shell is ready may be lost. It is when it has greeted, and fallen silent.
+    constexpr int pause = 500;  // milliseconds
+    if (!shell.WaitForData(1, GetTimeout())) throw EQsError(seInvalidMessage);
+    while (shell.WaitForData(1, pause) && !shell.ReadString().empty()) {
+    }
     // Whether the shell says this, before it falls silent.
     const auto hears = [&](std::string_view expected) {
         constexpr int silence = 2000;  // milliseconds; checking a password takes a while
         std::string heard;
         while (heard.find(expected) == std::string::npos) {
-            if (!shell.WaitForData(1, silence) || shell.InDataLength() == 0) return false;
+            if (!shell.WaitForData(1, heard.empty() ? GetTimeout() : silence) || shell.InDataLength() == 0) return false;
             heard += shell.ReadString();
         }
         return true;

@@ -22,6 +22,10 @@ struct TQsSSHClientOptions {
     std::shared_ptr<const TQsStorage> KeyStorage;
     std::string PrivateKeyName;
     std::string HostKeyName;
+
+    // On the thread that connects or disconnects; they may use the client. When the connection has ended, for whatever reason,
+    // Parameters.OnDisconnected tells.
+    std::function<void()> BeforeConnect, AfterConnect, BeforeDisconnect;
 };
 
 // "1G", "1.5M", "100K", or a number that counts in K as well; an empty text is 0. Others raise EConvertError.
@@ -30,13 +34,14 @@ std::uint64_t ParseRekeyLimit(std::string_view text);
 // An SSH session that channels, shells and forwarded ports share. They connect it as needed, and must be gone before it.
 class TQsSSHClient {
 public:
-    explicit TQsSSHClient(TQsSSHClientOptions options) : options_(std::move(options)) {}
-    ~TQsSSHClient() { Disconnect(); }
+    explicit TQsSSHClient(TQsSSHClientOptions options) { SetOptions(std::move(options)); }
+    ~TQsSSHClient();
     TQsSSHClient(const TQsSSHClient&) = delete;
     TQsSSHClient& operator=(const TQsSSHClient&) = delete;
 
     const TQsSSHClientOptions& Options() const { return options_; }
-    void SetOptions(TQsSSHClientOptions options);                        // while connected: seClientOpened
+    // While connected: seClientOpened. Blanks around the names of host and user and around the password are no part of them.
+    void SetOptions(TQsSSHClientOptions options);
     int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
 
     void Connect() { Connection(); }
@@ -48,6 +53,7 @@ public:
     bool ChangePassword(const std::string& newPassword);
 
 private:
+    void StopConnecting();
     void Drop();
     std::unique_ptr<TVkVio> OpenVio(std::stop_token stop) const;
     std::shared_ptr<TSsh2Connection> Login(std::stop_token stop);
@@ -55,9 +61,9 @@ private:
     void AcceptForwardedConnection(const TChannelRequest& request);
 
     TQsSSHClientOptions options_;
-    std::mutex connectLock_;   // held while connecting and disconnecting
-    mutable std::mutex lock_;  // the next members; never held while waiting
+    std::recursive_mutex connectLock_;  // held while connecting and disconnecting
+    mutable std::mutex lock_;           // the next members; never held while waiting
     std::shared_ptr<TSsh2Connection> connection_;
-    std::stop_source abort_;  // of the Connect under way
-    TListRWFlows forwarded_;  // connections that the server has sent here
+    std::stop_source abort_;                 // of the Connect under way
+    std::map<int, TListRWFlows> forwarded_;  // connections that the server has sent here, by its port
 };

@@ -151,15 +151,44 @@ void TSsh2Channel::SendEOF() {
 }
 
 void TSsh2Channel::CloseChannel() {
+    bool tells;
     {
         const std::lock_guard lock(turns_.Lock);
-        const bool tells = open_ && !closed_;
+        tells = open_ && !closed_;
         closed_ = ended_ = true;
         turns_.Notify();
-        if (!tells) return;
     }
-    if (hungry_ > 0) SendRequest("keepalive@com", true);  // a thread that receives notices the end when the server answers
-    transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+    if (tells) {
+        // A thread that receives notices the end when the server answers.
+        if (hungry_ > 0) SendRequest("keepalive@com", true);
+        transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+    }
+    TellClosed();
+}
+
+void TSsh2Channel::SetOnClose(std::function<void()> handler) {
+    {
+        const std::lock_guard lock(turns_.Lock);
+        onClose_ = std::move(handler);
+    }
+    telling_.WaitForFree();
+    if (GetClosed()) TellClosed();
+}
+
+void TSsh2Channel::TellClosed() noexcept {
+    std::function<void()> tell;
+    {
+        const std::lock_guard lock(turns_.Lock);
+        tell = std::exchange(onClose_, nullptr);
+        if (!tell) return;
+        telling_.Enter();
+    }
+    try {
+        tell();
+    } catch (const std::exception&) {
+        // The channel is closed all the same.
+    }
+    telling_.Leave();
 }
 
 bool TSsh2Channel::GetClosed() const {
@@ -197,6 +226,12 @@ void TSsh2Channel::SendExecRequest(std::string_view command) {
 }
 void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
     SendRequest("subsystem", true, TSSHDataStream().WriteString(name).Data());
+}
+
+void TSsh2Channel::SendExitStatus(std::uint32_t status) {
+    SendRequest("exit-status", false, TSSHDataStream().WriteUInt32(status).Data());
+    const std::lock_guard lock(turns_.Lock);
+    if (exitStatus_.value_or(0) == 0) exitStatus_ = status;
 }
 
 std::uint32_t TSsh2Channel::GetExitStatus() const {
@@ -332,4 +367,5 @@ void TSsh2Channel::ConnectionLost(const std::string& reason) {
         closed_ = true;
     }
     EndData();
+    TellClosed();
 }

@@ -38,6 +38,9 @@ public:
     void SendEOF();
     void CloseChannel();
     bool GetClosed() const;
+    // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
+    // Returns when the handler that was set before does not run any more, unless it asks for this itself.
+    void SetOnClose(std::function<void()> handler);
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
@@ -47,7 +50,8 @@ public:
     void SendShellRequest();
     void SendExecRequest(std::string_view command);
     void SendSubsystemRequest(std::string_view name);
-    std::uint32_t GetExitStatus() const;  // of the shell or command: 0 until it is known, 255 when a signal has ended it
+    void SendExitStatus(std::uint32_t status);  // how our end of the session has done
+    std::uint32_t GetExitStatus() const;        // of the shell or command: 0 until it is known, 255 when a signal has ended it
 
     bool WaitForExit();  // of the shell or command, or else until the channel is closed; false: the connection was lost first
 
@@ -67,6 +71,7 @@ private:
     void TakeData(std::span<const std::byte> data, bool isWanted);
     void TakeRequest(TSSHDataReader reader);
     void EndData();
+    void TellClosed() noexcept;
 
     const std::shared_ptr<SshTransport> transport_;
     const std::uint32_t localId_;
@@ -87,6 +92,9 @@ private:
     std::int64_t localWindow_;
     std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::optional<std::uint32_t> exitStatus_;
+    std::function<void()> onClose_;
+
+    TQsSemaphore telling_;  // taken while onClose_ runs
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -61,6 +61,7 @@ struct TQsTerminalInfo {
 struct TChannelRequest {
     std::string Host;  // where its data go to here
     int Port = 0;
+    int ServerPort = 0;  // the one that the server listens on
     std::uint32_t RemoteChannel = 0;
     std::uint32_t WindowSize = 0;
     std::uint32_t MaxPacketSize = 0;

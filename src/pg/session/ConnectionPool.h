@@ -18,6 +18,7 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     std::string AsString() const;
 
     // For the pool
+    static constexpr bool KeepsMinimum = true;
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }
     void Reset(TPgSQLConnection& connection) const;
 };

@@ -34,6 +34,7 @@ struct Session {
 
 struct Key {
     int MinPoolSize = 0;
+    static constexpr bool KeepsMinimum = true;
     int MaxPoolSize = 100;
     bool Overflow = false;
     int ConnectionLifeTime = 0;

@@ -194,6 +194,7 @@ TEST_F(HttpRequest, PoolsCloseWhatNobodyNeeds) {
     TQsSecureConnectionParameters key;
     key.Plan.Host = url.Host;
     key.Plan.Port = url.Port();
+    key.MinPoolSize = 1;  // saves it from being surplus, not from growing old
     TQsConnectionPoolManager pools(20ms);
     auto lease = pools.FindPool(std::make_shared<const TQsSecureConnectionParameters>(key))->Take();
     lease.Connection = std::make_shared<TQsSecureConnection>(key.Plan, false);
@@ -246,6 +247,20 @@ TEST_F(HttpRequest, AProxyThatRefusesIsNoServer) {
     EXPECT_EQ(statusOf("http://403.2/x"), "403 a page");
     options.AllowedStatusCodes = {TQsHttpStatusCode::scForbidden};
     EXPECT_EQ(statusOf("http://403.2/x"), "a page");
+}
+
+TEST_F(HttpRequest, TellsWhetherTheEnvironmentNamesAProxy) {
+    const HttpUrl proxy = TQsHttpParser::ParseURL(Url("/"));
+    for (const auto& [uses, found] : {std::pair{true, true}, {false, true}, {true, false}}) {
+        SCOPED_TRACE(testing::Message() << uses << found);
+        if (found) setenv("http_proxy", (proxy.Host + proxy.PortText).c_str(), 1);
+        // Only the proxy knows the way to the first one.
+        const std::string url = uses && found ? "http://403.0/echo" : Url("/echo");
+        TVkHttpWebRequest request({.RequestUri = url, .Proxy = {.UseSystemSettings = uses}});
+        EXPECT_NE(request.GetResponse()->ReadAsString().find("GET /echo"), std::string::npos);
+        unsetenv("http_proxy");
+        EXPECT_EQ(request.Options().Proxy.SystemProxyUsed, uses && found);
+    }
 }
 
 // A source can be read only once: whatever asks for the body again must not get an empty one.

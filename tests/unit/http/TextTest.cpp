@@ -19,6 +19,9 @@ TEST(HttpText, TakesAddressesApart) {
              Case{"HTTPS://[::1]:5/?q", {"HTTPS", "", "", "::1", ":5", "/", "?q", ""}, 5},
              Case{"wss://h?q", {"wss", "", "", "h", "", "/", "?q", ""}, 443},
              Case{"/only/a/path", {"", "", "", "", "", "/only/a/path", "", ""}, 80},
+             Case{"FTP://h/file", {"FTP", "", "", "h", "", "/file", "", ""}, 21},
+             Case{"whois++://h", {"whois++", "", "", "h", "", "/", "", ""}, 63},
+             Case{"unknown://h", {"unknown", "", "", "h", "", "/", "", ""}, 80},
          }) {
         const HttpUrl url = ParseURL(text);
         EXPECT_EQ((std::vector{url.Scheme, url.User, url.Password, url.Host, url.PortText, url.Path, url.Query, url.Fragment}),
@@ -86,7 +89,9 @@ TEST(HttpText, ReadsDates) {
                              "Dim, 6 nbre 1994 8.49.37", "6 Nov 1994 08:49:37 AM"}) {
         EXPECT_EQ(HttpDateStrToDateTime(text), day) << text;
     }
-    EXPECT_EQ(HttpDateStrToDateTime("6 Nov 49 8:49:37 PM"), EncodeDateTime({2049, 11, 6, 20, 49, 37}));
+    for (const char* text : {"6 Nov 49 8:49:37 PM", "6 Nov 49 08:49:37PM", "Nov 6 8.49.37PM 2049"}) {
+        EXPECT_EQ(HttpDateStrToDateTime(text), EncodeDateTime({2049, 11, 6, 20, 49, 37})) << text;
+    }
     for (const char* text : {"", "yesterday", "Sun, 31 Feb 1994 08:49:37 GMT", "1 2 3"}) {
         EXPECT_EQ(HttpDateStrToDateTime(text), DateTime()) << text;
     }

@@ -337,6 +337,122 @@ TEST(SSHClient, ForwardsWhatComesAfterTheEndOfTheOtherDirection) {
     }
 }
 
+// Some targets never end a connection that their client has left.
+TEST(SSHClient, MakesRoomForNewForwardedConnections) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    std::vector<std::unique_ptr<TVkVioTcp>> kept;
+    TQsTCPServerThread target({.OnAccept =
+                                   [&](auto&, auto accepted) {
+                                       accepted->Write(AsBytes("hello"));
+                                       kept.push_back(std::move(accepted));
+                                   }},
+                              "127.0.0.1", 0, TIPVersion::ivIPv4);
+    target.StartAccepting();
+    TQsSSHForwarding settings;
+    settings.DestHost = "127.0.0.1";
+    settings.DestPort = target.Listener().GetLocalPort();
+    std::atomic<int> ends = 0;
+    settings.OnDisconnect = [&] { ++ends; };
+    const auto isServed = [](TVkVioTcp& socket) {
+        std::array<std::byte, 5> greeting;
+        return socket.Read(greeting) == greeting.size();
+    };
+    for (const auto kind : {TQsSSHForwarding::Direction::Local, TQsSSHForwarding::Direction::Remote}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        settings.Kind = kind;
+        ends = 0;
+        const TQsSSHPortForwarding first(client, settings), second(client, settings);
+        for (int i = 0; i < 40; ++i) ASSERT_TRUE(isServed(*ConnectTo(first.GetPort()))) << i;
+        // Those that stay are counted, for each port by itself.
+        std::vector<std::unique_ptr<TVkVioTcp>> clients;
+        for (const auto* forwarding : {&first, &second}) {
+            for (int i = 0; i < 32; ++i) ASSERT_TRUE(isServed(*clients.emplace_back(ConnectTo(forwarding->GetPort())))) << i;
+            EXPECT_FALSE(isServed(*ConnectTo(forwarding->GetPort())));
+        }
+        EXPECT_TRUE(first.GetConnected());
+        EXPECT_EQ(ends, 0);
+        client.Disconnect();
+        for (int i = 0; i < 200 && (ends < 2 || first.GetConnected()); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_EQ(ends, 2);
+        EXPECT_FALSE(first.GetConnected());
+    }
+}
+
+TEST(SSHClient, TellsWhatEndsAForwardedConnection) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    Peer target({"recv:1"});
+    TQsSSHForwarding settings;
+    settings.DestHost = "127.0.0.1";
+    settings.DestPort = target.Port;
+    std::promise<int> failure;
+    settings.OnError = [&](const std::exception& error) {
+        const auto* lost = dynamic_cast<const SocketException*>(&error);
+        failure.set_value(lost ? lost->ErrorCode : 0);
+    };
+    const TQsSSHPortForwarding forwarding(client, settings);
+    const auto socket = ConnectTo(forwarding.GetPort());
+    const sockaddr nowhere{.sa_family = AF_UNSPEC, .sa_data = {}};
+    EXPECT_EQ(connect(socket->GetSocket()->Handle(), &nowhere, sizeof nowhere), 0);  // a reset
+    auto told = failure.get_future();
+    ASSERT_EQ(told.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(told.get(), ECONNRESET);
+}
+
+TEST(SSHClient, TellsWhatItDoes) {
+    const SshServer server;
+    auto options = server.Options();
+    options.Parameters.User = " " + options.Parameters.User + "\t";
+    std::vector<std::string> events;
+    const auto tell = [&](const char* event) { return [&events, event] { events.emplace_back(event); }; };
+    options.AfterConnect = tell("connected");
+    options.Parameters.OnDisconnected = tell("disconnected");
+    TQsSSHClient* user = nullptr;
+    options.BeforeConnect = [&] {
+        events.emplace_back("connecting");
+        user->SetOptions(user->Options());  // the last chance
+    };
+    options.BeforeDisconnect = [&] {
+        events.emplace_back("disconnecting");
+        TQsSSHShell shell(*user);
+        shell.TerminalInfo.TerminalType.clear();
+        EXPECT_EQ(shell.ExecuteCommand("echo bye"), "bye\n");
+    };
+    TQsSSHClient client(options);
+    user = &client;
+    {
+        TQsSSHChannel channel(client, "127.0.0.1", server.Port);
+        channel.OnConnect = tell("opening");
+        channel.OnDisconnect = tell("closed");
+        channel.Connect();
+        EXPECT_EQ(channel.Read({}), 0u);
+        EXPECT_EQ(channel.ReadNoWait({}), 0u);
+        std::string line;
+        std::iostream& stream = channel.GetStream();
+        std::getline(stream, line);
+        EXPECT_EQ(line.substr(0, 8), "SSH-2.0-");
+        stream << "nonsense\r\n" << std::flush;
+        while (std::getline(stream, line)) {
+        }
+        EXPECT_TRUE(stream.eof());
+    }
+    {
+        TQsSSHShell shell(client);
+        shell.TerminalInfo.TerminalType.clear();
+        shell.Connect();
+        shell.WriteString("echo so far; cat; echo end");
+        shell.SendEOF();
+        std::string output(100, '\0');
+        output.resize(shell.Read(std::as_writable_bytes(std::span(output))));
+        EXPECT_EQ(output, "so far\nend\n");
+    }
+    client.Disconnect();
+    EXPECT_EQ(events,
+              (std::vector<std::string>{"opening", "connecting", "connected", "closed", "disconnecting", "disconnected"}));
+}
+
 TEST(SSHClient, ClosesForwardedPortsWithTheConnection) {
     SshPeer server({"late=2"});
     server.Options.Timeout = 1;
@@ -459,8 +575,10 @@ TEST(SSHClient, ChangesPasswords) {
     if (getuid() != 0 && std::system("script -eqc 'stat -c %G $(tty) | grep -qx tty' /dev/null") != 0) {
         GTEST_SKIP() << "sshd cannot open a terminal for this user";
     }
-    const SshServer server;
+    const SshServer server({"PrintLastLog no"});
+    // It takes its time, and drops what was typed before it is ready.
     std::ofstream(server.Folder + "/.profile") << R"(
+        sleep 0.5; /usr/bin/python3 -c 'import termios; termios.tcflush(0, termios.TCIFLUSH)'
         passwd() {
             printf 'Current password: '; read old; sleep 0.3
             [ "$old" = secret ] || return
