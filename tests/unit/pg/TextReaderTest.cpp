@@ -30,26 +30,60 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
          oidInterval,
          {"1 day 2:03", "-1 month", "3 weeks ago", "1.5 years", "-1.3 months", "1.5 w 1 d", "1y2mon3d4h5m6s",
           "5 ms",       "7 usecs",  "-3 4:05:06",  "20:30.5",   "10 ago",      "P1Y2M",     "P0001-02-03T04:05:06",
-          "PT040506", "PT1.5H",   "1 mi",        "1-12",      "1 day 1 day", "1:60",      "P1Y 2M",
+          "PT040506",   "PT1.5H",   "1 mi",        "1-12",      "1 day 1 day", "1:60",      "P1Y 2M",
           "x"}},
         {"date",
          oidDate,
-         {"2024-02-03", "3/2/2024", "03.02.24", "3-Feb-2024", "Feb 3, 2024", "3 February 2024", "20240203", "240203", "infinity",
-          "0044-03-15 BC", "2024-02-03 10:00", "Sat Feb 03 10:00:00 2024", "2024-02-30", "2024-13-01", "10:00", "x", ""}},
+         {"2024-02-03",
+          "3/2/2024",
+          "03.02.24",
+          "3-Feb-2024",
+          "Feb 3, 2024",
+          "3 February 2024",
+          "20240203",
+          "240203",
+          "infinity",
+          "0044-03-15 BC",
+          "2024-02-03 10:00",
+          "Sat Feb 03 10:00:00 2024",
+          "2024-02-30",
+          "2024-13-01",
+          "10:00",
+          "x",
+          "",
+          "now",
+          "today",
+          "Tomorrow",
+          "yesterday 10:00",
+          "epoch",
+          "allballs",
+          "2024-02-03 24:00",
+          "J2460344",
+          "2024-034",
+          "2023-366",
+          "2024-02-03+05",
+          "Sept 3, 2024",
+          "Febr 3, 2024",
+          "0000-02-03",
+          "2024-02-03 today",
+          "today today"}},
         {"time",
          oidTime,
          {"10:00", "10:11:12.5", "10:00 PM", "24:00", "25:00", "1000", "1", "10 PM", "10:00:00.1234567", "2024-02-03 10:00", "x",
-          ""}},
-        {"timetz", oidTimeTZ, {"10:00+02", "10:00 -05:30", "10:00Z", "24:00-05", "2024-07-03 10:00"}},
+          "", "allballs", "today", "epoch", "23:59:60", "23:59:61", "0:30 AM", "101112.5"}},
+        {"timetz", oidTimeTZ, {"10:00+02", "10:00 -05:30", "10:00Z", "24:00-05", "2024-07-03 10:00", "allballs", "040506-08"}},
         {"timestamp",
          oidTimeStamp,
          {"2024-02-03", "2024-02-03T10:00:00", "20240203T101112", "2024-02-03 10:00:00+05", "3/2/2024 10:00 PM", "-infinity",
-          "294276-12-31 23:59", "294277-01-01", "2024-02-03 24:00", "2024-02-03 10:00 XYZ", "10:00"}},
+          "294276-12-31 23:59", "294277-01-01", "2024-02-03 24:00", "2024-02-03 10:00 XYZ", "10:00", "epoch", "today 10:00",
+          "10:00 tomorrow", "20240203T101112.5", "yesterday allballs", "now 10:00"}},
         {"timestamptz",
          oidTimeStampTZ,
          {"2024-07-03 10:00", "2024-01-03 10:00", "2024-07-03T10:00Z", "2024-07-03 10:00 PST",
           "2024-07-03 10:00 America/New_York", "2024-01-03 10:00 America/New_York", "2060-07-03 10:00 Europe/Berlin",
-          "Wed Jul 03 10:00:00.5 2024 CEST", "0044-03-15 10:00:00+01 BC"}},
+          "Wed Jul 03 10:00:00.5 2024 CEST", "0044-03-15 10:00:00+01 BC", "epoch", "today", "tomorrow 10:00+05", "today allballs",
+          "2024-07-03 EST", "2024-07-03 europe/paris", "2024-02-03 10:00 EST5EDT", "2024-02-03 10:00 IST",
+          "2024-07-03 10:00 MESZ", "20240203 1011+02"}},
     };
     Run("SET timezone = 'Europe/Berlin'");
     for (const std::string style : {"ISO, DMY", "ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
@@ -71,6 +105,10 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
                 EXPECT_EQ(read, expected) << type << " \"" << text << "\" with " << style;
             }
         }
+    }
+    for (const auto& [type, oid] : {std::pair{"timestamptz", oidTimeStampTZ}, std::pair{"timestamp", oidTimeStamp}}) {
+        const auto now = ReadText("now", FindBuiltInType(oid)->DataType, connection.GetCodecSettings());
+        EXPECT_EQ(Run("SELECT abs(extract(epoch from now()::" + std::string(type) + " - :value)) < 60", {now}), "True;") << type;
     }
     unsetenv("TZ");
     tzset();
