@@ -13,6 +13,7 @@
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TimeZones.h"
 #include "pg/values/TypeCodes.h"
+#include "pg/values/Vector.h"
 #include "runtime/Error.h"
 #include "unit/runtime/ErrorOf.h"
 
@@ -194,6 +195,16 @@ TEST(Interval, Texts) {
     for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1 day 1 day", "1:60", "P", "P1Y2"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
+}
+
+TEST(Vectors, NewOnesHaveADimension) {
+    EXPECT_TRUE(TPgVector().GetIsNull());
+    EXPECT_EQ(TPgVector(3).GetAsString(), "[0.00000,0.00000,0.00000]");
+    EXPECT_EQ(TPgSparseVector(5).GetAsString(), "{}/5");
+    EXPECT_EQ(TPgHalfVector(4000).GetDimension(), 4000);
+    constexpr std::string_view error = "Invalid vector dimensions. The value must be in range 0 - ";
+    EXPECT_EQ(ErrorOf([] { TPgVector(2001); }), std::string(error) + "2000.");
+    EXPECT_EQ(ErrorOf([] { TPgSparseVector(-1); }), std::string(error) + "1000.");
 }
 
 Cell DecodeCell(Arena& memory, TDataType type, std::uint32_t oid, bool binary, std::string_view value,
