@@ -112,7 +112,13 @@ public:
         if (SkipMarks() && TakeMark('P')) {
             ReadIsoItems();
         } else {
-            while (SkipMarks()) TakeAgo() ? void(sign_ = -1) : ReadItem();
+            while (SkipMarks()) {
+                if (TakeAgo()) {
+                    sign_ = -1;
+                } else {
+                    ReadItem();
+                }
+            }
         }
         TPgInterval result(NarrowTo<std::int32_t>(Signed(months_)), NarrowTo<std::int32_t>(Signed(days_)), 0);
         result.SetTicks(Signed(ticks_));
@@ -237,7 +243,7 @@ private:
         }
     }
 
-    // The fields of a date or a time, with marks between them or in two digits each.
+    // The fields of a date or a time: 0001-02-03 or 00010203, 04:05:06 or 040506.
     void ReadIsoFields(Number number, bool isTime) {
         constexpr UnitKind dateUnits[] = {Year, Month, Day}, timeUnits[] = {Hour, Minute, Second};
         const std::size_t first = isTime ? 2 : 4;
