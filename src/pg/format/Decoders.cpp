@@ -411,7 +411,7 @@ std::string_view BinaryInterval(std::string_view value, const DecodeContext& con
 }
 std::string_view TextInterval(std::string_view value, const DecodeContext& context) {
     TPgInterval interval;
-    interval.SetAsString(value);
+    interval.ReadServerText(value);
     return IntervalWire(interval, context);
 }
 

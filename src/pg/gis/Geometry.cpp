@@ -64,13 +64,13 @@ void CheckOrdinates(const TPgGisBaseGeom& geometry) {
 
 void CheckShape(const TPgGisBaseGeom& geometry) {
     const auto& items = geometry.Items;
-    if (geometry.Kind == Polygon || geometry.Kind == Triangle || geometry.Kind == CurvePolygon) {
-        const auto isClosed = [](const auto& ring) { return ring.IsEmpty() || FirstPlace(ring) == LastPlace(ring); };
-        if (!std::ranges::all_of(items, isClosed)) throw Exception("The first and last points must be equal");
-    }
     if (geometry.Kind == Triangle && !items.empty()) {
         const bool hasFourPoints = items[0].Ordinates.size() == 4 * GetOrdinateCount(geometry.Dimension);
         if (items.size() != 1 || !hasFourPoints) throw Exception("Index out of range");
+    }
+    if (geometry.Kind == Polygon || geometry.Kind == Triangle || geometry.Kind == CurvePolygon) {
+        const auto isClosed = [](const auto& ring) { return ring.IsEmpty() || FirstPlace(ring) == LastPlace(ring); };
+        if (!std::ranges::all_of(items, isClosed)) throw Exception("The first and last points must be equal");
     }
     if (geometry.Kind == CompoundCurve) {
         const auto isBroken = [](const auto& a, const auto& b) { return LastPlace(a) != FirstPlace(b); };

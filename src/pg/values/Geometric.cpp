@@ -39,14 +39,14 @@ double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<
 
 double ParseServerFloat(std::string_view text) {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    const auto word = Trim(text);
+    auto word = Trim(text);
+    const bool isNegative = word.starts_with('-');
+    word.remove_prefix(isNegative || word.starts_with('+'));
     if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
-    for (const std::string_view name : {"infinity", "inf"}) {
-        if (EqualsNoCase(word, name)) return infinity;
-        if (word.starts_with('-') && EqualsNoCase(word.substr(1), name)) return -infinity;
-    }
+    if (EqualsNoCase(word, "infinity") || EqualsNoCase(word, "inf")) return isNegative ? -infinity : infinity;
     const double number = ParseDouble(text);
-    if (std::isinf(number)) RaiseOutOfRange();
+    const bool isTooSmall = number == 0 && word.substr(0, word.find_first_of("eE")).find_first_of("123456789") != word.npos;
+    if (std::isinf(number) || isTooSmall) RaiseOutOfRange();
     return number;
 }
 
@@ -139,7 +139,14 @@ std::string TPgLine::ToText(int digits) const {
 }
 
 void TPgLine::SetAsString(std::string_view text) {
-    const auto numbers = ParseCoordinates(text, 3);
+    auto numbers = ParseCoordinates(text);
+    if (numbers.size() == 4) {  // two points on it
+        const double x = numbers[0], y = numbers[1], width = numbers[2] - x, height = numbers[3] - y;
+        if (width == 0 && height == 0) RaiseInvalidText();
+        const double slope = height / width;
+        numbers = width == 0 ? std::vector{-1.0, 0.0, x} : std::vector{slope, -1.0, y - slope * x};
+    }
+    if (numbers.size() != 3 || (numbers[0] == 0 && numbers[1] == 0)) RaiseInvalidText();
     SetIsNull(false);
     A = numbers[0];
     B = numbers[1];

@@ -4,53 +4,146 @@
 #include <cmath>
 #include <utility>
 
+#include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
 namespace {
 
+enum class UnitKind : std::uint8_t {
+    Microsecond,
+    Millisecond,
+    Second,
+    Minute,
+    Hour,
+    Day,
+    Week,
+    Month,
+    Year,
+    Decade,
+    Century,
+    Millennium
+};
+using enum UnitKind;
+
 struct Unit {
-    std::string_view Prefix;  // the shortest that tells the unit from those below
     std::int32_t Months;
     std::int32_t Days;
-    double Seconds;
+    std::int64_t Ticks;
 };
 constexpr Unit Units[] = {
-    {"mille", 12000, 0, 0}, {"milli", 0, 0, 1e-3}, {"mic", 0, 0, 1e-6}, {"mi", 0, 0, 60}, {"m", 1, 0, 0}, {"c", 1200, 0, 0},
-    {"dec", 120, 0, 0},     {"d", 0, 1, 0},        {"h", 0, 0, 3600},   {"s", 0, 0, 1},   {"w", 0, 7, 0}, {"y", 12, 0, 0},
+    {0, 0, 1}, {0, 0, 1000}, {0, 0, 1'000'000}, {0, 0, 60'000'000}, {0, 0, 3'600'000'000}, {0, 1, 0},
+    {0, 7, 0}, {1, 0, 0},    {12, 0, 0},        {120, 0, 0},        {1200, 0, 0},          {12000, 0, 0},
+};
+
+// The server knows these and no others, and of a longer word the first ten letters count. What it writes itself comes first.
+constexpr std::size_t longestWord = 10;
+constexpr std::pair<std::string_view, UnitKind> Words[] = {
+    {"day", Day},
+    {"days", Day},
+    {"mon", Month},
+    {"mons", Month},
+    {"year", Year},
+    {"years", Year},
+    {"hour", Hour},
+    {"hours", Hour},
+    {"min", Minute},
+    {"mins", Minute},
+    {"sec", Second},
+    {"secs", Second},
+    {"us", Microsecond},
+    {"usec", Microsecond},
+    {"usecs", Microsecond},
+    {"useconds", Microsecond},
+    {"microsecon", Microsecond},
+    {"ms", Millisecond},
+    {"msec", Millisecond},
+    {"msecs", Millisecond},
+    {"msecond", Millisecond},
+    {"mseconds", Millisecond},
+    {"millisecon", Millisecond},
+    {"s", Second},
+    {"second", Second},
+    {"seconds", Second},
+    {"m", Minute},
+    {"minute", Minute},
+    {"minutes", Minute},
+    {"h", Hour},
+    {"hr", Hour},
+    {"hrs", Hour},
+    {"d", Day},
+    {"w", Week},
+    {"week", Week},
+    {"weeks", Week},
+    {"month", Month},
+    {"months", Month},
+    {"y", Year},
+    {"yr", Year},
+    {"yrs", Year},
+    {"dec", Decade},
+    {"decs", Decade},
+    {"decade", Decade},
+    {"decades", Decade},
+    {"c", Century},
+    {"cent", Century},
+    {"century", Century},
+    {"centuries", Century},
+    {"mil", Millennium},
+    {"mils", Millennium},
+    {"millennia", Millennium},
+    {"millennium", Millennium},
 };
 
 [[noreturn]] void RaiseInvalid() { throw EConvertError("Invalid interval string"); }
 
 bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
+void AddTo(std::int64_t& sum, std::int64_t number, std::int64_t size) {
+    std::int64_t product = 0;
+    if (__builtin_mul_overflow(number, size, &product) || __builtin_add_overflow(sum, product, &sum)) RaiseOutOfRange();
+}
+
 class IntervalReader {
 public:
-    explicit IntervalReader(std::string_view text) : rest_(text) {}
+    IntervalReader(std::string_view text, bool signCoversClock) : rest_(text), signCoversClock_(signCoversClock) {}
 
-    void Read(TPgInterval& out) {
-        while (SkipBlanks()) {
-            if (TakeAgo()) {
-                months_ = -months_;
-                days_ = -days_;
-                seconds_ = -seconds_;
-                break;
-            }
-            if (TakeMark('P')) {
-                ReadIsoItems();
-            } else {
-                ReadItem();
+    TPgInterval Read() {
+        if (SkipMarks() && TakeMark('P')) {
+            ReadIsoItems();
+        } else {
+            while (SkipMarks()) {
+                if (TakeAgo()) {
+                    sign_ = -1;
+                } else {
+                    ReadItem();
+                }
             }
         }
-        out.Months = NarrowTo<std::int32_t>(months_);
-        out.Days = NarrowTo<std::int32_t>(days_);
-        out.Seconds = seconds_;
+        TPgInterval result(NarrowTo<std::int32_t>(Signed(months_)), NarrowTo<std::int32_t>(Signed(days_)), 0);
+        result.SetTicks(Signed(ticks_));
+        return result;
     }
 
 private:
-    bool SkipBlanks() {
-        rest_.remove_prefix(std::min(rest_.find_first_not_of(" @"), rest_.size()));
+    static constexpr std::string_view Marks = " \t\n\r\v\f@,;";
+
+    struct Number {
+        int Sign = 1;
+        std::string_view Digits;
+        double Fraction = 0;
+
+        std::int64_t Whole() const { return Digits.empty() ? 0 : ParseInt64(Digits); }
+    };
+
+    std::int64_t Signed(std::int64_t sum) const {
+        std::int64_t result = 0;
+        AddTo(result, sum, sign_);
+        return result;
+    }
+
+    bool SkipMarks() {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(Marks), rest_.size()));
         return !rest_.empty();
     }
     std::string_view Take(bool (*belongs)(char)) {
@@ -65,101 +158,168 @@ private:
         return true;
     }
     bool TakeAgo() {
-        if (!EqualsNoCase(Trim(rest_), "ago")) return false;
-        rest_ = {};
+        constexpr std::string_view ago = "ago";
+        if (!EqualsNoCase(rest_.substr(0, ago.size()), ago)) return false;
+        rest_.remove_prefix(ago.size());
         return true;
     }
-    std::int64_t TakeNumber() {
-        constexpr std::int64_t most = 10'000'000'000;  // the server knows intervals of so many hours, not more
-        const std::string_view digits = Take(IsDigit);
-        if (digits.empty()) RaiseInvalid();
-        const auto number = ParseInt64(digits);
-        if (number > most) RaiseOutOfRange();
+    Number TakeNumber(int signOtherwise = 1) {
+        Number number;
+        number.Sign = TakeMark('-') ? -1 : TakeMark('+') ? 1 : signOtherwise;
+        number.Digits = Take(IsDigit);
+        const bool hasFraction = TakeMark('.');
+        const auto fraction = hasFraction ? Take(IsDigit) : std::string_view();
+        if (number.Digits.empty() && fraction.empty()) RaiseInvalid();
+        if (!fraction.empty()) number.Fraction = ParseDouble("0." + std::string(fraction));
         return number;
-    }
-    double TakeFraction() { return TakeMark('.') ? ParseDouble("0." + std::string(Take(IsDigit)) + "0") : 0; }
-
-    int TakeSign(int otherwise = 1) {
-        if (TakeMark('-')) return -1;
-        return TakeMark('+') ? 1 : otherwise;
-    }
-    void CheckEnd() const {
-        if (!rest_.empty() && rest_.front() != ' ') RaiseInvalid();
     }
 
     // A number with its unit, or a clock: hours, minutes, seconds. A number alone counts seconds.
     void ReadItem() {
-        const int sign = TakeSign();
-        const std::int64_t number = TakeNumber();
-        if (TakeMark(':')) return ReadClock(sign, number);
+        const Number number = TakeNumber();
+        if (TakeMark(':')) return ReadClock(number);
         if (TakeMark('-')) {  // years and months of the SQL standard
-            months_ += sign * (12 * number + TakeNumber());
+            const auto months = TakeNumber();
+            if (months.Whole() > 11) RaiseInvalid();
+            Add(number, Year);
+            months_ += number.Sign * months.Whole();
             return CheckEnd();
         }
-        const double fraction = TakeFraction();
-        SkipBlanks();
-        const std::string_view word = Take(IsLetter);
-        if (!word.empty() || rest_.empty()) return Add(sign, number, fraction, FindUnit(word.empty() ? "s" : word));
+        SkipMarks();
+        if (rest_.empty()) return Add(number, Second);
+        if (const auto word = Take(IsLetter); !word.empty()) return Add(number, FindUnit(word));
 
-        // Days and a clock of the same standard: a minus in front of both counts for both.
-        Add(sign, number, fraction, FindUnit("d"));
-        const int clockSign = TakeSign(sign);
-        const std::int64_t hours = TakeNumber();
+        // Days and a clock of the same standard.
+        Add(number, Day);
+        const Number hours = TakeNumber(signCoversClock_ ? number.Sign : 1);
         if (!TakeMark(':')) RaiseInvalid();
-        ReadClock(clockSign, hours);
+        ReadClock(hours);
     }
 
-    void ReadClock(int sign, std::int64_t hours) {
-        double clock = static_cast<double>(hours * 3600 + TakeNumber() * 60);
-        if (TakeMark(':')) clock += static_cast<double>(TakeNumber()) + TakeFraction();
-        seconds_ += sign * clock;
+    // 10:20, 10:20:30.5, or minutes with seconds that have a fraction: 20:30.5
+    void ReadClock(const Number& first) {
+        constexpr int most = 59;
+        const auto take = [&] {
+            if (rest_.empty() || !IsDigit(rest_.front())) RaiseInvalid();
+            auto number = TakeNumber();
+            number.Sign = first.Sign;
+            return number;
+        };
+        Number minutes = take(), seconds;
+        const bool hasSeconds = TakeMark(':'), hasHours = hasSeconds || minutes.Fraction == 0;
+        if (hasSeconds) seconds = take();
+        if (first.Fraction != 0 || (hasSeconds && minutes.Fraction != 0)) RaiseInvalid();
+        if (!hasHours) seconds = std::exchange(minutes, first);
+        if ((hasHours && minutes.Whole() > most) || seconds.Whole() > most + 1) RaiseInvalid();
+        seconds.Sign = first.Sign;
+        Add(hasHours ? first : Number(), Hour);
+        Add(minutes, Minute);
+        Add(seconds, Second);
         CheckEnd();
     }
+    void CheckEnd() const {
+        if (!rest_.empty() && Marks.find(rest_.front()) == Marks.npos) RaiseInvalid();
+    }
 
-    // 1Y2M3DT4H5M6.5S
+    // 1Y2M3DT4H5M6.5S, or 0001-02-03T04:05:06
     void ReadIsoItems() {
+        if (rest_.empty()) RaiseInvalid();
         bool isTime = false;
-        do {
-            isTime |= TakeMark('T');
-            const int sign = TakeSign();
-            const std::int64_t number = TakeNumber();
-            const double fraction = TakeFraction();
-            const std::string_view letter = rest_.substr(0, 1);
-            rest_.remove_prefix(letter.size());
-            Add(sign, number, fraction, FindUnit(isTime && letter == "M" ? "mi" : letter));
-        } while (!rest_.empty() && rest_.front() != ' ');
+        while (!rest_.empty()) {
+            if (!isTime && TakeMark('T')) {
+                isTime = true;
+                continue;
+            }
+            const Number number = TakeNumber();
+            constexpr std::string_view dateLetters = "YMWD", timeLetters = "HMS";
+            constexpr UnitKind dateUnits[] = {Year, Month, Week, Day}, timeUnits[] = {Hour, Minute, Second};
+            const auto letter = rest_.empty() ? std::string_view::npos : (isTime ? timeLetters : dateLetters).find(rest_.front());
+            if (letter == std::string_view::npos) {
+                ReadIsoFields(number, isTime);
+            } else {
+                Add(number, isTime ? timeUnits[letter] : dateUnits[letter]);
+                rest_.remove_prefix(1);
+            }
+        }
     }
 
-    void Add(int sign, std::int64_t number, double fraction, const Unit& unit) {
-        if (fraction != 0 && unit.Seconds == 0) RaiseInvalid();
-        months_ += sign * number * unit.Months;
-        days_ += sign * number * unit.Days;
-        seconds_ += sign * (static_cast<double>(number) + fraction) * unit.Seconds;
+    // The fields of a date or a time: 0001-02-03 or 00010203, 04:05:06 or 040506.
+    void ReadIsoFields(Number number, bool isTime) {
+        constexpr UnitKind dateUnits[] = {Year, Month, Day}, timeUnits[] = {Hour, Minute, Second};
+        const std::size_t first = isTime ? 2 : 4;
+        const bool isShort = number.Digits.size() == first + 4;
+        for (std::size_t i = 0; i < 3; ++i) {
+            Number field = number;
+            if (isShort) {
+                field.Digits = number.Digits.substr(i == 0 ? 0 : first + 2 * (i - 1), i == 0 ? first : 2);
+                if (i < 2) field.Fraction = 0;
+            }
+            Add(field, isTime ? timeUnits[i] : dateUnits[i]);
+            if (!isShort && i < 2) {
+                if (!TakeMark(isTime ? ':' : '-')) break;
+                number = TakeNumber();
+            }
+        }
+        if (!rest_.empty() && (isTime || rest_.front() != 'T')) RaiseInvalid();
     }
 
-    static const Unit& FindUnit(std::string_view word) {
-        for (const Unit& unit : Units) {
-            if (EqualsNoCase(word.substr(0, unit.Prefix.size()), unit.Prefix)) return unit;
+    // Each unit comes once. Parts of a unit go on in smaller ones: a month has 30 days, a day 24 hours.
+    void Add(const Number& number, UnitKind kind) {
+        const auto bit = 1U << static_cast<unsigned>(kind);
+        if ((seen_ & bit) != 0) RaiseInvalid();
+        seen_ |= bit;
+        const Unit& unit = Units[static_cast<std::size_t>(kind)];
+        const std::int64_t whole = number.Sign * number.Whole();
+        AddTo(months_, whole, unit.Months);
+        AddTo(days_, whole, unit.Days);
+        AddTo(ticks_, whole, unit.Ticks);
+        if (number.Fraction == 0) return;
+
+        const double part = number.Sign * number.Fraction;
+        if (unit.Months > 1) {
+            months_ += std::llrint(part * unit.Months);
+        } else {
+            const double days = part * (unit.Months * 30 + unit.Days), wholeDays = std::trunc(days);
+            days_ += std::llrint(wholeDays);
+            AddTo(ticks_, std::llrint((days - wholeDays) * PgDayTicks + part * static_cast<double>(unit.Ticks)), 1);
+        }
+    }
+
+    static UnitKind FindUnit(std::string_view word) {
+        for (const auto& [name, kind] : Words) {
+            if (EqualsNoCase(word.substr(0, longestWord), name)) return kind;
         }
         RaiseInvalid();
     }
 
     std::string_view rest_;
+    const bool signCoversClock_;
+    unsigned seen_ = 0;
+    int sign_ = 1;
     std::int64_t months_ = 0;
     std::int64_t days_ = 0;
-    double seconds_ = 0;
+    std::int64_t ticks_ = 0;
 };
 
 void AppendUnits(std::string& text, std::int32_t count, std::string_view one, std::string_view many) {
     if (count != 0) text.append(std::to_string(count)).append(1, ' ').append(count == 1 ? one : many).append(1, ' ');
 }
 
-std::string TwoDigits(std::int64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
+std::string TwoDigits(std::uint64_t value) { return (value < 10 ? "0" : "") + std::to_string(value); }
 
 }  // namespace
 
+std::int64_t TPgInterval::GetTicks() const {
+    return static_cast<double>(ticks_) / 1e6 == Seconds ? ticks_ : RoundToInt64(static_cast<long double>(Seconds) * 1'000'000);
+}
+
+void TPgInterval::SetTicks(std::int64_t ticks) {
+    ticks_ = ticks;
+    Seconds = static_cast<double>(ticks) / 1e6;
+}
+
 TPgInterval::Fields TPgInterval::DecodeInterval() const {
-    const auto ticks = RoundToInt64(static_cast<long double>(Seconds) * 1'000'000), seconds = ticks / 1'000'000;
+    const auto ticks = GetTicks(), seconds = ticks / 1'000'000;
     return {Months / 12,
             Months % 12,
             Days,
@@ -184,8 +344,9 @@ std::string TPgInterval::GetAsString() const {
     AppendUnits(text, Days, "day", "days");
     if (Seconds == 0) return text;
 
-    const std::int64_t ticks = RoundToInt64(std::fabs(static_cast<long double>(Seconds)) * 1000000);
-    const std::int64_t seconds = ticks / 1000000;
+    const std::int64_t signedTicks = GetTicks();
+    const std::uint64_t ticks = signedTicks < 0 ? 0 - static_cast<std::uint64_t>(signedTicks) : signedTicks;
+    const std::uint64_t seconds = ticks / 1000000;
     text += Seconds < 0 ? "-" : Days < 0 || (Days == 0 && Months < 0) ? "+" : "";
     text += TwoDigits(seconds / 3600) + ':' + TwoDigits(seconds / 60 % 60) + ':' + TwoDigits(seconds % 60);
     if (ticks % 1000000 != 0) {
@@ -200,20 +361,19 @@ std::string TPgInterval::GetServerText() const {
     return text.empty() ? "00:00:00" : text;
 }
 
-void TPgInterval::SetAsString(std::string_view text) {
-    IntervalReader(text).Read(*this);
-    SetIsNull(false);
-}
+void TPgInterval::SetAsString(std::string_view text) { *this = IntervalReader(text, false).Read(); }
+
+void TPgInterval::ReadServerText(std::string_view text) { *this = IntervalReader(text, true).Read(); }
 
 void TPgInterval::ReadWire(std::string_view bytes) {
-    Seconds = static_cast<double>(LoadBE<std::int64_t>(bytes.data())) / 1e6;
+    SetTicks(LoadBE<std::int64_t>(bytes.data()));
     Days = LoadBE<std::int32_t>(bytes.data() + 8);
     Months = LoadBE<std::int32_t>(bytes.data() + 12);
     SetIsNull(false);
 }
 
 void TPgInterval::WriteWire(ByteBuffer& out) const {
-    out.AppendBE<std::int64_t>(RoundToInt64(static_cast<long double>(Seconds) * 1'000'000));
+    out.AppendBE<std::int64_t>(GetTicks());
     out.AppendBE<std::int32_t>(Days);
     out.AppendBE<std::int32_t>(Months);
 }
@@ -230,8 +390,8 @@ std::optional<std::partial_ordering> TPgInterval::CompareWith(std::string_view t
 
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
     const auto lengthOf = [](const TPgInterval& value) {
-        const double days = std::floor(value.Seconds / 86400);
-        return std::pair(30.0 * value.Months + value.Days + days, std::llround((value.Seconds - days * 86400) * 1e6));
+        const auto ticks = value.GetTicks(), days = ticks / PgDayTicks - (ticks % PgDayTicks < 0);
+        return std::pair(30 * std::int64_t{value.Months} + value.Days + days, ticks - days * PgDayTicks);
     };
     return lengthOf(a) <=> lengthOf(b);
 }

@@ -31,13 +31,22 @@ public:
     // "1 year 2 mons 3 days 04:05:06.789"; nothing for an interval of zero.
     std::string GetAsString() const override;
     std::string GetServerText() const override;  // "00:00:00" for zero
-    // Also "3 weeks", "2 decades", "@ 1 day 2 hours ago". Raises EConvertError "Invalid interval string".
+    // Like a constant in a statement: also "3 weeks", "1.5 days", "@ 1 day 2 hours ago", "P1Y2M". Raises EConvertError "Invalid
+    // interval string".
     void SetAsString(std::string_view text) override;
+    void ReadServerText(std::string_view text);  // in the form of the SQL standard the minus of "-3 4:05:06" counts for both
     std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;
 
     // The server's binary format, in which the time counts microseconds.
     void ReadWire(std::string_view bytes);
     void WriteWire(ByteBuffer& out) const;
+
+    // The time in microseconds: exact, where Seconds is not after 285 years.
+    std::int64_t GetTicks() const;
+    void SetTicks(std::int64_t ticks);
+
+private:
+    std::int64_t ticks_ = 0;  // counts as long as Seconds still says the same
 };
 
 // By length, as the server does: a month counts 30 days, a day 24 hours.

@@ -123,7 +123,7 @@ std::optional<int> FindRegionOffset(const std::string& region, std::int64_t loca
     // Beyond it there is only a rule. The calendar repeats itself after 28 years, and with it the days on which clocks change.
     constexpr std::int64_t lastKnown = 2'114'380'800, cycle = 10'227 * std::int64_t{86400};
     if (localTime > lastKnown) localTime -= ((localTime - lastKnown) / cycle + 1) * cycle;
-    const auto periods = region.find('/') == region.npos ? std::vector<Period>() : ReadPeriods(region);
+    const auto periods = ReadPeriods(region);
     for (auto period = periods.rbegin(); period != periods.rend(); ++period) {
         if (localTime - period->Offset >= period->Start) return period->Offset;
     }

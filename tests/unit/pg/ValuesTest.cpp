@@ -13,6 +13,7 @@
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TimeZones.h"
 #include "pg/values/TypeCodes.h"
+#include "pg/values/Vector.h"
 #include "runtime/Error.h"
 #include "unit/runtime/ErrorOf.h"
 
@@ -160,7 +161,7 @@ TEST(Interval, Texts) {
           Case{"3 weeks 2 decades", 240, 21, 0, "20 years 21 days "}, Case{"1 millennium", 12000, 0, 0, "1000 years "},
           Case{"5 millisecond 7 microseconds", 0, 0, 0.005007, "00:00:00.005007"}, Case{"10", 0, 0, 10, "00:00:10"},
           Case{"01:30", 0, 0, 5400, "01:30:00"}, Case{"", 0, 0, 0, ""}, Case{"1-2", 14, 0, 0, "1 year 2 mons "},
-          Case{"-3 4:05", 0, -3, -14700, "-3 days -04:05:00"}, Case{"+0-1 -3 +4:05", 1, -3, 14700, "1 mon -3 days +04:05:00"},
+          Case{"-3 4:05", 0, -3, 14700, "-3 days +04:05:00"}, Case{"+0-1 -3 +4:05", 1, -3, 14700, "1 mon -3 days +04:05:00"},
           Case{"P1Y2M-3DT4M-0.5S", 14, -3, 239.5, "1 year 2 mons -3 days +00:03:59.5"}}) {
         TPgInterval value;
         value.SetAsString(text);
@@ -170,6 +171,19 @@ TEST(Interval, Texts) {
         EXPECT_EQ(value.GetAsString(), back);
     }
     EXPECT_EQ(TPgInterval(0, 0, 0.9999999).GetAsString(), "00:00:01");
+    TPgInterval standard;  // as the server writes it with the IntervalStyle sql_standard
+    standard.ReadServerText("-3 4:05");
+    EXPECT_EQ(standard.GetAsString(), "-3 days -04:05:00");
+    for (std::string_view text : {"2562047788:00:54.775807", "-2562047788:00:54.775806", "2600000:00:00.123457"}) {
+        TPgInterval longest, copy;
+        longest.SetAsString(text);
+        ByteBuffer wire;
+        longest.WriteWire(wire);
+        copy.ReadWire(AsText(wire.Data()));
+        EXPECT_EQ(copy.GetAsString(), text);
+        copy.Seconds = 1.5;
+        EXPECT_EQ(copy.GetAsString(), "00:00:01.5");
+    }
     const TPgInterval mixed(-14, 3, -3723.25);
     EXPECT_EQ(mixed.DecodeInterval(), (TPgInterval::Fields{-1, -2, 3, -1, -2, -3, -250000}));
     TPgInterval again;
@@ -178,9 +192,19 @@ TEST(Interval, Texts) {
     EXPECT_TRUE(Compare(TPgInterval(1, 0, 0), TPgInterval(0, 31, 0)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, -1, 9), TPgInterval(1, 0, -9)) < 0);
     EXPECT_TRUE(Compare(TPgInterval(1, 2, 3), TPgInterval(0, 31, 86403)) == 0);
-    for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1.5 months", "P", "P1YT"}) {
+    for (std::string_view text : {"1-2-3", "1 2", "1 day 02:-03:04", "1:2:3:4", "5 apples", "1 day 1 day", "1:60", "P", "P1Y2"}) {
         EXPECT_EQ(ErrorOf([&] { TPgInterval().SetAsString(text); }), "Invalid interval string") << text;
     }
+}
+
+TEST(Vectors, NewOnesHaveADimension) {
+    EXPECT_TRUE(TPgVector().GetIsNull());
+    EXPECT_EQ(TPgVector(3).GetAsString(), "[0.00000,0.00000,0.00000]");
+    EXPECT_EQ(TPgSparseVector(5).GetAsString(), "{}/5");
+    EXPECT_EQ(TPgHalfVector(4000).GetDimension(), 4000);
+    constexpr std::string_view error = "Invalid vector dimensions. The value must be in range 0 - ";
+    EXPECT_EQ(ErrorOf([] { TPgVector(2001); }), std::string(error) + "2000.");
+    EXPECT_EQ(ErrorOf([] { TPgSparseVector(-1); }), std::string(error) + "1000.");
 }
 
 Cell DecodeCell(Arena& memory, TDataType type, std::uint32_t oid, bool binary, std::string_view value,
