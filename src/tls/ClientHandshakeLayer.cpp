@@ -347,6 +347,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         if (wantsRetry) transcript_.ReplaceByItsHash();
         if (!abbreviated_) schedule_.emplace(session_.Suite->PrfHash());
     } else {
+        keyShares_.clear();
         CheckRenegotiationInfo();
         CheckDowngrade();
         ChooseExtendedMasterSecret();
@@ -449,7 +450,6 @@ void TClientHandshakeLayer::ReadKeyShare() {
     const auto chosen = std::ranges::find(keyShareGroups_, group);
     if (chosen == keyShareGroups_.end() || !share.AtEnd()) throw EQsAlertError(adIllegalParameter, seIllegalKeyShareParameters);
     ChooseHandshakeKeys(keyShares_[static_cast<std::size_t>(chosen - keyShareGroups_.begin())].Agree(value));
-    keyShares_.clear();
 }
 
 // ---- the rest of the server's flight ----
@@ -601,6 +601,7 @@ void TClientHandshakeLayer::FinishTls13() {
     peerTrafficSecret_ = std::move(peerApplicationSecret_);
     InstallWriteKeys();
     InstallReadKeys();
+    keyShares_.clear();
     if (sent_.Has(etPostHandshakeAuth)) wholeHandshake_.ContinueFrom(transcript_);
     EndHandshake();
 }

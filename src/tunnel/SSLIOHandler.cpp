@@ -246,8 +246,9 @@ private:
             Security.ClientCertificates = FindOwnCertificates(*storage);
         }
         auto& rules = Security.Certificates;
-        if (const auto found = authority.empty() ? nullptr : storage->FindCertificate(authority)) {
-            rules.Anchors = &authorities_.emplace(std::span(&found, 1));
+        if (!authority.empty()) {  // one that is not there never means all those of this machine
+            const auto found = storage->FindCertificate(authority);
+            rules.Anchors = &authorities_.emplace(std::span(&found, found ? 1 : 0));
             rules.IgnoreServerCertificateInsecurity = true;
         }
         rules.Anchors = &withStorage_.emplace(rules.Anchors ? *rules.Anchors : SystemTrustStore(), *program_);

@@ -155,6 +155,11 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
              options.CACertificateName = "me";
              options.TrustStorageCertificates = false;
          }},
+        {"an authority that is not there", seCertNotTrusted,
+         [](auto& options) {
+             options.TrustStorageCertificates = false;
+             options.CACertificateName = "rot";
+         }},
         {"nobody vouches", seCertNotTrusted, [](auto& options) { options.TrustStorageCertificates = false; }},
         {"old protocols", seFailureAlert, [](auto& options) { options = {.CipherSuites = {}, .Storage = options.Storage}; }},
         {"a callback that refuses", seInvalidPolicies, [&](auto& options) { options.OnServerCertificateValidation = refuse; }},
