@@ -49,15 +49,33 @@ std::string TVkLoader::GetColumnsSQL(std::string_view separator) const {
     return list;
 }
 
-void TVkLoader::CreateColumnsFromTable() {
+void TVkLoader::DescribeTable() {
     Reset();
     GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
     rows_->Prepare();  // nothing runs, so no transaction begins
+}
+
+void TVkLoader::CreateColumnsFromTable() {
+    DescribeTable();
     if (SkipReadOnlyFields) rows_->DescribeFieldOrigins(GetCommand().GetUserSQL());
     Columns.clear();
     for (const auto& field : rows_->Fields()) {
         const bool isSkipped = field->ParentField || (SkipReadOnlyFields && field->ReadOnly);  // members come with their row
         if (!isSkipped) Columns.push_back(MakeColumn(*field));
+    }
+    rows_->UnPrepare();
+}
+
+void TVkLoader::ResolveColumnIndexes() {
+    DescribeTable();
+    for (auto& column : Columns) {
+        if (column.ActualFieldNo >= 0) continue;
+        const auto name = info_.UnQuote(info_.NormalizeName(column.Name, QuoteNames));
+        const auto isMeant = [&](const auto& field) { return !field->ParentField && field->ActualName == name; };
+        const auto found = std::ranges::find_if(rows_->Fields(), isMeant);
+        if (found == rows_->Fields().end()) continue;
+        column.Name = name;
+        column.ActualFieldNo = (*found)->ActualFieldNo;
     }
     rows_->UnPrepare();
 }

@@ -52,6 +52,7 @@ public:
     bool ClearValuesAfterRow = true;  // else a cell that is not put has the value of the row before
 
     void CreateColumnsFromTable();  // replaces Columns by all columns of the table
+    void ResolveColumnIndexes();    // finds the program's own columns in the table; those it does not have stay as they are
 
     void Prepare();
     // Rows count from 1, columns from 0. A cell of the next row first writes the present one.
@@ -76,6 +77,8 @@ protected:
     std::string GetColumnsSQL(std::string_view separator) const;
 
 private:
+    void DescribeTable();
+
     std::unique_ptr<TVkRecordSet> rows_;
     const TSQLInfo& info_;
     std::vector<Variant> values_;  // of the present row

@@ -48,6 +48,10 @@ TPgSQLLoader::~TPgSQLLoader() { InternalReset(); }
 
 // Errors end the load, and those of the session go the way they take for every statement.
 template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
+    if (use_.expired()) {
+        Reset();
+        throw InvalidOperationException("The COPY has ended");
+    }
     connection_.TellErrors([&] {
         const OnFailure giveUp([this] { Reset(); });
         action();
@@ -55,6 +59,7 @@ template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
 }
 
 void TPgSQLLoader::InternalPrepare() {
+    use_ = connection_.GetProtocol().GetUse();
     TPgSQLCommand target(connection_);
     target.SetSQL("SELECT " + GetColumnsSQL(", ") + " FROM " + GetTableSQL());
     target.Prepare();
@@ -146,5 +151,6 @@ void TPgSQLLoader::InternalFinish() {
 void TPgSQLLoader::InternalReset() {
     copy_.reset();
     message_.Clear();
-    if (std::exchange(hasBegun_, false)) connection_.GetInternalTransaction().StatementFailed(true);
+    // The connection may be gone by now, or have another user.
+    if (std::exchange(hasBegun_, false) && !use_.expired()) connection_.GetInternalTransaction().StatementFailed(true);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "access/Loader.h"
@@ -34,6 +35,7 @@ private:
     TPgSQLConnection& connection_;
     CodecSettings settings_;
     std::vector<std::uint32_t> types_;  // of the columns
+    std::weak_ptr<const void> use_;     // of the session, in which the whole load takes place
     bool binary_ = false;               // the present rows
     bool hasBegun_ = false;             // a transaction, which it also
     bool commits_ = false;

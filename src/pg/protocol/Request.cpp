@@ -58,7 +58,7 @@ std::optional<std::span<const std::byte>> ReadFunctionResult(WireReader body) {
 }  // namespace
 
 PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
-    : session_(session), net_(session.Stream()), handler_(handler) {
+    : session_(session), use_(session.GetUse()), net_(session.Stream()), handler_(handler) {
     session_.CheckUsable();
     messages_.reserve(16);
     net_.Out().Clear();
@@ -68,7 +68,7 @@ PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
 }
 
 PgRequest::~PgRequest() {
-    if (state_ == State::Done) return;  // the session may be gone
+    if (state_ == State::Done || use_.expired()) return;
     if (session_.TakeStarted(*this)) Settle();
     if (!session_.IsTakenBy(*this)) return;
     try {

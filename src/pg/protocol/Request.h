@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <exception>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -144,7 +145,7 @@ public:
     bool RunToCopy(std::string_view sql);
     void WriteCopy(std::span<const std::byte> data);  // an error of the server may show here or at the end
     void EndCopy();
-    bool IsInCopy() const { return state_ == State::InCopy && session_.IsTakenBy(*this); }
+    bool IsInCopy() const { return state_ == State::InCopy && !use_.expired() && session_.IsTakenBy(*this); }
 
     // How many Binds of the handler's statements the server has accepted, also after a failure. As long as it is 0 none has run.
     std::size_t Bound() const { return bound_; }
@@ -207,6 +208,7 @@ private:
     template <class Call> void Tell(Call&& call);
 
     SessionState& session_;
+    const std::weak_ptr<const void> use_;  // once it has expired, the session may be gone
     TPgSQLNet& net_;
     ResultHandler& handler_;
     ResultHandler* taker_ = nullptr;  // of the answers to what is added now

@@ -100,6 +100,7 @@ void TPgSQLConnection::ResetSession() {
     static struct final : ResultHandler {
     } nobody;
     auto& protocol = GetProtocol();
+    protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
     reset_ = std::make_unique<PgRequest>(protocol, nobody);

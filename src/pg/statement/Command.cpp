@@ -201,8 +201,8 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
         blobs.emplace(Params, kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>(), connection_);
     }
-    const auto valueCount = static_cast<std::size_t>(options.Items) * parsed_->Bound.size();
-    BatchSavepoint savepoint(transaction, valueCount > MaxParameters && protocol.TransactionStatus() == 'T');
+    const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
+    BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
     StatementRun run(connection_, *parsed_, Params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
@@ -266,6 +266,18 @@ void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
         CheckBatch(iterations + offset);
         RunAlone({.Item = offset, .Items = iterations}, true);
     });
+}
+
+int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
+    const int markers = std::clamp(static_cast<int>(parsed_->Markers.size()), 1, MaxParameters);
+    const int limit = MaxParameters / markers;
+    if (iterations <= limit) return iterations;
+    int part = 1, rest = iterations;
+    for (const int prime : {7, 5, 3, 2}) {
+        for (; rest % prime == 0 && part * prime < limit; rest /= prime) part *= prime;
+        if (part * prime == limit) return limit;
+    }
+    return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
 }
 
 void TPgSQLCommand::BreakExec() {

@@ -65,7 +65,8 @@ public:
 
     void Execute() override;  // TPgSQLRecordSet keeps the rows
     void ExecuteBatch(int iterations, int offset = 0) override;
-    void BreakExec() override;  // from any thread; does nothing unless this command runs
+    int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
+    void BreakExec() override;                                   // from any thread; does nothing unless this command runs
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
     std::string CreateProcCall(std::string_view name) override;
@@ -79,6 +80,14 @@ public:
 
     // The next run reads the rows of a cursor that a function has left open, by the name it returned.
     void SetCursor(std::string_view name);
+    // The output parameter for the first cursor that a call returns, whose rows a record set of the call reads; or nullptr.
+    const TParamDesc* FindRefCursorParam();
+    // Then, after the call, that for the next one which it has opened:
+    //
+    //     while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
+    //         others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
+    //         others.Open(); ... }
+    const TParamDesc* NextRefCursorParam();
 
     std::int64_t GetLastOID() const { return lastOid_; }
     TPgSQLConnection& GetConnection() const { return connection_; }
@@ -131,6 +140,7 @@ private:
     bool isCallKnown_ = false;  // the catalog was not asked for the last call
     TPgSQLItemDescs columns_;
     std::int64_t lastOid_ = 0;
+    int nextCursor_ = 0;  // the parameter behind the one that was found last
     std::mutex breakMutex_;
     int runs_ = 0;  // one may run inside the other
 };

@@ -256,3 +256,20 @@ void TPgSQLCommand::SetCursor(std::string_view name) {
     sql.Type = qtCursor;
     SetSQL(std::make_shared<ParsedSql>(std::move(sql)), std::string(name));
 }
+
+const TParamDesc* TPgSQLCommand::FindRefCursorParam() {
+    for (nextCursor_ = 0; nextCursor_ < Params.Count();) {
+        const auto& param = Params[nextCursor_++];
+        if (param.IsOutput() && param.DataType == dtCursor) return &param;
+    }
+    return nullptr;
+}
+
+const TParamDesc* TPgSQLCommand::NextRefCursorParam() {
+    while (nextCursor_ < Params.Count()) {
+        const auto& param = Params[nextCursor_++];
+        const bool isCursor = param.IsOutput() && param.DataType == dtCursor;
+        if (isCursor && !param.GetItemValue().IsNull() && !param.GetItemValue().ToText().empty()) return &param;
+    }
+    return nullptr;
+}

@@ -231,14 +231,12 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
 }
 
 void TPgSQLRecordSet::InternalOpen() {
-    const auto isCursor = [](const auto& param) { return param->IsOutput() && param->DataType == dtCursor; };
-    const auto cursor = std::ranges::find_if(command_.Params, isCursor);
-    if (cursor == command_.Params.end()) {
-        Run(1);
-    } else {
+    if (const auto* cursor = command_.FindRefCursorParam()) {
         returnsRows_ = false;
         command_.Execute();
-        if (const auto name = (*cursor)->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+        if (const auto name = cursor->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+    } else {
+        Run(1);
     }
     if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
     TVkRecordSet::AfterOpen();  // a filter or an order that does not fit fails Open, but not Execute

@@ -21,9 +21,10 @@
 
 namespace {
 
-// Changed content waits in the record for the statement that stores it.
+// Changed content waits in the record for the statement that stores it. So does an object that was cleared: the field is null,
+// and the statement empties the object on the server.
 TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
-    if (field.DataType != dtPgLargeObject || cell.IsNull || cell.Kind != CellKind::Object) return nullptr;
+    if (field.DataType != dtPgLargeObject || cell.Kind != CellKind::Object) return nullptr;
     return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
 }
 
@@ -31,7 +32,7 @@ TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) 
 
 Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
     const auto& cell = GetCell(field, record);
-    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    if (const auto* object = FindChangedObject(field, cell); object && !cell.IsNull) return object->GetOID();
     return AsRead(field, GetOwnValue(field, field.Show(cell)));
 }
 
@@ -113,11 +114,16 @@ Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record
 void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::StoreBlob(field, record, blob);
     auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
-    if (blob.IsNull()) return PutFieldAsVariant(field, record, Variant::NullValue());
-    if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
+    const bool isStored = object && object->GetOID() != 0, isNull = blob.IsNull();
+    if (isNull && (!isStored || field.ParentField)) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (isStored && !object->HasChanges()) {
+        return PutFieldAsVariant(field, record, isNull ? Variant(Variant::NullValue()) : object->GetOID());
+    }
     auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
     if (!object) changed->SetAsBytes(blob.GetAsBytes());
-    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    record.Records().SetObject(cell, changed);
+    cell.IsNull = isNull;
     FieldChanged(field, record);
 }
 

@@ -5,7 +5,9 @@
 
 #include "ServerSession.h"
 #include "net/IOHandler.h"
+#include "pg/Loader.h"
 #include "pg/statement/RecordSet.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -174,6 +176,25 @@ TEST_F(ConnectionPoolTest, RecordSetsMayOutliveTheirUse) {
         auto next = pools.GetConnection(parameters);
         rows.reset();
         EXPECT_EQ(Ask(*next.Connection, "SELECT 42"), "42");
+    }
+}
+
+// A load that was not finished costs the connection, which is gone when the loader ends.
+TEST_F(ConnectionPoolTest, LoadersMayOutliveTheirUse) {
+    const auto parameters = NewParameters();
+    TPgConnectionPoolManager pools;
+    for (const bool isFinished : {false, true}) {
+        auto lease = pools.GetConnection(parameters);
+        Ask(*lease.Connection, "CREATE TEMP TABLE loaded (id int)");
+        TPgSQLLoader loader(*lease.Connection);
+        loader.TableName = "loaded";
+        loader.Columns = {{.Name = "id"}};
+        loader.Prepare();
+        loader.PutColumnData(0, 1, std::int32_t{1});
+        loader.FlushRow();
+        EXPECT_FALSE(lease.GiveBack());
+        if (!isFinished) continue;
+        EXPECT_EQ(ErrorOf([&] { loader.Finish(); }), "The COPY has ended");
     }
 }
 

@@ -290,6 +290,26 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
     change("newer");
     rows.ApplyUpdates();
     EXPECT_EQ(StoredText(), "newer;");
+
+    // The object of a cleared field is emptied by the same statement.
+    const auto oid = Run("SELECT content FROM files");
+    const auto left = [&] {
+        return Run("SELECT content, (SELECT sum(length(data)) FROM pg_largeobject WHERE loid::text || ';' = :o) FROM files",
+                   {oid});
+    };
+    const auto before = left();
+    rows.SetRecordNo(1);
+    auto record = rows.GetRecord();
+    const auto blob = rows.GetBlob(content, record);
+    blob->Clear();
+    rows.SetBlob(content, record, *blob);
+    rows.UpdateRecord(record);
+    EXPECT_TRUE(rows.GetNull(content, *rows.GetCurrentItem()));
+    EXPECT_TRUE(rows.GetFieldAsVariant(content, *rows.GetCurrentItem()).IsNull());
+    EXPECT_TRUE(rows.GetBlob(content, *rows.GetCurrentItem())->IsNull());
+    EXPECT_EQ(left(), before);
+    rows.ApplyUpdates();
+    EXPECT_EQ(left(), "-,0;");
 }
 
 }  // namespace

@@ -261,7 +261,16 @@ TEST_F(LoaderTest, Names) {
     loader.QuoteNames = true;
     loader.Columns = {{.Name = "Id"}, {.Name = "order"}};
     Load(loader, {{std::int32_t{6}, std::int32_t{7}}});
-    EXPECT_EQ(Run("SELECT * FROM \"An \"\"odd\"\" name\""), "1,2,3,2;4,-,5,8;-,7,6,-;");
+    loader.QuoteNames = false;
+    loader.Columns = {{.Name = "\"Id\""}, {.Name = "none"}, {.Name = "ID"}};
+    loader.ResolveColumnIndexes();
+    std::vector<int> places;
+    for (const auto& column : loader.Columns) places.push_back(column.ActualFieldNo);
+    EXPECT_EQ(places, (std::vector{2, -1, 0}));
+    loader.Columns.erase(loader.Columns.begin() + 1);
+    Load(loader, {{std::int32_t{8}, std::int32_t{9}}});
+    EXPECT_EQ(Run("SELECT * FROM \"An \"\"odd\"\" name\""), "1,2,3,2;4,-,5,8;-,7,6,-;9,-,8,18;");
+    loader.Columns = {{.Name = "Id"}, {.Name = "order"}};
     EXPECT_EQ(loader.Columns.IndexOf("ORDER"), 1);
     EXPECT_EQ(ErrorOf([&] { loader.Columns.GetColumn("none"); }), "Invalid column name");
 }

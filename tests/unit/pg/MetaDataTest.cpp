@@ -240,6 +240,20 @@ TEST_F(MetaDataTest, ReadsBehindACursor) {
         EXPECT_EQ(rows.GetCommand().Params[0].GetItemValue().ToText(), name);
         rows.Close();
     }
+    Run("CREATE FUNCTION several(OUT a refcursor, OUT n int, OUT b refcursor, OUT c refcursor, OUT d refcursor) LANGUAGE plpgsql "
+        "AS"
+        " 'BEGIN OPEN a FOR SELECT 1; OPEN b FOR SELECT 2; OPEN d FOR SELECT 4; END'");
+    rows.GetCommand().CreateProcCall("several");
+    rows.Open();
+    auto found = Show(rows);
+    while (const auto* cursor = rows.GetCommand().NextRefCursorParam()) {
+        TPgSQLRecordSet others(connection);
+        others.GetCommand().SetCursor(cursor->GetItemValue().ToText());
+        others.Open();
+        found += Show(others);
+    }
+    EXPECT_EQ(found, "1;2;4;");
+    rows.Close();
     Run("CREATE FUNCTION nothing() RETURNS refcursor LANGUAGE sql AS 'SELECT NULL::refcursor'");
     rows.GetCommand().CreateProcCall("nothing");
     EXPECT_EQ(ErrorOf([&] { rows.Open(); }), "SQL statement doesn't return rows");
