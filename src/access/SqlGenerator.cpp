@@ -28,6 +28,7 @@ void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
 const TUpdatingTable& TSQLGenerator::GetUpdatingTable() {
     if (described_.lock() != records_.GetStorage()) {
         table_ = FindUpdatingTable(records_, {}, info_, options_);
+        records_.SetFieldsReadOnly(table_);
         described_ = records_.GetStorage();
     }
     return table_;
@@ -155,13 +156,14 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
 TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
+    const auto& origins = records_.DescribeFieldOrigins().Fields;
     const auto isChanged = [&](const TFieldDesc& field) {
         return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
     };
     for (const auto& field : records_.Fields()) {
         if (!IsColumn(*field) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
-        if (field->ReadOnly) RaiseNotWritten(*field, "the server computes it");
+        if (origins[static_cast<std::size_t>(field->FieldNo - 1)].IsComputed) RaiseNotWritten(*field, "the server computes it");
     }
     std::string changes;
     for (const auto* column : table.DataFields) {

@@ -386,6 +386,29 @@ TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     EXPECT_EQ(touched, "70;");
 }
 
+// Each of the two generators of a join marks the fields for its own table, and writes them whatever the other one has marked.
+TEST_F(SQLGeneratorTest, TellsWhichFieldsCanBeWritten) {
+    Run("CREATE TEMP TABLE a (id int PRIMARY KEY, n text NOT NULL); CREATE TEMP TABLE b (a_id int PRIMARY KEY, m text NOT NULL, "
+        "twice int GENERATED ALWAYS AS (a_id * 2) STORED); INSERT INTO a VALUES (1, 'x'); INSERT INTO b VALUES (1, 'y')");
+    TPgSQLRecordSet records(connection);
+    records.GetCommand().SetSQL("SELECT a.*, b.*, 5 AS five FROM a JOIN b ON a_id = id");
+    const auto mark = [&](const char* name) {
+        TCustomPgSQLGenerator generator(records);
+        generator.SetOptions({.UpdatingTable = name});
+        std::string text;
+        for (const auto* field : generator.GetUpdatingTable().DataFields) text += field->Name + " ";
+        for (const auto& field : records.Fields()) text += field->ReadOnly ? "r" : field->Required ? "!" : "-";
+        return text;
+    };
+    records.Open();
+    EXPECT_EQ(mark("a"), "id n !!--r-");
+    records.ReadOnlyFields = true;
+    EXPECT_EQ(mark("a"), "id n !!rrrr");
+    EXPECT_EQ(mark("b"), "a_id m rr!!rr");
+    records.ReadOnlyFields = false;
+    EXPECT_EQ(mark("b"), "a_id m --!!r-");
+}
+
 TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     Run("CREATE TEMP TABLE one (id int PRIMARY KEY, name text); CREATE TEMP TABLE two (a int, b int, one_id int, name text, "
         "PRIMARY KEY (a, b))");
