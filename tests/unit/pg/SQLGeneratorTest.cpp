@@ -409,6 +409,29 @@ TEST_F(SQLGeneratorTest, TellsWhichFieldsCanBeWritten) {
     EXPECT_EQ(mark("b"), "a_id m --!!r-");
 }
 
+// What the program calculates for an expression needs no statement. What somebody types there cannot be written.
+TEST_F(SQLGeneratorTest, LeavesOutWhatIsCalculated) {
+    Run("CREATE TEMP TABLE sums (id int PRIMARY KEY, n int); INSERT INTO sums VALUES (1, 5)");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    records.OnCalcFields = [&](RecBuf& record) {
+        records.PutFieldAsVariant(records.Fields()[2], record,
+                                  records.GetFieldAsVariant(records.Fields()[1], record).ToInt64() * 2);
+    };
+    Edit(records, generator, "SELECT id, n, 0 AS twice FROM sums");
+    records.GetNextRecord();
+    auto record = records.GetRecord();
+    Put(records, record, "n", 6);
+    records.UpdateRecord(record);
+    auto added = records.InitRecord();
+    Put(records, added, "id", 2);
+    Put(records, added, "n", 7);
+    records.AppendRecord(added);
+    EXPECT_EQ(Run("SELECT * FROM sums ORDER BY id"), "1,6;2,7;");
+    Put(records, added, "twice", 1);
+    EXPECT_THROW(generator.GenerateInsertSQL(added), Exception);
+}
+
 TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     Run("CREATE TEMP TABLE one (id int PRIMARY KEY, name text); CREATE TEMP TABLE two (a int, b int, one_id int, name text, "
         "PRIMARY KEY (a, b))");
