@@ -90,7 +90,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
             continue;
         }
         table.Fields.push_back(field.get());
-        if (!field->ReadOnly) table.DataFields.push_back(field.get());
+        if (!origin.IsComputed) table.DataFields.push_back(field.get());
         if (origin.IsKey) table.KeyFields.push_back(field.get());
         table.LacksKey |= origin.LacksKey;
     }

@@ -25,6 +25,7 @@ struct TFieldOrigin {
     bool IsKey = false;             // one of the fields that together tell the records of their table apart
     bool LacksKey = false;          // its table has a key, but not all of it is in the query
     bool IsNotNull = false;         // by its column; where it is null all the same, the table has no such record
+    bool IsComputed = false;        // by the server alone
     std::string DefaultExpression;  // what the column gets when nothing is given
     TFieldComparison Comparison;
 };

@@ -1,13 +1,13 @@
 #include "access/RecordSet.h"
 
-#include <algorithm>
-
-void TVkRecordSet::SetFieldsReadOnly(const TFieldList& written) const {
+void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
+    const auto& origins = DescribeFieldOrigins().Fields;
     for (const auto& field : Fields()) {
-        const bool isWritten = std::ranges::find(written, field.get()) != written.end();
-        if (isWritten || field->Kind != TFieldDescKind::fdkData) continue;
-        field->ReadOnly = ReadOnlyFields;
-        if (!ReadOnlyFields) field->Required = false;
+        if (field->ParentField || field->Kind != TFieldDescKind::fdkData) continue;
+        const auto& origin = origins[static_cast<std::size_t>(field->FieldNo - 1)];
+        const bool isWritten = table.Has(*field);
+        field->ReadOnly = origin.IsComputed || (ReadOnlyFields && !isWritten);
+        field->Required = origin.IsNotNull && !field->AutoIncrement && isWritten;
     }
 }
 

@@ -29,10 +29,10 @@ public:
     std::function<bool()> OnCheckCancel;              // asked while records are read; true: no more records come
     std::function<void()> OnAfterFetch;               // after each attempt to read records
 
-    // Whether fields can only be read that no change is written for. SetFieldsReadOnly tells them so; `written` are the fields of
-    // the updating table, see KeyFields.h.
+    // Whether fields that do not come from the updating table are shown as ReadOnly, too. The generator that finds the table
+    // calls SetFieldsReadOnly. Fields of other tables are not Required either way.
     bool ReadOnlyFields = false;
-    void SetFieldsReadOnly(const TFieldList& written) const;
+    void SetFieldsReadOnly(const TUpdatingTable& table);
 
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;

@@ -14,6 +14,11 @@ bool IsSame(const Cell& a, const Cell& b) {
 // Members change with their row, and what is calculated here is no matter of the table.
 bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }
 
+// By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
+bool IsPut(const TFieldDesc& field, const Item& record) {
+    return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;
+}
+
 [[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
     throw Exception("Field " + field.Name + " cannot be written: " + reason);
 }
@@ -28,6 +33,7 @@ void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
 const TUpdatingTable& TSQLGenerator::GetUpdatingTable() {
     if (described_.lock() != records_.GetStorage()) {
         table_ = FindUpdatingTable(records_, {}, info_, options_);
+        records_.SetFieldsReadOnly(table_);
         described_ = records_.GetStorage();
     }
     return table_;
@@ -130,7 +136,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     const auto& table = GetUpdatingTable();
     for (const auto& field : records_.Fields()) {
         // What the server computes for a new record, it computes anew.
-        if (!IsColumn(*field) || records_.GetNull(*field, record) || table.Has(*field)) continue;
+        if (!IsColumn(*field) || !IsPut(*field, record) || records_.GetNull(*field, record) || table.Has(*field)) continue;
         RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
     }
     if (table.Name.empty()) return sql;
@@ -155,13 +161,14 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
 TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
+    const auto& origins = records_.DescribeFieldOrigins().Fields;
     const auto isChanged = [&](const TFieldDesc& field) {
         return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
     };
     for (const auto& field : records_.Fields()) {
-        if (!IsColumn(*field) || !isChanged(*field)) continue;
+        if (!IsColumn(*field) || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
-        if (field->ReadOnly) RaiseNotWritten(*field, "the server computes it");
+        if (origins[static_cast<std::size_t>(field->FieldNo - 1)].IsComputed) RaiseNotWritten(*field, "the server computes it");
     }
     std::string changes;
     for (const auto* column : table.DataFields) {

@@ -277,6 +277,20 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
     GetOwner().StoreValue(field, record, value, noRounding);
 }
 
+namespace {
+
+// For a fraction that a field of whole numbers has refused: when the constraint refuses the rounded number, too, its message says
+// more to whoever has typed it.
+void CheckRounded(const TData& data, const TFieldDesc& field, RecBuf& record, const Variant& value) {
+    const bool isWhole = field.DataType >= dtInt8 && field.DataType <= dtUInt64;
+    const bool isNumber = value.IsNumber() || value.Type() == VarType::Bcd;
+    if (!field.Constraint || !isWhole || !isNumber || !std::isfinite(value.ToDouble())) return;
+    record.Cells()[field.FieldNo - 1].SetInteger(ToInteger(field.DataType, value));
+    field.Constraint->CheckValue(data, record);
+}
+
+}  // namespace
+
 // What fails leaves the old value.
 void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     auto& records = record.Records();
@@ -289,7 +303,12 @@ void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& v
     if (!isSame) cell.SetNull();
     try {
         const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
-        if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+        try {
+            if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+        } catch (const EConvertError&) {
+            CheckRounded(*this, field, record, value);
+            throw;
+        }
         if (field.Constraint) field.Constraint->CheckValue(*this, record);
         if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
         cell.IsChanged = true;

@@ -308,8 +308,13 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
         SetAttributes(*column, *info);
         const int table = finder.Find(*column, *info);
         origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)] = {
-            table,           info->IsKey && table >= 0, false,
-            info->IsNotNull, info->DefaultExpression,   GetComparison(connection.GetTypes(), column->Stored(), *info)};
+            table,
+            info->IsKey && table >= 0,
+            false,
+            info->IsNotNull,
+            info->IsComputed,
+            info->DefaultExpression,
+            GetComparison(connection.GetTypes(), column->Stored(), *info)};
     }
     origins.Tables = std::move(finder.Tables);
     DropPartialKeys(origins, fields, columns);

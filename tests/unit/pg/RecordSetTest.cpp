@@ -2,6 +2,7 @@
 #include <random>
 #include <thread>
 
+#include "data/filter/Condition.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -632,6 +633,43 @@ TEST_F(RecordSetTest, KeepsPreparedFields) {
     rows.AutoDescribeFields = false;
     rows.GetCommand().SetSQL("SELECT 'another column'");
     EXPECT_THROW(rows.Open(), Exception);
+}
+
+// A constraint is asked about the value that would be stored. What cannot be stored as it is stays refused all the same.
+TEST_F(RecordSetTest, ConstrainsWhatIsStored) {
+    const struct {
+        const char *Column, *Constraint;
+        Variant Value;
+        std::string Result;
+    } cases[] = {
+        {"3", "VALUE > 0", 0.4, "refused"},
+        {"3::bigint", "VALUE > 0", Currency{4000}, "refused"},
+        {"3", "VALUE > 0", 2.7, "\"2.7\" is an invalid integer"},
+        {"3", "VALUE > 0", 2.0, "2"},
+        {"3.5::numeric(5,1)", "VALUE > 0", "0.04", "refused"},
+        {"date '2024-05-05'", "VALUE >= '2024-02-01'", "2024-1-15", "refused"},
+        {"time '12:00'", "VALUE > '11:00'", "9:5", "refused"},
+        {"3", "VALUE IN (1, 2, 3)", Variant::NullValue(), ""},
+        {"3", "VALUE IS NOT NULL", Variant::NullValue(), "refused"},
+    };
+    for (const auto& [column, constraint, value, result] : cases) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT " + std::string(column));
+        rows.Open();
+        TFieldDesc& field = rows.Fields()[0];
+        const auto condition = std::make_shared<TFieldConstraint>(constraint, "refused", field);
+        condition->Parse(rows.Fields());
+        field.Constraint = condition;
+        RecBuf record(rows.GetStorage(), *rows.GetNextRecord());
+        const auto before = rows.GetFieldAsVariant(field, record);
+        try {
+            rows.PutFieldAsVariant(field, record, value);
+            EXPECT_EQ(rows.GetFieldAsVariant(field, record).ToText(), result) << column;
+        } catch (const Exception& error) {
+            EXPECT_EQ(error.what(), result) << column;
+            EXPECT_EQ(rows.GetFieldAsVariant(field, record), before) << column;
+        }
+    }
 }
 
 TEST_F(RecordSetTest, ReadsOneWay) {

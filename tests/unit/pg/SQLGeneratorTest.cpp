@@ -386,6 +386,52 @@ TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     EXPECT_EQ(touched, "70;");
 }
 
+// Each of the two generators of a join marks the fields for its own table, and writes them whatever the other one has marked.
+TEST_F(SQLGeneratorTest, TellsWhichFieldsCanBeWritten) {
+    Run("CREATE TEMP TABLE a (id int PRIMARY KEY, n text NOT NULL); CREATE TEMP TABLE b (a_id int PRIMARY KEY, m text NOT NULL, "
+        "twice int GENERATED ALWAYS AS (a_id * 2) STORED); INSERT INTO a VALUES (1, 'x'); INSERT INTO b VALUES (1, 'y')");
+    TPgSQLRecordSet records(connection);
+    records.GetCommand().SetSQL("SELECT a.*, b.*, 5 AS five FROM a JOIN b ON a_id = id");
+    const auto mark = [&](const char* name) {
+        TCustomPgSQLGenerator generator(records);
+        generator.SetOptions({.UpdatingTable = name});
+        std::string text;
+        for (const auto* field : generator.GetUpdatingTable().DataFields) text += field->Name + " ";
+        for (const auto& field : records.Fields()) text += field->ReadOnly ? "r" : field->Required ? "!" : "-";
+        return text;
+    };
+    records.Open();
+    EXPECT_EQ(mark("a"), "id n !!--r-");
+    records.ReadOnlyFields = true;
+    EXPECT_EQ(mark("a"), "id n !!rrrr");
+    EXPECT_EQ(mark("b"), "a_id m rr!!rr");
+    records.ReadOnlyFields = false;
+    EXPECT_EQ(mark("b"), "a_id m --!!r-");
+}
+
+// What the program calculates for an expression needs no statement. What somebody types there cannot be written.
+TEST_F(SQLGeneratorTest, LeavesOutWhatIsCalculated) {
+    Run("CREATE TEMP TABLE sums (id int PRIMARY KEY, n int); INSERT INTO sums VALUES (1, 5)");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    records.OnCalcFields = [&](RecBuf& record) {
+        records.PutFieldAsVariant(records.Fields()[2], record,
+                                  records.GetFieldAsVariant(records.Fields()[1], record).ToInt64() * 2);
+    };
+    Edit(records, generator, "SELECT id, n, 0 AS twice FROM sums");
+    records.GetNextRecord();
+    auto record = records.GetRecord();
+    Put(records, record, "n", 6);
+    records.UpdateRecord(record);
+    auto added = records.InitRecord();
+    Put(records, added, "id", 2);
+    Put(records, added, "n", 7);
+    records.AppendRecord(added);
+    EXPECT_EQ(Run("SELECT * FROM sums ORDER BY id"), "1,6;2,7;");
+    Put(records, added, "twice", 1);
+    EXPECT_THROW(generator.GenerateInsertSQL(added), Exception);
+}
+
 TEST_F(SQLGeneratorTest, ChoosesTheTable) {
     Run("CREATE TEMP TABLE one (id int PRIMARY KEY, name text); CREATE TEMP TABLE two (a int, b int, one_id int, name text, "
         "PRIMARY KEY (a, b))");
