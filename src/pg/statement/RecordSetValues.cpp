@@ -117,7 +117,9 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
     if (object && object->GetOID() != 0 && !object->HasChanges()) return PutFieldAsVariant(field, record, object->GetOID());
     auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
     if (!object) changed->SetAsBytes(blob.GetAsBytes());
-    record.Records().SetObject(record.Cells()[field.FieldNo - 1], changed);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    record.Records().SetObject(cell, changed);
+    cell.IsChanged = true;
     FieldChanged(field, record);
 }
 
