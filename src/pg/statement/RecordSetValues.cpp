@@ -124,31 +124,19 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
     auto& cell = record.Cells()[field.FieldNo - 1];
     record.Records().SetObject(cell, changed);
     cell.IsNull = isNull;
+    cell.IsChanged = true;
     FieldChanged(field, record);
 }
 
 // Values for statements
-
-namespace {
-
-// With AllFieldsAsText the field holds the server's text for the bytes.
-Variant ReadByteaText(const std::string& text, const TPgSQLConnection& connection) {
-    Arena memory;
-    Cell bytes;
-    const auto settings = connection.GetCodecSettings();
-    FindDecoder(dtBlob, oidBytea, false)(text, bytes, {settings, memory});
-    return TData::GetDataAsVariant(bytes, dtBlob);
-}
-
-}  // namespace
 
 Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
     const auto& field = shown.Stored();
     const auto& cell = GetCell(field, record);
     if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
     if (cell.IsNull) return Variant::NullValue();
-    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {
-        return ReadByteaText(GetOwnValue(field, cell).ToText(), command_.GetConnection());
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {  // the server's text for the bytes, with AllFieldsAsText
+        return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, command_.GetConnection().GetCodecSettings());
     }
     if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
         // The cells of the common types are shown in a zone; the server has to learn which.
