@@ -34,7 +34,7 @@ class PlanTest(DatabaseTest):
         self.assertEqual(results, results[-1:] * RUNS)
         return results[-1]
 
-    def count_plans(self, run, **parameters):
+    def count_plans(self, run, expected=1, **parameters):
         """Of a new session, after `run(cursor)`. While the machine is busy, runs may take too long for a plan."""
         for _ in range(20):
             connection = self.connect(**parameters)
@@ -42,7 +42,7 @@ class PlanTest(DatabaseTest):
             run(cursor)
             plans = cursor.execute(PLANS).fetchone()[0]
             connection.close()
-            if plans:
+            if plans >= expected:
                 break
         return plans
 
@@ -75,7 +75,7 @@ class PlanTest(DatabaseTest):
                 cursor.execute("UPDATE kept SET n = n + 1 WHERE n = :n", (1,))
 
         for autocommit in True, False:
-            self.assertEqual(self.count_plans(run_in_turn, Autocommit=autocommit), 2)
+            self.assertEqual(self.count_plans(run_in_turn, 2, Autocommit=autocommit), 2)
 
     def test_nobody_sees_the_questions_before_a_plan(self):
         psql("CREATE TABLE seen (a int); DROP ROLE IF EXISTS guest; CREATE ROLE guest LOGIN PASSWORD 'guest';"
