@@ -183,11 +183,7 @@ void TSsh2Channel::TellClosed() noexcept {
         if (!tell) return;
         telling_.Enter();
     }
-    try {
-        tell();
-    } catch (const std::exception&) {
-        // The channel is closed all the same.
-    }
+    Notify(std::move(tell));
     telling_.Leave();
 }
 
