@@ -35,10 +35,12 @@ void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
     const std::lock_guard connecting(connectLock_);
     if (GetConnected()) throw EQsError(seClientOpened);
     options.HostName = Trim(options.HostName);
+    options.BindAddress = Trim(options.BindAddress);
     options.Parameters.User = Trim(options.Parameters.User);
     SecretBytes& password = options.Parameters.Password;
     const auto trimmed = AsBytes(Trim(AsText(password)));
     password = SecretBytes(trimmed.begin(), trimmed.end());
+    options.Parameters.MsgIgnoreRate = std::abs(options.Parameters.MsgIgnoreRate % 101);
     options_ = std::move(options);
 }
 

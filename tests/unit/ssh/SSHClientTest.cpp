@@ -601,6 +601,24 @@ TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
     EXPECT_FALSE(client.GetConnected());
 }
 
+// Requests without which a session goes on. OpenSSH refuses both of these.
+TEST(SSHClient, GoesOnAfterRefusedRequests) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    const auto session = client.Connection()->OpenSession();
+    session->WaitForOpen(Deadline(10000));
+    session->SendExecRequest("cat");
+    session->SendBreak(100);
+    session->SendKeepAlive();
+    const auto data = RandomBytes(10000);
+    EXPECT_EQ(session->SendData(data), data.size());
+    session->SendEOF();
+    EXPECT_TRUE(session->WaitForExit());
+    Bytes echo(data.size());
+    EXPECT_EQ(session->ReadData(echo), data.size());
+    EXPECT_EQ(echo, data);
+}
+
 TEST(SSHClient, TellsWhenDataArrive) {
     const SshServer server;
     TQsSSHClient client(server.Options());
