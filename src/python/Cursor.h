@@ -78,8 +78,8 @@ private:
 struct CursorObject {
     PyObject_HEAD PyObject* Connection;
     int ArraySize;
-    std::shared_ptr<TPythonPostgreSQLCursor> Native;          // empty when closed
-    std::optional<std::vector<TPgSQLFieldDesc>> LastColumns;  // of the last result, once the cursor is closed
+    std::shared_ptr<TPythonPostgreSQLCursor> Native;       // empty when closed
+    std::optional<std::vector<ResultColumn>> LastColumns;  // of the last result, once the cursor is closed
 };
 extern PyTypeObject CursorType;
 
