@@ -195,11 +195,7 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     add("Sec-WebSocket-Extensions", options_->Extensions);
 
     TVkHttpWebRequest request(std::move(http));
-    std::unique_ptr<TVkHttpWebResponse> response;
-    {
-        const std::stop_callback abort(stop, [&] { request.Abort(); });
-        response = request.GetResponse();
-    }
+    const auto response = request.GetResponse(stop);
     if (response->StatusCode() != TQsHttpStatusCode::scSwitchingProtocols) {
         throw WebSocketException("WebSocket protocol is not used by the server");
     }
@@ -554,8 +550,8 @@ TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
     return message;
 }
 
-TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream) {
-    const Message message = ReceiveBytes();
+TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream, int milliseconds) {
+    const Message message = ReceiveBytes(milliseconds);
     stream.write(AsText(message.Data).data(), static_cast<std::streamsize>(message.Data.size()));
     return message.MessageType;
 }
