@@ -116,7 +116,9 @@ void TQsWebSocketClient::SetOptions(TQsWebSocketClientOptions options) {
     const Inside inside(*this);
     {
         const Lock lock(mutex_);
-        if (state_ != sClosed && state_ != sAborted) throw WebSocketException(ClientOpened);
+        if (state_ != sClosed && state_ != sAborted) {
+            throw WebSocketException("Changing an option is not allowed when the client is open");
+        }
         isWanted_ = false;
     }
     // Their threads look at the options.
