@@ -94,6 +94,7 @@ void TPgSQLCommand::SetSQL(std::string_view text) {
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
+    if (IsRunning()) throw InvalidOperationException("The command is running");
     parsed_ = std::move(sql);
     userSQL_ = std::move(userText);
     Unprepare();
@@ -278,6 +279,11 @@ int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
         if (part * prime == limit) return limit;
     }
     return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
+}
+
+bool TPgSQLCommand::IsRunning() {
+    const std::lock_guard guard(breakMutex_);
+    return runs_ > 0;
 }
 
 void TPgSQLCommand::BreakExec() {

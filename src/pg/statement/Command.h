@@ -49,7 +49,7 @@ public:
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
     bool DescribeParamTypes = false;
 
-    void SetSQL(std::string_view text) override;
+    void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.
     void SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText = {});
     const std::shared_ptr<const ParsedSql>& GetParsedSQL() const { return parsed_; }
@@ -111,6 +111,7 @@ private:
         }
         TPgSQLCommand& command_;
     };
+    bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> AskForParamTypes() const;

@@ -1,5 +1,6 @@
 #include "net/Tcp.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -467,6 +468,31 @@ TEST_F(CommandTest, ANoticeHandlerMayRunStatements) {
     };
     for (; runs < 3; ++runs) EXPECT_EQ(Run("SELECT pg_temp.tell()"), "1;");
     connection.OnNotice = nullptr;
+}
+
+// What runs is not pulled from under the driver's feet.
+TEST_F(CommandTest, HandlersLeaveTheStatementThatRuns) {
+    Run("CREATE FUNCTION pg_temp.tell(i int) RETURNS int LANGUAGE plpgsql AS 'BEGIN RAISE NOTICE ''x''; RETURN i; END'");
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    rows.GetCommand().SetSQL("SELECT pg_temp.tell(:i)");
+    rows.GetCommand().Params[0].SetValue(5);
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { rows.GetCommand().SetSQL("SELECT 1"); }, "The command is running"},
+        {[&] { rows.Close(), rows.Open(); }, "The records are being opened"}};
+    for (const auto& [action, error] : cases) {
+        connection.OnNotice = [&](const TPgErrors&) { action(); };
+        EXPECT_EQ(ErrorOf([&] { rows.Open(); }), error);
+        connection.OnNotice = nullptr;
+        rows.Open();
+        EXPECT_EQ(Show(rows), "5;");
+        rows.Close();
+    }
+
+    // The rows that were about to be read have gone with the session.
+    rows.OnCheckCancel = [&] { return connection.Disconnect(), connection.Connect(), false; };
+    EXPECT_THROW(rows.Open(), Exception);
+    EXPECT_EQ(Run("SELECT 42"), "42;");
 }
 
 TEST_F(CommandTest, CountsTheRowsOfATableBehindAQuery) {
