@@ -123,7 +123,7 @@ private:
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
-    void CheckBatch(int items) const;
+    void CheckBatch(int items);
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
@@ -132,6 +132,7 @@ private:
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch);
 
+    void FindParams();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(int item) const;

@@ -384,6 +384,8 @@ TEST_F(OutputTest, EachRunOfABatchHasItsOwn) {
     balance.SetValue(5);
     command.ExecuteBatch(4, 1);
     EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
+    command.ExecuteBatch(0, 1);
+    EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
     command.Params[0].SetValue(2);
     command.Execute();
     EXPECT_EQ(ValuesOf(balance), "-");
@@ -554,8 +556,19 @@ TEST_F(CommandTest, MarkersTakeParametersByName) {
         rows.Execute();
         EXPECT_EQ(Show(rows), expected) << text;
     }
-    command.SetSQL("SELECT :third::text");
+    command.SetSQL("SELECT :third::text, :First::text, :third::text");
     EXPECT_THROW(rows.Execute(), Exception);
+    // They may also be made behind it, in any order.
+    for (const char* name : {"third", "first"}) {
+        command.Params.Clear();
+        command.Params.Add(std::make_unique<TParamDesc>("unused"));
+        command.Params.Add(std::make_unique<TParamDesc>(name)).SetValue(name);
+        command.Params.Add(std::make_unique<TParamDesc>(*name == 't' ? "first" : "third"))
+            .SetValue(*name == 't' ? "first" : "third");
+        rows.Execute();
+        EXPECT_EQ(Show(rows), "third,first,third;");
+    }
+    command.SetSQL("SELECT :third::text");
 
     // Switched on, it reads the present text.
     command.AutoCreateParams = true;
