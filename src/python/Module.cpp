@@ -19,7 +19,6 @@
 
 PyDateTime_CAPI* DateTimeCAPI;
 PyTypeObject* ArrayType;
-PyObject* MappingType;
 
 namespace {
 
@@ -248,7 +247,6 @@ PyMODINIT_FUNC PyInit_postgresql() {
         if (!PyDateTimeAPI) throw PythonError{};
         DateTimeCAPI = PyDateTimeAPI;
         ArrayType = FindArrayType();
-        MappingType = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
 
         PyRef module = Check(PyModule_Create2(&definition, PYTHON_API_VERSION));
         TPythonErrorType::AddExceptions(module.Get());
