@@ -76,8 +76,9 @@ struct LocalTime : std::tm {
 LocalTime ParseTicks(PyObject* args) {
     double ticks;
     if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
-    constexpr double limit = 1e12;  // years that no date has
-    if (!(std::fabs(ticks) < limit)) RaiseMisuse("Invalid argument to date encode");
+    constexpr const char* complaint = "Invalid argument to date encode";
+    constexpr double limit = 1e12;
+    if (!(std::fabs(ticks) < limit)) RaiseMisuse(complaint);
     auto seconds = static_cast<std::time_t>(std::floor(ticks));
     auto microseconds = static_cast<int>(std::nearbyint((ticks - std::floor(ticks)) * 1e6));
     if (microseconds == 1'000'000) {
@@ -86,6 +87,8 @@ LocalTime ParseTicks(PyObject* args) {
     }
     LocalTime time{};
     localtime_r(&seconds, &time);
+    const int year = time.tm_year + 1900;
+    if (year < 1 || year > 9999) RaiseMisuse(complaint);
     time.Microseconds = microseconds;
     return time;
 }
