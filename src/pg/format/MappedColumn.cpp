@@ -14,8 +14,6 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
-#include "pg/format/Decoders.h"
-#include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -502,11 +500,7 @@ void MappedColumn::ReadObject(const Cell& cell) {
     const auto object = TextToObject(text.substr(0, end), wanted);
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
-    const Variant value = Ref<TSharedObject>(object);
-    const bool isBinary = CanWriteBinary(shown_.TypeOID, value) && FindDecoder(wanted, shown_.TypeOID, true);
-    ByteBuffer bytes;
-    WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
-    FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
+    ValueToCell(Ref<TSharedObject>(object), wanted, shown_.TypeOID, value_, {{}, *memory_});
 }
 
 // Writing

@@ -45,23 +45,22 @@ Ref<TPgNumeric> ReadNumeric(std::string_view text) {
     return New<TPgNumeric>(isNumber ? std::string(word) : FloatToText(ParseServerFloat(word)));
 }
 
-// $1,234.50 or (1.234,50 EUR), as any country writes it. The last mark is that of the fraction, unless it parts thousands: then
-// it comes again, or has three digits behind it. But a single point is always that of the fraction.
-Variant ReadMoney(std::string_view text) {
-    const auto first = text.find_first_of("0123456789"), last = text.find_last_of("0123456789");
-    const auto belongs = [](char c) { return IsDigit(c) || c == '.' || c == ',' || c == '\'' || c == ' ' || c < 0; };
-    if (first == text.npos || !std::ranges::all_of(text.substr(first, last - first), belongs)) {
-        RaiseInvalid(text, "is an invalid amount of money");
-    }
-    constexpr std::string_view marks = ".,";
-    const auto mark = text.find_last_of(marks);
-    const bool isSingle = mark != text.npos && text.find_first_of(marks) == mark;
-    const bool hasFraction = mark != text.npos && text.find(text[mark]) == mark &&
-                             (std::ranges::count_if(text.substr(mark), IsDigit) != 3 || (isSingle && text[mark] == '.'));
+// $1,234.50 or (1.234,50 €), by the point of the session. Other marks between digits part thousands.
+Variant ReadMoney(std::string_view text, const CodecSettings& settings) {
+    auto first = text.find_first_of("0123456789");
+    if (first == text.npos) RaiseInvalid(text, "is an invalid amount of money");
+    if (first > 0 && text[first - 1] == settings.MoneyPoint) --first;
     std::string amount = text.find_first_of("(-") == text.npos ? "" : "-";
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (IsDigit(text[i])) amount += text[i];
-        if (hasFraction && i == mark) amount += '.';
+    bool hasPoint = false;
+    for (const char c : text.substr(first, text.find_last_of("0123456789") + 1 - first)) {
+        if (IsDigit(c)) {
+            amount += c;
+        } else if (c == settings.MoneyPoint && !hasPoint) {
+            amount += '.';
+            hasPoint = true;
+        } else if (c == settings.MoneyPoint || (c != '.' && c != ',' && c != '\'' && c > 0)) {
+            RaiseInvalid(text, "is an invalid amount of money");
+        }
     }
     TPgNumeric number(amount);
     constexpr std::int64_t maxCurrency = std::numeric_limits<std::int64_t>::max() / 10000;
@@ -119,7 +118,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgNumericUnconstrained:
             return ReadNumeric(text);
         case dtCurrency:
-            return ReadMoney(text);
+            return ReadMoney(text, settings);
         case dtBlob:
             return ToBytes(AsBytes(text));
         case dtPgDate:

@@ -30,5 +30,12 @@ struct PgKnowledge {
     KnownStatements Statements;
     KnownRoutines Routines;
     TPgSQLTypes Types;
-    std::optional<std::int32_t> MoneyUnit;  // what an amount of 1 travels as: 100 cents, but 1 yen
+
+    // How the session writes money; a SET may change it.
+    struct Money {
+        std::int32_t Unit;  // what an amount of 1 travels as: 100 cents, but 1 yen
+        char Point;
+        std::uint64_t Changes;  // of the session, when the server was asked
+    };
+    std::optional<Money> MoneyForm;
 };

@@ -58,7 +58,10 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    settings.MoneyUnit = known_->MoneyUnit.value_or(settings.MoneyUnit);
+    if (const auto& money = known_->MoneyForm) {
+        settings.MoneyUnit = money->Unit;
+        settings.MoneyPoint = money->Point;
+    }
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -143,14 +146,19 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
-// The country of the server decides, or a SET.
-void TPgSQLConnection::ReadMoneyUnit() {
+bool TPgSQLConnection::IsMoneyFormKnown() const {
+    return known_->MoneyForm && known_->MoneyForm->Changes == session_->Protocol.CountChanges();
+}
+
+// The country of the server decides, or a SET. The answer is $1.00, 1,00 € or ￥1.
+void TPgSQLConnection::ReadMoneyForm() {
     const auto one = AskForValue(GetProtocol(), "SELECT '1'::pg_catalog.money");
     const auto digits = std::ranges::count_if(one, IsDigit);
     constexpr int most = std::numeric_limits<std::int32_t>::digits10;
     if (digits < 1 || digits > most + 1) session_->Protocol.RaiseUnexpected();
-    known_->MoneyUnit = 1;
-    for (auto i = digits; i > 1; --i) *known_->MoneyUnit *= 10;
+    PgKnowledge::Money money{1, digits == 1 ? '.' : one[one.find('1') + 1], session_->Protocol.CountChanges()};
+    for (auto i = digits; i > 1; --i) money.Unit *= 10;
+    known_->MoneyForm = money;
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
@@ -197,6 +205,5 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
     auto& types = connection.GetTypes();
     types.LookUp(oids, CatalogQueryOf(connection));
-    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, isMoney)) connection.ReadMoneyUnit();
+    if (std::ranges::any_of(oids, [&](auto type) { return types.HasMoney(type); })) connection.ReadMoneyForm();
 }

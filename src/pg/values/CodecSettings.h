@@ -20,6 +20,7 @@ struct CodecSettings {
     bool IntegerDateTimes = true;
     bool WideMoney = true;         // 64 bits, since server 8.3
     std::int32_t MoneyUnit = 100;  // an amount of 1 travels as 100 cents, but as 1 yen
+    char MoneyPoint = '.';         // in texts: 2.50 or 2,50
     bool UuidWithBraces = true;
     bool TrimFixedChar = true;         // drop the padding of char(n)
     std::int32_t ShownZoneOffset = 0;  // values with a time zone are shown in it: the local offset, or 0 for UTC; seconds east
