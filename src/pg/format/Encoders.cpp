@@ -237,7 +237,7 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         case oidBool:
             return out.AppendBE<std::uint8_t>(ToBoolean(value));
         case oidMoney: {
-            const std::int64_t cents = ToCents(value, settings.MoneyUnit);
+            const std::int64_t cents = ToCents(value, settings.Money.Unit);
             if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(cents));
             return out.AppendBE<std::int64_t>(cents);
         }
@@ -439,7 +439,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (typeOid == oidOid) return std::to_string(NarrowTo<std::uint32_t>(ToWholeNumber(value)));  // the server would wrap it
     if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
     if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
-    if (typeOid == oidMoney) return MoneyToText(ToCents(value, settings.MoneyUnit), settings.MoneyUnit, settings.MoneyPoint);
+    if (typeOid == oidMoney) return MoneyToText(ToCents(value, settings.Money.Unit), settings.Money.Unit, settings.Money.Point);
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);

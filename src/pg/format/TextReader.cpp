@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/ValueObject.h"
@@ -31,34 +32,39 @@ bool ReadBoolean(std::string_view text) {
     RaiseInvalid(text, "is not a valid boolean");
 }
 
-std::int64_t ReadInteger(std::string_view text) {
+std::int64_t ReadInteger(std::string_view text, bool isOid) {
     auto digits = Trim(text);
     if (digits.size() > 1 && digits[0] == '+' && IsDigit(digits[1])) digits.remove_prefix(1);
     const auto number = TryParseDecimal<std::int64_t>(digits);
     if (!number) RaiseInvalid(text, "is an invalid integer");
-    return *number;
+    const bool isWrapped = isOid && *number < 0 && std::in_range<std::int32_t>(*number);  // -1 is the last one
+    return isWrapped ? static_cast<std::uint32_t>(*number) : *number;
 }
 
 Ref<TPgNumeric> ReadNumeric(std::string_view text) {
     const auto word = Trim(text);
-    const bool isNumber = word.find_first_of("nN") == word.npos;  // as in NaN and inf
+    const bool isNumber = word.find_first_of("nN") == word.npos;                                              // as in NaN and inf
+    if (word.size() == 4 && EqualsNoCase(word.substr(1), "nan")) RaiseInvalid(text, "is an invalid number");  // with a sign
     return New<TPgNumeric>(isNumber ? std::string(word) : FloatToText(ParseServerFloat(word)));
 }
 
-// $1,234.50 or (1.234,50 €), by the point of the session. Other marks between digits part thousands.
-Variant ReadMoney(std::string_view text, const CodecSettings& settings) {
-    auto first = text.find_first_of("0123456789");
-    if (first == text.npos) RaiseInvalid(text, "is an invalid amount of money");
-    if (first > 0 && text[first - 1] == settings.MoneyPoint) --first;
-    std::string amount = text.find_first_of("(-") == text.npos ? "" : "-";
-    bool hasPoint = false;
-    for (const char c : text.substr(first, text.find_last_of("0123456789") + 1 - first)) {
-        if (IsDigit(c)) {
-            amount += c;
-        } else if (c == settings.MoneyPoint && !hasPoint) {
+// $1,234.50 or (1.234,50 €), as the session writes it.
+Variant ReadMoney(std::string_view text, const MoneyForm& form) {
+    constexpr std::string_view marks = " \t\r\n\v\f+-()";
+    std::string rest(text);
+    if (const auto symbol = rest.find(form.Symbol); symbol != rest.npos) rest.erase(symbol, form.Symbol.size());
+    const auto first = std::min(rest.find_first_not_of(marks), rest.size()), end = rest.find_last_not_of(marks) + 1;
+    const bool isNegative = rest.find_first_of("(-") != rest.npos;
+
+    std::string amount = isNegative ? "-" : "";
+    for (auto i = first; i < end; ++i) {
+        if (IsDigit(rest[i])) {
+            amount += rest[i];
+        } else if (rest[i] == form.Point) {
             amount += '.';
-            hasPoint = true;
-        } else if (c == settings.MoneyPoint || (c != '.' && c != ',' && c != '\'' && c > 0)) {
+        } else if (!form.Separator.empty() && rest.compare(i, form.Separator.size(), form.Separator) == 0) {
+            i += form.Separator.size() - 1;
+        } else {
             RaiseInvalid(text, "is an invalid amount of money");
         }
     }
@@ -110,7 +116,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtInt32:
         case dtInt64:
         case dtPgOid:
-            return ReadInteger(text);
+            return ReadInteger(text, type == dtPgOid);
         case dtPgSingle:
         case dtFloat:
             return ParseServerFloat(text);
@@ -118,7 +124,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgNumericUnconstrained:
             return ReadNumeric(text);
         case dtCurrency:
-            return ReadMoney(text, settings);
+            return ReadMoney(text, settings.Money);
         case dtBlob:
             return ToBytes(AsBytes(text));
         case dtPgDate:

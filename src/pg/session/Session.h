@@ -30,12 +30,6 @@ struct PgKnowledge {
     KnownStatements Statements;
     KnownRoutines Routines;
     TPgSQLTypes Types;
-
-    // How the session writes money; a SET may change it.
-    struct Money {
-        std::int32_t Unit;  // what an amount of 1 travels as: 100 cents, but 1 yen
-        char Point;
-        std::uint64_t Changes;  // of the session, when the server was asked
-    };
-    std::optional<Money> MoneyForm;
+    MoneyForm Money;
+    std::optional<std::uint64_t> MoneyChanges;  // of the session, when the server was asked for that form; a SET may change it
 };

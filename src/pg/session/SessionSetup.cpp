@@ -58,10 +58,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    if (const auto& money = known_->MoneyForm) {
-        settings.MoneyUnit = money->Unit;
-        settings.MoneyPoint = money->Point;
-    }
+    settings.Money = known_->Money;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -146,19 +143,22 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
-bool TPgSQLConnection::IsMoneyFormKnown() const {
-    return known_->MoneyForm && known_->MoneyForm->Changes == session_->Protocol.CountChanges();
-}
+bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }
 
-// The country of the server decides, or a SET. The answer is $1.00, 1,00 € or ￥1.
+// The country of the server decides, or a SET. The answer is $1,000.00, 1.000,00 € or ￥1,000.
 void TPgSQLConnection::ReadMoneyForm() {
-    const auto one = AskForValue(GetProtocol(), "SELECT '1'::pg_catalog.money");
-    const auto digits = std::ranges::count_if(one, IsDigit);
+    const auto answer = AskForValue(GetProtocol(), "SELECT '1000'::pg_catalog.money");
+    const auto first = answer.find('1'), thousands = answer.find("000"), last = answer.find_last_of('0');
+    const auto places = std::ranges::count(answer, '0') - 3;
     constexpr int most = std::numeric_limits<std::int32_t>::digits10;
-    if (digits < 1 || digits > most + 1) session_->Protocol.RaiseUnexpected();
-    PgKnowledge::Money money{1, digits == 1 ? '.' : one[one.find('1') + 1], session_->Protocol.CountChanges()};
-    for (auto i = digits; i > 1; --i) money.Unit *= 10;
-    known_->MoneyForm = money;
+    if (first > thousands || thousands == answer.npos || places > most) session_->Protocol.RaiseUnexpected();
+    auto& money = known_->Money;
+    money.Unit = 1;
+    for (auto i = places; i > 0; --i) money.Unit *= 10;
+    money.Point = places > 0 ? answer[thousands + 3] : '.';
+    money.Separator = answer.substr(first + 1, thousands - first - 1);
+    money.Symbol = Trim(answer.substr(0, first) + answer.substr(last + 1));
+    known_->MoneyChanges = session_->Protocol.CountChanges();
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {

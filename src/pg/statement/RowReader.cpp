@@ -234,9 +234,7 @@ void RowReader::ReadLaterFields() {
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
-    const auto present = connection_.GetCodecSettings();
-    settings_.MoneyUnit = present.MoneyUnit;
-    settings_.MoneyPoint = present.MoneyPoint;
+    settings_.Money = connection_.GetCodecSettings().Money;
     if (settingsFollow_) ReadLaterSettings();
 
     const DecodeContext context{settings_, storage_->Memory};

@@ -121,19 +121,20 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
 // Texts of money follow the country of the session: a program that reads 2,50 € and writes 2.50 back has written 250 €.
 TEST(TextReader, MoneyHasThePointOfTheSession) {
     const struct {
-        char Point;
-        std::int32_t Unit;
+        MoneyForm Form;
         std::string Text;
         std::string Written;
     } cases[] = {
-        {'.', 100, "-$1,234.50", "-1234.50"},      {',', 100, "-1.234,50 €", "-1234,50"},
-        {',', 100, "1\u202F234,50 €", "1234,50"},  {'.', 100, "CHF 1’234.50", "1234.50"},
-        {'.', 1000, "د.ت. 1,234.500", "1234.500"}, {'.', 1, "￥-1,234", "-1234"},
+        {{100, '.', ",", "$"}, "-$1,234.50", "-1234.50"},
+        {{100, ',', ".", "\u00A0€"}, "-1.234,50\u00A0€", "-1234,50"},
+        {{100, ',', "\u202F", "\u00A0€"}, "1\u202F234,50", "1234,50"},
+        {{100, '.', "’", "CHF"}, "CHF- 1’234.50", "-1234.50"},
+        {{1000, '.', ",", "د.ت."}, "د.ت. 1,234.500", "1234.500"},
+        {{1, '.', ",", "￥"}, "￥-1,234", "-1234"},
     };
-    for (const auto& [point, unit, text, written] : cases) {
+    for (const auto& [form, text, written] : cases) {
         CodecSettings settings;
-        settings.MoneyPoint = point;
-        settings.MoneyUnit = unit;
+        settings.Money = form;
         EXPECT_EQ(ValueToText(ReadText(text, dtCurrency, settings), oidMoney, settings), written) << text;
     }
 }
