@@ -507,11 +507,12 @@ void MappedColumn::ReadObject(const Cell& cell) {
 
 Variant MappedColumn::Write(const Cell& shown) {
     memory_->Clear();
-    const auto wanted = shown_.DataType;
+    const auto wanted = shown_.DataType, to = TypeForConverters(*column_);
     const auto family = FamilyOf(column_->DataType);
     if (IsMoment(column_->DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
-    if (family == PgFamily::Numeric && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
+    const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
+    if ((family == PgFamily::Numeric || isExact) && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
     const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
     if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
@@ -519,8 +520,8 @@ Variant MappedColumn::Write(const Cell& shown) {
         return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
     }
 
-    const auto to = TypeForConverters(*column_);
     if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);
+    if (to == dtCurrency && IsText(wanted)) return TextToObject(TextOf(shown, shown_), dtPgNumeric);  // with all digits
     return TData::GetDataAsVariant(value_, to);
 }
 

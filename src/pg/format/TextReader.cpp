@@ -134,7 +134,10 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgTimeStampTZ:
             return ReadMoment(text, type, settings);
         default:
-            if (const auto object = TextToObject(text, type)) return object;
+            if (const auto object = TextToObject(text, type)) {
+                if (Trim(text).empty()) RaiseInvalid(text, "is no value");
+                return object;
+            }
             return text;
     }
 }

@@ -44,7 +44,9 @@ protected:
             return text.replace(text.find('$'), 1, "(" + value + "::" + column.Type + ")");
         };
         TPgSQLRecordSet rows(connection);
-        if (column.Rule != dtUnknown) rows.MapRules.AddRule({.FieldName = "value", .FieldType = column.Rule});
+        for (const char* name : {"value", "other"}) {
+            if (column.Rule != dtUnknown) rows.MapRules.AddRule({.FieldName = name, .FieldType = column.Rule});
+        }
         rows.GetCommand().SetSQL("SELECT v::" + column.Type + " AS value, NULL::" + column.Type + " AS other, " + textOf("v") +
                                  " AS text FROM unnest(ARRAY[" + column.Values + "]) v");
         rows.Execute();
@@ -62,9 +64,9 @@ protected:
             const auto putBack = [&](const Variant& value) { return put(field, value); };
             const auto shown = rows.GetFieldAsVariant(field, row);
             EXPECT_EQ(putBack(shown), text + ";") << "as it is shown";
+            EXPECT_EQ(put(other, shown), text + ";") << "in another field";
             if (column.Rule == dtUnknown) {
                 EXPECT_EQ(send(shown), text + ";") << "as a parameter";
-                EXPECT_EQ(put(other, shown), text + ";") << "in another field";
             }
             if (const auto object = rows.GetFieldObject(field, row)) {
                 EXPECT_EQ(putBack(object), text + ";") << "as an object";
@@ -117,6 +119,8 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
         {"pg_temp.visit", R"('(2024-02-03,"2024-07-29 10:00:00+00",$2.50,"\\x00ff",t,"{a,""b c""}")','(,,,,,)')"},
         {"integer", "'5'", "$::text", {}, dtString},
         {"integer", "'5'", "$::text", {}, dtFloat},
+        {"money", "'90071992547409.93'", "$::text", {}, dtString},
+        {"money", "'90071992547409.93'", "$::text", {}, dtFMTBCD},
         {"numeric", "'1.50','12345678901234567890.123456789'", "$::text", {}, dtString},
         {"numeric(10,2)", "'19.99'", "$::text", {}, dtFMTBCD},
         {"boolean", "'t','f'", "$::text", {}, dtInt32},
