@@ -83,7 +83,7 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
     }
     auto value = PlainCellToVariant(cell, field);
     const auto* stamp = value.Get<TSQLTimeStamp>();
-    return stamp && IsZoned(field) && &field.Stored() == &field ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
 }
 
 // Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
