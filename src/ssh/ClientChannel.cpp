@@ -4,7 +4,9 @@
 
 TQsSSHCustomChannel::~TQsSSHCustomChannel() {
     Disconnect();
-    if (channel_) channel_->SetOnClose(nullptr);  // another thread may be telling of the end
+    if (!channel_) return;
+    channel_->SetOnDataReceived(nullptr);  // another thread may be telling of something
+    channel_->SetOnClose(nullptr);
 }
 
 void TQsSSHCustomChannel::Connect() {
@@ -16,10 +18,7 @@ void TQsSSHCustomChannel::Connect() {
     channel_->SetTimeout(timeout_);
     channel_->WaitForOpen(Deadline(timeout_));
     channel_->SetOnClose(OnDisconnect);
-    if (OnAsyncReceive) {
-        const std::lock_guard lock(announcerLock_);
-        announcer_ = std::make_unique<WorkerThread>(Announcer());
-    }
+    if (OnAsyncReceive) Announce();
     Prepare(*channel_);
 }
 
@@ -33,24 +32,30 @@ void TQsSSHCustomChannel::Disconnect() {
         if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
     const auto channel = channel_;  // OnDisconnect may destroy this object
+    channel->SetOnDataReceived(nullptr);
     channel->CloseChannel();
 }
 
 // Data that arrive while the handler runs are told once more. The handler may destroy this object.
-std::function<void(std::stop_token)> TQsSSHCustomChannel::Announcer() const {
-    return [channel = channel_, receive = OnAsyncReceive, tell = OnAsyncError](std::stop_token stop) {
+void TQsSSHCustomChannel::Announce() {
+    const auto announce = [receive = OnAsyncReceive, tell = OnAsyncError] {
+        try {
+            receive();
+        } catch (const std::exception& error) {
+            if (tell) tell(error);
+        }
+    };
+    if (EventsCallMode != TQsEventCallMode::ecAsynchronous) return channel_->SetOnDataReceived(announce);
+    const std::lock_guard lock(announcerLock_);
+    announcer_ = std::make_unique<WorkerThread>([announce, channel = channel_](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            try {
-                receive();
-            } catch (const std::exception& error) {
-                if (tell) tell(error);
-            }
+            announce();
         }
-    };
+    });
 }
 
 void TQsSSHCustomChannel::SetTimeout(int seconds) {
@@ -72,6 +77,26 @@ std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
     if (to.empty()) return 0;
     WaitForData(1, timeout_);
     return channel_ ? channel_->ReadData(to) : 0;
+}
+
+std::size_t TQsSSHCustomChannel::ReadAvailable(std::span<std::byte> to) {
+    if (to.empty()) return 0;
+    WaitForData(1, -1);
+    return channel_ ? channel_->ReadData(to) : 0;
+}
+
+std::size_t TQsSSHCustomChannel::ReadToStream(std::ostream& to) {
+    WaitForData(1, timeout_);
+    const std::string text = ReadString();
+    to.write(text.data(), static_cast<std::streamsize>(text.size()));
+    return text.size();
+}
+
+std::size_t TQsSSHCustomChannel::Skip(std::size_t count) {
+    if (count == 0) return 0;
+    WaitForData(1, timeout_);
+    Bytes unwanted(std::min(count, InDataLength()));
+    return channel_ ? channel_->ReadData(unwanted) : 0;
 }
 
 std::string TQsSSHCustomChannel::ReadString() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "ssh/ReceiveBuffer.h"
 #include "ssh/SshTransport.h"
 #include "ssh/SshTypes.h"
@@ -41,10 +43,14 @@ public:
     // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
     // Returns when the handler that was set before does not run any more, unless it asks for this itself.
     void SetOnClose(std::function<void()> handler);
+    // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
+    // while the handler runs is told afterwards. Returns as SetOnClose does.
+    void SetOnDataReceived(std::function<void()> handler);
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
     void SendBreak(std::uint32_t milliseconds);
+    void SendKeepAlive();
     void SendPtyRequest(const TQsTerminalInfo& terminal);
     void SendWindowChange(const TQsTerminalInfo& terminal);
     void SendShellRequest();
@@ -66,12 +72,15 @@ private:
     template <class Predicate> bool WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone);
     std::uint32_t TakeGrant();
     void SendGrant(std::uint32_t size);
-    void SendRequest(std::string_view name, bool wantReply, std::span<const std::byte> fields = {});
+    enum class Reply { None, Any, Success };  // what a request needs
+    void SendRequest(std::string_view name, Reply reply, std::span<const std::byte> fields = {});
+    void TakeReply(bool succeeded);
     void TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader);
     void TakeData(std::span<const std::byte> data, bool isWanted);
     void TakeRequest(TSSHDataReader reader);
     void EndData();
     void TellClosed() noexcept;
+    void TellData() noexcept;
 
     const std::shared_ptr<SshTransport> transport_;
     const std::uint32_t localId_;
@@ -92,9 +101,12 @@ private:
     std::int64_t localWindow_;
     std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::optional<std::uint32_t> exitStatus_;
-    std::function<void()> onClose_;
+    std::deque<Reply> asked_;  // by requests that the server has not answered yet
+    std::function<void()> onClose_, onData_;
+    bool isTellingData_ = false;
+    bool hasMoreToTell_ = false;
 
-    TQsSemaphore telling_;  // taken while onClose_ runs
+    TQsSemaphore telling_;  // taken while one of the two runs
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };
