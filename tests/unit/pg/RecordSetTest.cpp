@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "data/filter/Condition.h"
+#include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -635,14 +636,43 @@ TEST_F(RecordSetTest, KeepsPreparedFields) {
     EXPECT_THROW(rows.Open(), Exception);
 }
 
+TEST_F(RecordSetTest, KeepsPreparedMembersOfRows) {
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    Run("CREATE TYPE pg_temp.place AS (town text, zip int)");
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT 5 AS n, row('Bonn', 53111)::pg_temp.place AS home, 'x' AS t");
+    rows.Prepare();
+    for (const auto& field : rows.Fields()) field->Hidden = true;
+    const std::vector fields(rows.Fields().begin(), rows.Fields().end());
+    ASSERT_EQ(fields.size(), 5);
+    for (int i = 0; i < 3; ++i) {
+        rows.Open();
+        EXPECT_TRUE(std::ranges::equal(rows.Fields(), fields));
+        EXPECT_EQ(Show(rows), "5,(Bonn,53111),Bonn,53111,x;");
+        rows.Close();
+        EXPECT_EQ(fields[4]->FieldNo, 5);
+    }
+    for (const auto& field : fields) EXPECT_TRUE(field->Hidden);
+    Run("ALTER TYPE pg_temp.place ADD ATTRIBUTE street text");
+    rows.GetCommand().SetSQL("SELECT 5 AS n, row('Bonn', 53111, 'Am Hof')::pg_temp.place AS home, 'x' AS t");
+    rows.Open();
+    EXPECT_EQ(Show(rows), "5,(Bonn,53111,\"Am Hof\"),Bonn,53111,Am Hof,x;");
+}
+
 // A constraint is asked about the value that would be stored. What cannot be stored as it is stays refused all the same.
 TEST_F(RecordSetTest, ConstrainsWhatIsStored) {
     const struct {
         const char *Column, *Constraint;
         Variant Value;
         std::string Result;
+        TDataType Shown = dtUnknown;  // by a mapping rule
     } cases[] = {
         {"3", "VALUE > 0", 0.4, "refused"},
+        {"3", "VALUE > 0", "0.4", "refused"},
+        {"3::oid", "VALUE > 0", 0.4, "refused"},
+        {"3::text", "VALUE > 0", 0.4, "refused", dtInt32},
+        {"3::smallint", "VALUE > 0", Ref<TSharedObject>(New<TPgNumeric>("0.4")), "refused"},
+        {"3", "VALUE > 0", "four", "\"four\" is an invalid integer"},
         {"3::bigint", "VALUE > 0", Currency{4000}, "refused"},
         {"3", "VALUE > 0", 2.7, "\"2.7\" is an invalid integer"},
         {"3", "VALUE > 0", 2.0, "2"},
@@ -652,9 +682,10 @@ TEST_F(RecordSetTest, ConstrainsWhatIsStored) {
         {"3", "VALUE IN (1, 2, 3)", Variant::NullValue(), ""},
         {"3", "VALUE IS NOT NULL", Variant::NullValue(), "refused"},
     };
-    for (const auto& [column, constraint, value, result] : cases) {
+    for (const auto& [column, constraint, value, result, shown] : cases) {
         TPgSQLRecordSet rows(connection);
-        rows.GetCommand().SetSQL("SELECT " + std::string(column));
+        if (shown != dtUnknown) rows.MapRules.AddRule({.FieldName = "v", .FieldType = shown});
+        rows.GetCommand().SetSQL("SELECT " + std::string(column) + " AS v");
         rows.Open();
         TFieldDesc& field = rows.Fields()[0];
         const auto condition = std::make_shared<TFieldConstraint>(constraint, "refused", field);
