@@ -212,7 +212,7 @@ Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type)
 
 // As many characters as the column takes. Some have two units.
 std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint32_t type) {
-    const auto text = ValueToText(value, type);
+    const auto text = value.IsText() ? value.ToText() : ValueToText(value, type);
     const bool isBounded = field.DataType != dtWideMemo && field.Length > 0;
     const auto wide = DecodeUtf8(isBounded ? CutToCharacters(text, static_cast<std::size_t>(field.Length)) : text);
     return std::string(AsText(std::as_bytes(std::span(wide))));
