@@ -82,7 +82,7 @@ bool TQsSecureConnectionParameters::Equals(const TQsSecureConnectionParameters& 
         for (auto* name : {&way.Host, &way.ProxyOptions.Hostname, &way.SSLOptions.ServerName}) *name = LowerAscii(*name);
         return way;
     };
-    return normalized(Plan) == normalized(other.Plan) && Plan.Handlers.TlsOptions == other.Plan.Handlers.TlsOptions &&
+    return normalized(Plan) == normalized(other.Plan) && Plan.Handlers == other.Plan.Handlers &&
            EqualsNoCase(ConnectionGroupName, other.ConnectionGroupName) && IsSecure == other.IsSecure &&
            EqualsNoCase(TunnelTarget, other.TunnelTarget) && MinPoolSize == other.MinPoolSize &&
            MaxPoolSize == other.MaxPoolSize && ConnectionLifeTime == other.ConnectionLifeTime;

@@ -133,6 +133,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
         return response;
     } catch (...) {
         Notify(options_.OnConnected);
+        CheckCanceled();  // whatever that has led to
         throw;
     }
 }
@@ -155,7 +156,6 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
             response->ResponseUri = address_;
             if (!MustRepeat(*response)) return response;
         } catch (const SocketException& failure) {
-            CheckCanceled();
             const bool isLate = failure.ErrorCode == EAGAIN;
             if (!isReused_ || isLate || !MayRepeat() || ++reconnections_ > options_.MaximumAutomaticReconnections) throw;
             Pause(reconnections_ - 1);  // the server had closed it, as a rule

@@ -24,12 +24,14 @@ struct TransportHandlers {
     TVkIOHandler Tls;
     std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
     std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                         // for Tls; nullptr: those of the database
+
+    bool operator==(const TransportHandlers& other) const;  // functions that carry data are never the same
 };
 
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
 struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
-    // The TLS session of an earlier connection to the same server, to be resumed. The certificate accepted then still counts.
+    // The TLS session of an earlier connection to the same server, to be resumed if its certificate is still good enough.
     std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 
     // A new connected stream that owns everything below it. With TLS the stream can SetIsSecure(true), and is still in the

@@ -55,11 +55,21 @@ void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
     hasValues_ = hasValues;
 }
 
+std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
+    auto sizes = InputSizes;
+    if (!sizes) return sizes;
+    const auto settings =
+        std::make_shared<CodecSettings>(Connection->Run([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
+    for (auto& size : *sizes) size.Settings = settings;
+    return sizes;
+}
+
 void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameters, bool many) {
     Reset();
     Parse(text, parameters != nullptr);
     const auto statement = statement_;
-    ParamValues values = BindParams(statement->Params, parameters, many, InputSizes ? &*InputSizes : nullptr);
+    const auto sizes = GetInputSizes();
+    ParamValues values = BindParams(statement->Params, parameters, many, sizes ? &*sizes : nullptr);
     Reset();
     if (many && values.Rows == 0) {
         RowCount = 0;

@@ -61,6 +61,8 @@ private:
     // run meanwhile may have used this cursor.
     void Reset();
     void Parse(std::string_view text, bool hasValues);
+    // For the next values. It is a copy: the program's code that runs while they are read may declare others.
+    std::optional<::InputSizes> GetInputSizes();
     // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
     void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations);
 
@@ -76,8 +78,8 @@ private:
 struct CursorObject {
     PyObject_HEAD PyObject* Connection;
     int ArraySize;
-    std::shared_ptr<TPythonPostgreSQLCursor> Native;          // empty when closed
-    std::optional<std::vector<TPgSQLFieldDesc>> LastColumns;  // of the last result, once the cursor is closed
+    std::shared_ptr<TPythonPostgreSQLCursor> Native;       // empty when closed
+    std::optional<std::vector<ResultColumn>> LastColumns;  // of the last result, once the cursor is closed
 };
 extern PyTypeObject CursorType;
 

@@ -7,10 +7,10 @@
 #include <cmath>
 
 #include "pg/format/Encoders.h"
+#include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
+#include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
-#include "pg/values/TimeStampText.h"
-#include "pg/values/Vector.h"
 #include "python/Boundary.h"
 #include "python/Module.h"
 #include "python/PythonType.h"
@@ -123,9 +123,9 @@ TPythonType KindOf(const Variant& value) {
     return object.As<TPgTimeStamp>() ? ptDateTime : object.As<TPgTime>() ? ptTime : ptSpecific;
 }
 
-Variant ParseDateTime(std::string_view text) {
-    const auto parsed = ParseTimeStamp(text, TDateStyle::dsUnknown, TDateOrder::doYMD);
-    auto moment = New<TPgTimeStamp>();
+template <class T> Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
+    const auto parsed = ReadTimeLiteral(text, type, settings);
+    auto moment = New<T>();
     moment->Days = parsed.Days;
     moment->Ticks = parsed.Ticks;
     moment->HasTimeZone = parsed.ZoneSeconds.has_value();
@@ -134,14 +134,25 @@ Variant ParseDateTime(std::string_view text) {
     return moment;
 }
 
-Variant ParseObject(TDataType type, std::string_view text) {
-    const auto object = NewValueObject(type);
-    if (auto* vector = dynamic_cast<TPgBaseVector*>(object.Get())) {
-        vector->ReadText(text);
-    } else {
-        object->SetAsString(text);
+// What the text means as a constant in a statement of the session.
+Variant ReadDeclared(const InputSize& size, std::string_view text) {
+    switch (size.Type) {
+        case ptLong:
+            return ReadText(text, dtInt64, *size.Settings);
+        case ptFloat:
+            return ReadText(text, dtFloat, *size.Settings);
+        case ptBool:
+            return ReadText(text, dtBoolean, *size.Settings);
+        case ptTime:
+            return ReadMoment<TPgTime>(text, dtPgTime, *size.Settings);
+        case ptDateTime:
+            return ReadMoment<TPgTimeStamp>(text, dtPgTimeStamp, *size.Settings);
+        default: {
+            const TDataType type = size.Type == ptDate ? dtPgDate : size.DataType;
+            const Variant value = ReadText(text, type, *size.Settings);
+            return type == dtPgNumeric ? value : value.Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
+        }
     }
-    return type == dtPgNumeric ? Variant(object) : Variant(object->GetServerText());
 }
 
 std::int64_t ToWholeNumber(const Variant& value) {
@@ -150,29 +161,19 @@ std::int64_t ToWholeNumber(const Variant& value) {
     return value.ToInt64();
 }
 
-// Numbers become each other. All other values become what their text can be read as.
-Variant ConvertByText(const InputSize& size, const Variant& value) {
-    const bool isNumber = value.IsNumber() || value.Get<bool>();
-    const auto text = [&] { return ValueToText(value, oidText); };
-    switch (size.Type) {
-        case ptUnicode:
-            return text();
-        case ptLong:
-            return ToWholeNumber(isNumber ? value : text());
-        case ptFloat:
-            return (isNumber ? value : text()).ToDouble();
-        case ptBool:
-            return (isNumber ? value : text()).ToBool();
-        case ptDate:
-            return ParseObject(dtPgDate, text());
-        case ptTime:
-            if (!value.IsText()) throw EConvertError("no time of day alone");
-            return ParseObject(dtPgTime, text());
-        case ptDateTime:
-            return ParseDateTime(text());
-        default:
-            return ParseObject(size.DataType, text());
-    }
+// Numbers become each other, a date becomes its midnight, and any other value what its text can be read as. But from a time stamp
+// or a time of day nothing is left out, nor is a date made up for it.
+Variant ConvertByText(const InputSize& size, TPythonType kind, const Variant& value) {
+    const bool isNumber = kind == ptLong || kind == ptFloat || kind == ptBool;
+    if (isNumber && size.Type == ptLong) return ToWholeNumber(value);
+    if (isNumber && size.Type == ptFloat) return value.ToDouble();
+    if (isNumber && size.Type == ptBool) return value.ToBool();
+    const std::string text = ValueToText(value, oidText);
+    if (size.Type == ptUnicode) return text;
+    const bool isMoment = size.Type == ptDate || size.Type == ptTime || size.Type == ptDateTime;
+    const bool isRead = kind == ptUnicode || !isMoment || (kind == ptDate && size.Type == ptDateTime);
+    if (!isRead) throw EConvertError("another kind of value");
+    return ReadDeclared(size, text);
 }
 
 // Rows
@@ -380,7 +381,7 @@ Variant ConvertTo(const InputSize& size, Variant value) {
     const bool isConvertible = kind == ptBytes ? wanted == ptUnicode : isKnown && wanted != ptBytes;
     if (!isConvertible) throw Exception("invalid param type");
     try {
-        return ConvertByText(size, value);
+        return ConvertByText(size, kind, value);
     } catch (const Exception&) {
         throw Exception("invalid parameter value");
     }

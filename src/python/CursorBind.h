@@ -1,18 +1,21 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "pg/values/CodecSettings.h"
 #include "python/PyRef.h"
 #include "python/PythonType.h"
 #include "runtime/Variant.h"
 
 // What setinputsizes() says of one parameter.
 struct InputSize {
-    TPythonType Type;                // ptUnknown: nothing
-    TDataType DataType = dtUnknown;  // of the module's own types
-    bool IsValid = true;             // else the next execution complains
+    TPythonType Type;                               // ptUnknown: nothing
+    TDataType DataType = dtUnknown;                 // of the module's own types
+    bool IsValid = true;                            // else the next execution complains
+    std::shared_ptr<const CodecSettings> Settings;  // of the session that runs the statement: they tell what a text means
 };
 using InputSizes = std::vector<InputSize>;
 

@@ -10,7 +10,7 @@ struct CallArguments {
     std::vector<PgArgument> Values;
     std::vector<PyRef> Objects;
 
-    CallArguments(PyObject* parameters, const InputSizes* sizes) {
+    CallArguments(PyObject* parameters, const std::optional<InputSizes>& sizes) {
         if (parameters && parameters != Py_None) Read(parameters);
         if (!sizes || !parameters) return;
         CheckInputSizes(*sizes, Values.size());
@@ -35,7 +35,7 @@ bool IsNothing(const TFieldDescs& fields) { return fields.Count() == 1 && fields
 
 PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* parameters) {
     Reset();
-    const CallArguments arguments(parameters, InputSizes ? &*InputSizes : nullptr);
+    const CallArguments arguments(parameters, GetInputSizes());
     Reset();
     std::vector<int> sources;
     std::vector<bool> outputs;

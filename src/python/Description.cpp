@@ -87,7 +87,7 @@ PyTypeObject DescriptionType = {
 
 namespace {
 
-PyRef NewItem(const TPgSQLFieldDesc& field) {
+PyRef NewItem(const ResultColumn& field) {
     PyRef description = Check(New(&DescriptionType, nullptr, nullptr));
     DescriptionObject& fields = Of(description.Get());
     SetMember(fields.Name, NewText(field.Name));
@@ -104,7 +104,7 @@ PyRef NewItem(const TPgSQLFieldDesc& field) {
 
 }  // namespace
 
-PyRef NewDescription(std::span<const TPgSQLFieldDesc> columns) {
+PyRef NewDescription(std::span<const ResultColumn> columns) {
     PyRef items = Check(PyTuple_New(std::ssize(columns)));
     for (std::size_t i = 0; i < columns.size(); ++i) {
         PyTuple_SET_ITEM(items.Get(), static_cast<Py_ssize_t>(i), NewItem(columns[i]).Release());

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <span>
+#include <string>
 
-#include "pg/statement/RowReader.h"
+#include "data/DataTypes.h"
+#include "pg/values/TypeCodes.h"
 #include "python/PyRef.h"
 
 // One column of a cursor's description, a sequence of seven.
@@ -17,4 +19,12 @@ struct DescriptionObject {
 };
 extern PyTypeObject DescriptionType;
 
-PyRef NewDescription(std::span<const TPgSQLFieldDesc> columns);  // a tuple
+// What it is made from: a column as the program sees it, also behind a type cast.
+struct ResultColumn {
+    std::string Name;
+    PgDatabaseType DatabaseType;
+    TDataType DataType;
+    int Length, Scale, Size;
+    bool Required;
+};
+PyRef NewDescription(std::span<const ResultColumn> columns);  // a tuple

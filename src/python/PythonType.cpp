@@ -7,6 +7,7 @@
 #include "python/Module.h"
 #include "python/types/Binary.h"
 #include "python/types/DbTypes.h"
+#include "runtime/Number.h"
 
 using enum TPythonType;
 

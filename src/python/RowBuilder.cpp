@@ -163,15 +163,14 @@ inline const TPgSQLFieldDesc& RowBuilder::Field(std::size_t index) const {
     return static_cast<const TPgSQLFieldDesc&>(Fields()[static_cast<int>(index)]);
 }
 
-std::vector<TPgSQLFieldDesc> RowBuilder::GetColumns() const {
-    std::vector<TPgSQLFieldDesc> columns;
+std::vector<ResultColumn> RowBuilder::GetColumns() const {
+    std::vector<ResultColumn> columns;
+    columns.reserve(columns_.size());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-        auto& column = columns.emplace_back(Field(i));
-        if (const MappedColumn* cast = columns_[i].Cast) {
-            column.DataType = cast->DataType();
-            column.Length = cast->Length();
-            column.Scale = cast->Scale();
-        }
+        const auto& field = Field(i);
+        const MappedColumn* cast = columns_[i].Cast;
+        columns.push_back({field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
+                           cast ? cast->Length() : field.Length, cast ? cast->Scale() : field.Scale, field.Size, field.Required});
     }
     return columns;
 }

@@ -6,6 +6,7 @@
 
 #include "data/RecordStorage.h"
 #include "pg/format/MappedColumn.h"
+#include "python/Description.h"
 #include "python/PyRef.h"
 #include "python/types/ValueTypes.h"
 
@@ -20,7 +21,7 @@ public:
     RowBuilder(std::shared_ptr<RecordStorage> storage, std::vector<MappedColumn> casts);
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
-    std::vector<TPgSQLFieldDesc> GetColumns() const;  // as a description shows them
+    std::vector<ResultColumn> GetColumns() const;
     Py_ssize_t Count() const { return static_cast<Py_ssize_t>(storage_->Items.size()); }
 
     // One row, or a list of `count` rows. A new reference, or nullptr with the interpreter's error set.

@@ -74,6 +74,26 @@ std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
     return channel_ ? channel_->ReadData(to) : 0;
 }
 
+std::size_t TQsSSHCustomChannel::ReadAvailable(std::span<std::byte> to) {
+    if (to.empty()) return 0;
+    WaitForData(1, -1);
+    return channel_ ? channel_->ReadData(to) : 0;
+}
+
+std::size_t TQsSSHCustomChannel::ReadToStream(std::ostream& to) {
+    WaitForData(1, timeout_);
+    const std::string text = ReadString();
+    to.write(text.data(), static_cast<std::streamsize>(text.size()));
+    return text.size();
+}
+
+std::size_t TQsSSHCustomChannel::Skip(std::size_t count) {
+    if (count == 0) return 0;
+    WaitForData(1, timeout_);
+    Bytes unwanted(std::min(count, InDataLength()));
+    return channel_ ? channel_->ReadData(unwanted) : 0;
+}
+
 std::string TQsSSHCustomChannel::ReadString() {
     std::string text(InDataLength(), '\0');
     if (channel_) text.resize(channel_->ReadData(std::as_writable_bytes(std::span(text))));

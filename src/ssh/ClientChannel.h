@@ -20,6 +20,9 @@ public:
     // These return what there is when the time is over or no more will come.
     std::size_t Read(std::span<std::byte> to);              // waits until `to` is full
     std::size_t ReadNoWait(std::span<std::byte> to);        // waits for the first byte
+    std::size_t ReadAvailable(std::span<std::byte> to);     // the same without a time-out
+    std::size_t ReadToStream(std::ostream& to);             // waits for the first byte, and takes all there is
+    std::size_t Skip(std::size_t count);                    // the same for so many bytes, which nobody wants
     std::string ReadString();                               // does not wait
     bool WaitForData(std::size_t count, int milliseconds);  // also true at the end
     std::size_t InDataLength() const { return channel_ ? channel_->GetDataLength() : 0; }
@@ -31,8 +34,7 @@ public:
     // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.
     // Its exceptions go to OnAsyncError.
     std::function<void()> OnAsyncReceive;
-    // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices, which must
-    // not wait for the server.
+    // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices.
     std::function<void()> OnConnect, OnDisconnect;
     std::function<void(const std::exception& error)> OnAsyncError;
 

@@ -107,16 +107,13 @@ TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwardin
     : settings_(std::move(settings)), timeout_(client.GetTimeout()), connection_(client.Connection()) {
     if (settings_.Kind == TQsSSHForwarding::Direction::Remote) {
         const auto port = connection_->RequestRemoteForwarding(AnyAddress(settings_.IPVersion), settings_.SourcePort,
-                                                               settings_.DestHost, settings_.DestPort, timeout_);
+                                                               settings_.DestHost, settings_.DestPort, timeout_, ErrorTeller());
         if (!port) throw EQsError(TQsErrorCode::seCannotListenPF);
         port_ = *port;
         ended_.emplace(connection_->Ended(), [this] { TellEnd(); });
         return;
     }
     const std::string host = settings_.GatewayPorts ? AnyAddress(settings_.IPVersion) : "localhost";
-    const auto tell = [this](auto&, const std::exception& error) {
-        if (settings_.OnError) settings_.OnError(error);
-    };
     server_ = std::make_unique<TQsTCPServerThread>(
         TQsTCPServerEvents{.OnEnd =
                                [this](auto&) {
@@ -124,7 +121,7 @@ TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwardin
                                    TellEnd();
                                },
                            .OnAccept = [this](auto&, auto socket) { Accept(std::move(socket)); },
-                           .OnError = tell},
+                           .OnError = [this](auto&, const auto& error) { Notify(settings_.OnError, error); }},
         host, settings_.SourcePort, settings_.IPVersion);
     port_ = server_->Listener().GetLocalPort();
     ended_.emplace(connection_->Ended(), [this] { server_->Terminate(); });
@@ -136,16 +133,22 @@ TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     if (!server_) connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
     server_.reset();
     TellEnd();
+    life_->IsOver = true;
+    life_->Telling.WaitForFree();
 }
 
 bool TQsSSHPortForwarding::GetConnected() const { return !hasToldEnd_ && !connection_->IsClosed(); }
 
-void TQsSSHPortForwarding::TellEnd() noexcept {
-    try {
-        if (!hasToldEnd_.exchange(true) && settings_.OnDisconnect) settings_.OnDisconnect();
-    } catch (const std::exception&) {
-        // The forwarding has ended all the same.
-    }
+void TQsSSHPortForwarding::TellEnd() {
+    if (!hasToldEnd_.exchange(true)) Notify(settings_.OnDisconnect);
+}
+
+std::function<void(const std::exception&)> TQsSSHPortForwarding::ErrorTeller() const {
+    return [life = life_, tell = settings_.OnError](const std::exception& error) {
+        life->Telling.Enter();
+        if (!life->IsOver) Notify(tell, error);
+        life->Telling.Leave();
+    };
 }
 
 void TQsSSHPortForwarding::Accept(std::shared_ptr<TVkVioTcp> socket) {
@@ -167,6 +170,6 @@ void TQsSSHPortForwarding::Carry(TVkVioTcp& socket, std::stop_token stop, std::a
         if (isDynamic) WriteSocksReply(socket, target);
         CarryBytes(socket, *channel, stop, isLeaving);
     } catch (const std::exception& error) {
-        if (settings_.OnError && !stop.stop_requested()) settings_.OnError(error);
+        if (!stop.stop_requested()) Notify(settings_.OnError, error);
     }
 }

@@ -50,15 +50,14 @@ struct TQsSSHForwarding {
     bool GatewayPorts = false;  // listen for other machines, too
     TIPVersion IPVersion = TIPVersion::ivIPv4;
 
-    // On threads of the forwarding.
-    std::function<void(const std::string&peer)> OnSocketConnect, OnSocketDisconnect;
+    // On other threads. They must not destroy the forwarding.
+    std::function<void(const std::string&peer)> OnSocketConnect, OnSocketDisconnect;  // of those who connect to this machine
     std::function<void(const std::exception& error)> OnError;
-    // Once, when nothing is forwarded any more: the object goes, or the connection has ended. It must neither
-    // wait for the server nor destroy the forwarding.
-    std::function<void()> OnDisconnect;
+    std::function<void()> OnDisconnect;  // once, when nobody listens any more: the object goes, or the connection has ended
 };
 
-// A port that is forwarded as long as this object lives. The client connects when it is not connected.
+// A port that is forwarded as long as this object lives. The client connects when it is not connected. What has come to a port of
+// the server goes on until it or the client's connection ends.
 class TQsSSHPortForwarding {
 public:
     TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwarding settings);  // raises when nobody can listen
@@ -70,13 +69,20 @@ public:
 private:
     void Accept(std::shared_ptr<TVkVioTcp> socket);
     void Carry(TVkVioTcp& socket, std::stop_token stop, std::atomic<bool>& isLeaving);
-    void TellEnd() noexcept;
+    void TellEnd();
+    std::function<void(const std::exception&)> ErrorTeller() const;
 
     const TQsSSHForwarding settings_;
     const int timeout_;  // milliseconds
     const std::shared_ptr<TSsh2Connection> connection_;
     int port_ = 0;
     std::atomic<bool> hasToldEnd_ = false;
+    // Connections that the server has sent may outlive this object.
+    struct Life {
+        std::atomic<bool> IsOver = false;
+        TQsSemaphore Telling;  // taken while OnError runs for them
+    };
+    const std::shared_ptr<Life> life_ = std::make_shared<Life>();
     TListRWFlows flows_;
     std::unique_ptr<TQsTCPServerThread> server_;
     std::optional<std::stop_callback<std::function<void()>>> ended_;  // of the connection

@@ -1,5 +1,7 @@
 #include "ssh/ReceiveTurns.h"
 
+#include <utility>
+
 void ReceiveTurns::Start(std::function<bool(const Deadline& deadline)> receive) {
     const std::lock_guard lock(Lock);
     receive_ = std::move(receive);
@@ -8,34 +10,33 @@ void ReceiveTurns::Start(std::function<bool(const Deadline& deadline)> receive) 
 void ReceiveTurns::Stop() {
     std::unique_lock lock(Lock);
     const Counted oneMore(waiting_);
-    changed_.wait(lock, [this] { return !receiving_; });
+    changed_.wait(lock, [this] { return IsFree() || IsReceiver(); });
     receive_ = nullptr;
 }
 
 void ReceiveTurns::Mind(std::stop_token stop) {
-    constexpr int restTime = 100, longRestTime = 1000;  // milliseconds
     Event rest;
     std::unique_lock lock(Lock);
     while (receive_ && !stop.stop_requested()) {
         const unsigned before = count_;
-        const int time = receiving_ ? longRestTime : restTime;
+        const int time = (IsFree() ? 1 : 10) * RestTime;
         lock.unlock();
         rest.Wait(time, stop);
         lock.lock();
-        if (receiving_ || count_ != before || !receive_) continue;
+        if (!IsFree() || count_ != before || !receive_) continue;
         Turn turn(*this, lock);
         while (waiting_ == 0 && receive_ && !stop.stop_requested()) turn.Receive(Deadline(-1));
     }
 }
 
-ReceiveTurns::Turn::Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock) : turns_(turns), lock_(lock) {
-    turns_.receiving_ = true;
+ReceiveTurns::Turn::Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock)
+    : turns_(turns), lock_(lock), outer_(std::exchange(turns.receiver_, std::this_thread::get_id())) {
     ++turns_.count_;
 }
 
 ReceiveTurns::Turn::~Turn() {
     if (!lock_.owns_lock()) lock_.lock();
-    turns_.receiving_ = false;
+    turns_.receiver_ = outer_;
     if (turns_.waiting_ > 0) turns_.changed_.notify_all();
 }
 
@@ -43,8 +44,9 @@ ReceiveTurns::Turn::~Turn() {
 void ReceiveTurns::Turn::Receive(const Deadline& deadline) {
     constexpr int longest = 5000;
     const int left = deadline.Left();
+    const auto receive = turns_.receive_;  // which may stop itself
     lock_.unlock();
-    const bool goesOn = turns_.receive_(Deadline(left < 0 || left > longest ? longest : left));
+    const bool goesOn = receive(Deadline(left < 0 || left > longest ? longest : left));
     lock_.lock();
     if (!goesOn) turns_.receive_ = nullptr;
 }

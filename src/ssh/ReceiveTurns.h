@@ -18,16 +18,17 @@ public:
     // `receive` waits for the peer until the deadline at the longest, and takes in what it sends; false when nothing more will
     // come. It is called without the lock and raises only what the signals of its thread do.
     void Start(std::function<bool(const Deadline& deadline)> receive);
-    void Stop();  // returns when it is not running any more
+    void Stop();  // returns when it is not running any more, but for the thread that asks
 
     // Waits until isDone, which is asked under the lock. False when time is over first, or receiving has stopped. With a deadline
-    // of 0 it still takes in what has arrived. Each answer of isDone counts by itself: the next one may be another.
+    // of 0 it still takes in what has arrived. Each answer of isDone counts by itself: the next one may be another. What receives
+    // may wait in its turn, and then receives on.
     template <class Predicate> bool WaitFor(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone) {
         bool done = isDone();
         if (done) return true;
-        {
+        if (!IsReceiver()) {
             const Counted oneMore(waiting_);
-            const auto isDoneOrFree = [&] { return (done = isDone()) || !receiving_; };
+            const auto isDoneOrFree = [&] { return (done = isDone()) || IsFree(); };
             if (!WaitUntil(changed_, lock, deadline, isDoneOrFree)) return false;
         }
         if (!done && receive_) {
@@ -45,6 +46,7 @@ public:
 
     // For the thread that receives while no other does. Returns when nothing more will come.
     void Mind(std::stop_token stop);
+    std::atomic<int> RestTime = 100;  // milliseconds before it takes over from those who may wait again soon
 
 private:
     class Turn {
@@ -58,11 +60,15 @@ private:
     private:
         ReceiveTurns& turns_;
         std::unique_lock<std::mutex>& lock_;
+        const std::thread::id outer_;
     };
+
+    bool IsFree() const { return receiver_ == std::thread::id(); }
+    bool IsReceiver() const { return receiver_ == std::this_thread::get_id(); }
 
     std::condition_variable changed_;
     std::function<bool(const Deadline& deadline)> receive_;  // empty before the start and after the end
-    bool receiving_ = false;
+    std::thread::id receiver_;
     unsigned count_ = 0;            // of the turns so far
     std::atomic<int> waiting_ = 0;  // threads that wait while another one receives
 };

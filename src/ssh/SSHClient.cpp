@@ -35,43 +35,52 @@ void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
     const std::lock_guard connecting(connectLock_);
     if (GetConnected()) throw EQsError(seClientOpened);
     options.HostName = Trim(options.HostName);
+    options.BindAddress = Trim(options.BindAddress);
     options.Parameters.User = Trim(options.Parameters.User);
     SecretBytes& password = options.Parameters.Password;
     const auto trimmed = AsBytes(Trim(AsText(password)));
     password = SecretBytes(trimmed.begin(), trimmed.end());
+    options.Parameters.MsgIgnoreRate = std::abs(options.Parameters.MsgIgnoreRate % 101);
     options_ = std::move(options);
 }
 
 bool TQsSSHClient::GetConnected() const {
     const std::lock_guard lock(lock_);
-    return connection_ && !connection_->IsClosed();
+    return session_ && !session_->Connection->IsClosed();
 }
 
 std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
+    std::unique_ptr<Session> previous;
     const std::lock_guard connecting(connectLock_);
     if (!GetConnected()) {
-        Drop();
+        previous = TakeSession();
         std::stop_token stop;
         {
             const std::lock_guard lock(lock_);
+            if (isGoing_) throw EQsError(seConnectionClosed);
             abort_ = std::stop_source();
             stop = abort_.get_token();
         }
         Tell(options_.BeforeConnect);
-        auto connection = Login(stop);
+        if (GetConnected()) return Connection();  // the handler has done it
+        auto session = Login(stop);
         {
             const std::lock_guard lock(lock_);
-            connection_ = std::move(connection);
+            session_ = std::move(session);
         }
         Tell(options_.AfterConnect);
     }
     const std::lock_guard lock(lock_);
-    if (!connection_) throw EQsError(seConnectionClosed);  // by AfterConnect
-    return connection_;
+    if (!session_) throw EQsError(seConnectionClosed);  // by AfterConnect
+    return session_->Connection;
 }
 
-std::shared_ptr<TSsh2Connection> TQsSSHClient::Login(std::stop_token stop) {
+std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::Login(std::stop_token stop) {
+    auto session = std::make_unique<Session>();
     auto parameters = MakeParameters();
+    parameters.OnAcceptForwardedConnection = [this, &to = *session](const auto& request) {
+        AcceptForwardedConnection(to, request);
+    };
     TQsKey accepted;
     if (const auto ask = parameters.OnServerKeyValidate) {
         parameters.OnServerKeyValidate = [&accepted, ask](const TQsKey& key) {
@@ -85,28 +94,36 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Login(std::stop_token stop) {
         auto vio = OpenVio(stop);
         const std::stop_callback abort(stop, [server = vio.get()] { server->Close(); });
         connection->Connect(std::move(vio), Deadline(GetTimeout()));
-        return connection;
+        session->Connection = std::move(connection);
     };
     try {
-        return connect();
+        connect();
+        return session;
     } catch (const EQsError& error) {
         if (!accepted.IsReady() || error.ErrorCode == seAuthenticationFailed || stop.stop_requested()) throw;
     }
     parameters.HostKey = accepted;  // nobody is asked twice about it
-    return connect();
+    connect();
+    return session;
 }
 
 TQsSSHClient::~TQsSSHClient() {
+    {
+        const std::lock_guard lock(lock_);
+        isGoing_ = true;
+    }
     StopConnecting();
+    std::unique_ptr<Session> last;
     const std::lock_guard connecting(connectLock_);
-    Drop();
+    last = TakeSession();
 }
 
 void TQsSSHClient::Disconnect() {
     StopConnecting();
+    std::unique_ptr<Session> last;
     const std::lock_guard connecting(connectLock_);
     if (GetConnected()) Tell(options_.BeforeDisconnect);
-    Drop();
+    last = TakeSession();
 }
 
 void TQsSSHClient::StopConnecting() {
@@ -118,14 +135,9 @@ void TQsSSHClient::StopConnecting() {
     abort.request_stop();
 }
 
-void TQsSSHClient::Drop() {
-    std::shared_ptr<TSsh2Connection> connection;
-    {
-        const std::lock_guard lock(lock_);
-        connection.swap(connection_);
-    }
-    if (connection) connection->Disconnect();  // no handler is called any more
-    forwarded_.clear();
+std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::TakeSession() {
+    const std::lock_guard lock(lock_);
+    return std::move(session_);
 }
 
 std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
@@ -142,7 +154,7 @@ std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
     return vio;
 }
 
-TSshConnectionParameters TQsSSHClient::MakeParameters() {
+TSshConnectionParameters TQsSSHClient::MakeParameters() const {
     TSshConnectionParameters parameters = options_.Parameters;
     if (parameters.User.empty()) throw EQsError(seEmptyUsername);
     if (!options_.KeyStorage) {
@@ -156,32 +168,30 @@ TSshConnectionParameters TQsSSHClient::MakeParameters() {
             parameters.PrivateKey = options_.KeyStorage->FindPrivateKey(keyName).value_or(TQsKey());
         if (!parameters.HostKey.IsReady()) parameters.HostKey = options_.KeyStorage->FindKey(hostKeyName).value_or(TQsKey());
     }
-    parameters.OnAcceptForwardedConnection = [this](const TChannelRequest& request) { AcceptForwardedConnection(request); };
     return parameters;
 }
 
 // On the receiving thread, which must not wait.
-void TQsSSHClient::AcceptForwardedConnection(const TChannelRequest& request) {
-    std::shared_ptr<TSsh2Connection> connection;
-    {
-        const std::lock_guard lock(lock_);
-        connection = connection_;
-    }
-    if (!connection) return;
+void TQsSSHClient::AcceptForwardedConnection(Session& session, const TChannelRequest& request) const {
+    const auto connection = session.Connection;
     constexpr std::uint32_t prohibited = 1, connectFailed = 2;
-    TListRWFlows& flows = forwarded_[request.ServerPort];
-    const bool started = flows.Start([this, connection, request](std::stop_token stop, std::atomic<bool>& isLeaving) {
+    const auto carry = [this, connection, request](std::stop_token stop, std::atomic<bool>& isLeaving) {
         TVkVioTcp socket(request.Host, request.Port, options_.IPVersion);
+        bool isConnected = false;
         try {
-            const std::stop_callback abort(stop, [&socket] { socket.Close(); });
-            socket.SetTimeout(options_.Timeout);
-            socket.Connect();
-        } catch (const std::exception&) {
-            return connection->RefuseForwardedChannel(request, connectFailed);
+            {
+                const std::stop_callback abort(stop, [&socket] { socket.Close(); });
+                socket.SetTimeout(options_.Timeout);
+                socket.Connect();
+            }
+            isConnected = true;
+            CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop, isLeaving);
+        } catch (const std::exception& error) {
+            if (!isConnected) connection->RefuseForwardedChannel(request, connectFailed);
+            if (!stop.stop_requested()) Notify(request.OnError, error);
         }
-        CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop, isLeaving);
-    });
-    if (!started) connection->RefuseForwardedChannel(request, prohibited);
+    };
+    if (!session.Forwarded[request.ServerPort].Start(carry)) connection->RefuseForwardedChannel(request, prohibited);
 }
 
 bool TQsSSHClient::ChangePassword(const std::string& newPassword) {

@@ -31,7 +31,8 @@ struct TQsSSHClientOptions {
 // "1G", "1.5M", "100K", or a number that counts in K as well; an empty text is 0. Others raise EConvertError.
 std::uint64_t ParseRekeyLimit(std::string_view text);
 
-// An SSH session that channels, shells and forwarded ports share. They connect it as needed, and must be gone before it.
+// An SSH session that channels, shells and forwarded ports share. They connect it as needed, and must be gone before it. Any
+// thread and any handler may use it, but no handler may destroy it.
 class TQsSSHClient {
 public:
     explicit TQsSSHClient(TQsSSHClientOptions options) { SetOptions(std::move(options)); }
@@ -45,7 +46,7 @@ public:
     int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
 
     void Connect() { Connection(); }
-    void Disconnect();  // also ends a Connect that another thread is in; not from the handlers of the parameters
+    void Disconnect();  // also ends a Connect that another thread is in
     bool GetConnected() const;
     std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
 
@@ -53,17 +54,26 @@ public:
     bool ChangePassword(const std::string& newPassword);
 
 private:
+    // Goes when no lock is held: it waits for handlers, which may use this object.
+    struct Session {
+        ~Session() {
+            if (Connection) Connection->Disconnect();
+        }
+        std::shared_ptr<TSsh2Connection> Connection;
+        std::map<int, TListRWFlows> Forwarded;  // connections that the server has sent here, by its port
+    };
+
     void StopConnecting();
-    void Drop();
+    std::unique_ptr<Session> TakeSession();
     std::unique_ptr<TVkVio> OpenVio(std::stop_token stop) const;
-    std::shared_ptr<TSsh2Connection> Login(std::stop_token stop);
-    TSshConnectionParameters MakeParameters();
-    void AcceptForwardedConnection(const TChannelRequest& request);
+    std::unique_ptr<Session> Login(std::stop_token stop);
+    TSshConnectionParameters MakeParameters() const;
+    void AcceptForwardedConnection(Session& session, const TChannelRequest& request) const;
 
     TQsSSHClientOptions options_;
-    std::recursive_mutex connectLock_;  // held while connecting and disconnecting
+    std::recursive_mutex connectLock_;  // held while connecting, and by handlers of the options
     mutable std::mutex lock_;           // the next members; never held while waiting
-    std::shared_ptr<TSsh2Connection> connection_;
-    std::stop_source abort_;                 // of the Connect under way
-    std::map<int, TListRWFlows> forwarded_;  // connections that the server has sent here, by its port
+    std::unique_ptr<Session> session_;
+    std::stop_source abort_;  // of the Connect under way
+    bool isGoing_ = false;    // being destroyed
 };

@@ -3,7 +3,8 @@
 #include "crypto/QsError.h"
 
 void TQsSSHShell::Prepare(TSsh2Channel& channel) {
-    for (const auto& [name, value] : Environment) channel.SendEnv(name, value);
+    for (const auto& [name, value] : Environment)
+        if (!Trim(name).empty()) channel.SendEnv(Trim(name), Trim(value));
     if (!TerminalInfo.TerminalType.empty()) channel.SendPtyRequest(TerminalInfo);
     if (command_.empty()) {
         channel.SendShellRequest();

@@ -160,7 +160,7 @@ void TSsh2Channel::CloseChannel() {
     }
     if (tells) {
         // A thread that receives notices the end when the server answers.
-        if (hungry_ > 0) SendRequest("keepalive@com", true);
+        if (hungry_ > 0) SendKeepAlive();
         transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
     }
     TellClosed();
@@ -183,11 +183,7 @@ void TSsh2Channel::TellClosed() noexcept {
         if (!tell) return;
         telling_.Enter();
     }
-    try {
-        tell();
-    } catch (const std::exception&) {
-        // The channel is closed all the same.
-    }
+    Notify(std::move(tell));
     telling_.Leave();
 }
 
@@ -198,38 +194,43 @@ bool TSsh2Channel::GetClosed() const {
 
 // Requests of a session.
 
-void TSsh2Channel::SendRequest(std::string_view name, bool wantReply, std::span<const std::byte> fields) {
+void TSsh2Channel::SendRequest(std::string_view name, Reply reply, std::span<const std::byte> fields) {
     TSSHDataStream request(SSH_MSG_CHANNEL_REQUEST);
-    request.WriteUInt32(remoteId_).WriteString(name).WriteBoolean(wantReply).WriteBytes(fields);
+    request.WriteUInt32(remoteId_).WriteString(name).WriteBoolean(reply != Reply::None).WriteBytes(fields);
+    if (reply != Reply::None) {
+        const std::lock_guard lock(turns_.Lock);
+        asked_.push_back(reply);
+    }
     transport_->Send(request.Data());
 }
 
 void TSsh2Channel::SendEnv(std::string_view name, std::string_view value) {
-    SendRequest("env", false, TSSHDataStream().WriteString(name).WriteString(value).Data());
+    SendRequest("env", Reply::None, TSSHDataStream().WriteString(name).WriteString(value).Data());
 }
 void TSsh2Channel::SendBreak(std::uint32_t milliseconds) {
-    SendRequest("break", false, TSSHDataStream().WriteUInt32(milliseconds).Data());
+    SendRequest("break", Reply::Any, TSSHDataStream().WriteUInt32(milliseconds).Data());
 }
+void TSsh2Channel::SendKeepAlive() { SendRequest("keepalive@com", Reply::Any); }
 void TSsh2Channel::SendPtyRequest(const TQsTerminalInfo& terminal) {
     TSSHDataStream fields;
     fields.WriteString(terminal.TerminalType).WriteUInt32(terminal.Cols).WriteUInt32(terminal.Rows);
-    SendRequest("pty-req", false, fields.WriteUInt32(terminal.Width).WriteUInt32(terminal.Height).WriteString("").Data());
+    SendRequest("pty-req", Reply::None, fields.WriteUInt32(terminal.Width).WriteUInt32(terminal.Height).WriteString("").Data());
 }
 void TSsh2Channel::SendWindowChange(const TQsTerminalInfo& terminal) {
     TSSHDataStream fields;
     fields.WriteUInt32(terminal.Cols).WriteUInt32(terminal.Rows).WriteUInt32(terminal.Width).WriteUInt32(terminal.Height);
-    SendRequest("window-change", false, fields.Data());
+    SendRequest("window-change", Reply::None, fields.Data());
 }
-void TSsh2Channel::SendShellRequest() { SendRequest("shell", true); }
+void TSsh2Channel::SendShellRequest() { SendRequest("shell", Reply::Success); }
 void TSsh2Channel::SendExecRequest(std::string_view command) {
-    SendRequest("exec", true, TSSHDataStream().WriteString(command).Data());
+    SendRequest("exec", Reply::Success, TSSHDataStream().WriteString(command).Data());
 }
 void TSsh2Channel::SendSubsystemRequest(std::string_view name) {
-    SendRequest("subsystem", true, TSSHDataStream().WriteString(name).Data());
+    SendRequest("subsystem", Reply::Success, TSSHDataStream().WriteString(name).Data());
 }
 
 void TSsh2Channel::SendExitStatus(std::uint32_t status) {
-    SendRequest("exit-status", false, TSSHDataStream().WriteUInt32(status).Data());
+    SendRequest("exit-status", Reply::None, TSSHDataStream().WriteUInt32(status).Data());
     const std::lock_guard lock(turns_.Lock);
     if (exitStatus_.value_or(0) == 0) exitStatus_ = status;
 }
@@ -281,11 +282,10 @@ void TSsh2Channel::HandleMessage(std::uint8_t messageNumber, TSSHDataReader read
         case SSH_MSG_CHANNEL_REQUEST:
             TakeRequest(reader);
             break;
-        case SSH_MSG_CHANNEL_FAILURE: {  // only what the channel was opened for asks for an answer
-            const std::lock_guard lock(turns_.Lock);
-            if (!ended_) failure_ = "The server has refused the request";
-        }
-            [[fallthrough]];
+        case SSH_MSG_CHANNEL_SUCCESS:
+        case SSH_MSG_CHANNEL_FAILURE:
+            TakeReply(messageNumber == SSH_MSG_CHANNEL_SUCCESS);
+            break;
         case SSH_MSG_CHANNEL_OPEN_FAILURE:  // far too late, but the server does not know this channel
         case SSH_MSG_CHANNEL_CLOSE:
             CloseChannel();
@@ -351,6 +351,18 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     if (!wantReply) return;
     const auto answer = name.starts_with("keepalive@") ? SSH_MSG_CHANNEL_SUCCESS : SSH_MSG_CHANNEL_FAILURE;
     transport_->Send(TSSHDataStream(answer).WriteUInt32(remoteId_).Data());
+}
+
+void TSsh2Channel::TakeReply(bool succeeded) {
+    {
+        const std::lock_guard lock(turns_.Lock);
+        if (asked_.empty()) return;
+        const Reply needed = asked_.front();
+        asked_.pop_front();
+        if (succeeded || needed != Reply::Success) return;
+        if (!ended_) failure_ = "The server has refused the request";
+    }
+    CloseChannel();
 }
 
 void TSsh2Channel::EndData() {

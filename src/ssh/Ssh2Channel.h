@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "ssh/ReceiveBuffer.h"
 #include "ssh/SshTransport.h"
 #include "ssh/SshTypes.h"
@@ -45,6 +47,7 @@ public:
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
     void SendBreak(std::uint32_t milliseconds);
+    void SendKeepAlive();
     void SendPtyRequest(const TQsTerminalInfo& terminal);
     void SendWindowChange(const TQsTerminalInfo& terminal);
     void SendShellRequest();
@@ -66,7 +69,9 @@ private:
     template <class Predicate> bool WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone);
     std::uint32_t TakeGrant();
     void SendGrant(std::uint32_t size);
-    void SendRequest(std::string_view name, bool wantReply, std::span<const std::byte> fields = {});
+    enum class Reply { None, Any, Success };  // what a request needs
+    void SendRequest(std::string_view name, Reply reply, std::span<const std::byte> fields = {});
+    void TakeReply(bool succeeded);
     void TakeOpenReply(std::uint8_t messageNumber, TSSHDataReader reader);
     void TakeData(std::span<const std::byte> data, bool isWanted);
     void TakeRequest(TSSHDataReader reader);
@@ -92,6 +97,7 @@ private:
     std::int64_t localWindow_;
     std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::optional<std::uint32_t> exitStatus_;
+    std::deque<Reply> asked_;  // by requests that the server has not answered yet
     std::function<void()> onClose_;
 
     TQsSemaphore telling_;  // taken while onClose_ runs

@@ -34,7 +34,7 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
     transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
-    minder_ = std::make_unique<WorkerThread>([this](std::stop_token stop) { transport_->Turns.Mind(stop); });
+    minder_ = std::make_unique<WorkerThread>([transport = transport_](std::stop_token stop) { transport->Turns.Mind(stop); });
     const int interval = parameters_.ServerAliveInterval;
     if (interval > 0) keepAlive_ = std::make_unique<TQsIntervalProcessor>(interval * 1000, [this] { CheckServerAlive(); });
 }
@@ -85,28 +85,33 @@ void TSsh2Connection::CloseAll(const std::string& reason) {
         if (const auto channel = known.lock()) channel->ConnectionLost(reason);
     {
         const std::lock_guard lock(requestLock_);
-        for (const auto& request : std::exchange(globalRequests_, {})) request->Answered.Set();
+        for (const auto& request : std::exchange(globalRequests_, {})) EndWait(*request);
     }
-    if (wasOpen && parameters_.OnDisconnected) parameters_.OnDisconnected();
+    if (wasOpen) Notify(parameters_.OnDisconnected);
 }
 
 // Receiving.
 
 bool TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
+    const auto self = weak_from_this().lock();  // a handler may let go of this object
     try {
         if (transport_->ReadMore(deadline)) DispatchReceived();
         return true;
     } catch (const OperationCanceledException&) {
         throw;  // the thread has been told to stop waiting; others may go on
     } catch (const std::exception& error) {
-        if (!IsClosed() && parameters_.OnError) parameters_.OnError(error);
+        const bool isNews = !IsClosed();
+        transport_->Close();  // so that the handler finds no open connection
+        if (isNews) Notify(parameters_.OnError, error);
         CloseAll(error.what());
         return false;
     }
 }
 
 void TSsh2Connection::DispatchReceived() {
-    while (const auto message = transport_->NextMessage()) {
+    while (!closed_) {
+        const auto message = transport_->NextMessage();
+        if (!message) break;
         ProcessMessage(*message);
         if (transport_->IsStuck()) throw EQsError(seTimeoutSession);
     }
@@ -177,6 +182,7 @@ void TSsh2Connection::ProcessChannelMessage(std::uint8_t number, TSSHDataReader 
 }
 
 void TSsh2Connection::CheckServerAlive() {
+    const auto self = weak_from_this().lock();
     if (IsClosed()) return;
     int misses;
     {

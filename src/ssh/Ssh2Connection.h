@@ -10,9 +10,9 @@
 // The client end of an SSH-2 connection (RFC 4253, 4254): one session with a server, and any number of channels through it.
 //
 // Threads that wait for the server, through whatever channel, take in what it sends; a thread of the connection does so while
-// nobody waits. On either the handlers of the parameters are called: they must neither wait for the server nor end the
-// connection.
-class TSsh2Connection {
+// nobody waits. On either the handlers of the parameters are called. They may wait for the server, too, and disconnect; only a
+// connection that a shared_ptr owns may be destroyed by them.
+class TSsh2Connection : public std::enable_shared_from_this<TSsh2Connection> {
 public:
     explicit TSsh2Connection(TSshConnectionParameters parameters);
     ~TSsh2Connection();
@@ -21,7 +21,8 @@ public:
 
     // Over a connected stream; once. The deadline is for everything together; closing the stream ends it, too.
     void Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadline);
-    // Tells the server. Afterwards no handler is called any more. Not for two threads at once.
+    // Tells the server. Afterwards no handler is called any more, but one that asks for this itself goes on. Not for two threads
+    // at once.
     void Disconnect(const std::string& message = {});
     void Shutdown() { transport_->Close(); }                 // ends the stream: whoever waits for the server wakes up
     void CloseInherited() { transport_->CloseInherited(); }  // in a forked child, which then leaves this object alone
@@ -35,9 +36,9 @@ public:
     std::shared_ptr<TSsh2Channel> OpenSession();
 
     // The server listens on a port, and offers what connects to it through OnAcceptForwardedConnection. Returns the port, which
-    // the server chooses when it is 0; nothing when it refuses or does not answer in time.
+    // the server chooses when it is 0; nothing when it refuses or does not answer in time. `onError` travels with the offers.
     std::optional<int> RequestRemoteForwarding(const std::string& address, int port, const std::string& localHost, int localPort,
-                                               int milliseconds);
+                                               int milliseconds, std::function<void(const std::exception&)> onError = {});
     void CancelRemoteForwarding(const std::string& address, int port);
     // The answers to such an offer.
     std::shared_ptr<TSsh2Channel> AcceptForwardedChannel(const TChannelRequest& request);
@@ -49,11 +50,12 @@ private:
         int Port;
         std::string LocalHost;
         int LocalPort;
+        std::function<void(const std::exception&)> OnError;
     };
     // A request that the server will answer. Answers come in the order of the requests, and name none.
     struct GlobalRequest {
         std::optional<Forwarding> Wanted;
-        Event Answered;
+        bool IsAnswered = false;  // guarded by the lock of those who wait
         bool Succeeded = false;
         bool IsAbandoned = false;  // nobody waits for the answer any more
     };
@@ -78,6 +80,7 @@ private:
     template <class... Accepted> std::shared_ptr<TSsh2Channel> AddChannel(const Accepted&... accepted);
     std::shared_ptr<TSsh2Channel> OpenChannel(std::string_view name, std::span<const std::byte> fields = {});
     void SendGlobalRequest(std::shared_ptr<GlobalRequest> request, std::string_view name, std::span<const std::byte> fields = {});
+    void EndWait(GlobalRequest& request);
 
     TSshConnectionParameters parameters_;
     std::shared_ptr<SshTransport> transport_;  // shared with the channels

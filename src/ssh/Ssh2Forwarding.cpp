@@ -77,6 +77,7 @@ void TSsh2Connection::ProcessChannelOpen(TSSHDataReader reader) {
             if (static_cast<std::uint32_t>(forwarding.Port) != port) continue;
             request.Host = forwarding.LocalHost;
             request.Port = forwarding.LocalPort;
+            request.OnError = forwarding.OnError;
             break;  // the first one has the port
         }
     }
@@ -98,19 +99,23 @@ void TSsh2Connection::SendGlobalRequest(std::shared_ptr<GlobalRequest> request, 
     TSSHDataStream message(SSH_MSG_GLOBAL_REQUEST);
     message.WriteString(name).WriteBoolean(true).WriteBytes(fields);
     const std::lock_guard lock(requestLock_);
-    if (IsClosed()) return request->Answered.Set();  // later, CloseAll finds it
+    if (IsClosed()) return EndWait(*request);  // later, CloseAll finds it
     globalRequests_.push_back(std::move(request));
     transport_->Send(message.Data());
 }
 
 std::optional<int> TSsh2Connection::RequestRemoteForwarding(const std::string& address, int port, const std::string& localHost,
-                                                            int localPort, int milliseconds) {
+                                                            int localPort, int milliseconds,
+                                                            std::function<void(const std::exception&)> onError) {
     if (address.empty() || localHost.empty()) throw EQsError(seWrongHostname);
     if (IsClosed()) throw EQsError(seConnectionClosed);
     const auto request = std::make_shared<GlobalRequest>();
-    request->Wanted = Forwarding{address, port, localHost, localPort};
+    request->Wanted = Forwarding{address, port, localHost, localPort, std::move(onError)};
     SendGlobalRequest(request, "tcpip-forward", AddressAndPort(address, port).Data());
-    request->Answered.Wait(milliseconds);
+    {
+        std::unique_lock lock(transport_->Turns.Lock);
+        transport_->Turns.WaitFor(lock, Deadline(milliseconds), [&] { return request->IsAnswered; });
+    }
     const std::lock_guard lock(requestLock_);
     request->IsAbandoned = !request->Succeeded;
     return request->Succeeded ? std::optional(request->Wanted->Port) : std::nullopt;
@@ -120,7 +125,7 @@ void TSsh2Connection::CancelRemoteForwarding(const std::string& address, int por
     if (address.empty()) throw EQsError(seWrongHostname);
     {
         const std::lock_guard lock(channelLock_);
-        std::erase_if(forwardings_, [port](const Forwarding& forwarding) { return forwarding.Port == port; });
+        std::erase_if(forwardings_, [&](const auto& known) { return known.Address == address && known.Port == port; });
     }
     if (!IsClosed())
         SendGlobalRequest(std::make_shared<GlobalRequest>(), "cancel-tcpip-forward", AddressAndPort(address, port).Data());
@@ -142,9 +147,17 @@ void TSsh2Connection::ProcessGlobalReply(bool succeeded, TSSHDataReader reader) 
         // Known before anybody can connect to it.
         const std::lock_guard channelLock(channelLock_);
         forwardings_.push_back(forwarding);
+        constexpr int shortRest = 2;  // milliseconds: from now on, the server begins to speak, too
+        transport_->Turns.RestTime = shortRest;
     }
     request->Succeeded = succeeded;
-    request->Answered.Set();
+    EndWait(*request);
+}
+
+void TSsh2Connection::EndWait(GlobalRequest& request) {
+    const std::lock_guard lock(transport_->Turns.Lock);
+    request.IsAnswered = true;
+    transport_->Turns.Notify();
 }
 
 // Servers ask for nothing that a client could do.

@@ -16,6 +16,14 @@
 
 // What connections, channels and the client of SSH have in common.
 
+// Calls a handler of the program, which may replace itself or destroy its owner. What it raises harms nobody else.
+template <class... Args> void Notify(std::function<void(Args...)> handler, std::type_identity_t<Args>... args) noexcept {
+    try {
+        if (handler) handler(args...);
+    } catch (...) {
+    }
+}
+
 enum class TQsSSHAuthentication : std::uint8_t { atPublicKey, atPassword, atKeyboardInteractive };
 
 // Algorithms in the order of preference, each once. As a text, their names in SSH with commas between.
@@ -65,6 +73,7 @@ struct TChannelRequest {
     std::uint32_t RemoteChannel = 0;
     std::uint32_t WindowSize = 0;
     std::uint32_t MaxPacketSize = 0;
+    std::function<void(const std::exception& error)> OnError;  // of whoever has asked the server to listen
 };
 
 // What both sides have settled on.
@@ -105,7 +114,8 @@ struct TSshConnectionParameters {
     int ServerAliveCountMax = 3;           // so many may stay without an answer
     int MsgIgnoreRate = 0;                 // percent of the messages that are followed by one without meaning
 
-    // Those about the login are called while connecting, the others on the receiving thread.
+    // Those about the login are called while connecting, the others on the receiving thread. They may wait for the server, and
+    // open and end connections.
     std::function<void(const std::string& text)> OnBanner;
     std::function<bool(const TQsKey& key)> OnServerKeyValidate;  // about a server key that is not HostKey; without it: refused
     // Without it a single prompt is answered by the password.

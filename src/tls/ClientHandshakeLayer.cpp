@@ -29,10 +29,7 @@ constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 a
 
 TClientHandshakeLayer::TClientHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records,
                                              std::shared_ptr<const TQsSSLSessionInfo> resumed)
-    : THandshakeLayer(options, records) {
-    // Nobody has looked at the certificate of some sessions.
-    if (resumed && (resumed->IsPeerChecked || options.Certificates.TrustServerCertificate)) resumed_ = std::move(resumed);
-}
+    : THandshakeLayer(options, records), resumed_(std::move(resumed)) {}
 
 // ---- the hello ----
 
@@ -68,8 +65,9 @@ void TClientHandshakeLayer::PrepareExtensions() {
     if (usesCurves) sent_.Set(static_cast<TTLSExtensionType>(DrawGrease()));
     sent_.Set(options_.ClientHelloExtensions);
     if (options_.ExtendedMasterSecretMode != TQsExtendedMasterSecretMode::emsmDisable) sent_.Set(etExtendedMasterSecret);
-    sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
-    if (!sent_.Has(etSignatureAlgorithms))
+    if (options_.UseSecureRenegotiation)
+        sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
+    if (!sent_.Has(etSignatureAlgorithms) && options_.UseSignatureAlgorithmsExtension)
         sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
     if (!options_.ServerName.empty() && !SocketAddress::FromLiteral(options_.ServerName, TIPVersion::ivIPBoth)) {
         sent_.Set(etServerName, [&](ByteBuffer& body) {
@@ -152,9 +150,22 @@ void TClientHandshakeLayer::CompleteBinder() {
     std::ranges::copy(binder, message.last(size).begin());
 }
 
+// An earlier connection may have looked at the server's certificate less closely, or for another name.
+void TClientHandshakeLayer::CheckResumed() {
+    if (resumed_ && !Offers(resumed_->Protocol)) resumed_.reset();
+    if (!resumed_ || options_.Certificates.TrustServerCertificate) return;
+    try {
+        if (resumed_->PeerCertificates.empty()) throw EQsError(sePeerCertificateNotReceived);
+        CheckPeerCertificates(resumed_->PeerCertificates, options_);
+    } catch (const EQsError&) {  // then the server has to show it again
+        resumed_.reset();
+    }
+}
+
 void TClientHandshakeLayer::StartHandshake() {
     finishedSent_ = certificateRequested_ = false;
     if (!isRetried_) {
+        CheckResumed();
         DrawRandom(ClientRandom());
         sentSessionId_.clear();
         // An answer with the same identifier tells that the session goes on; TLS 1.3 always sends one.
@@ -165,6 +176,8 @@ void TClientHandshakeLayer::StartHandshake() {
         }
         keyShareGroups_ = options_.KeyShareGroups;
         if (keyShareGroups_.empty()) keyShareGroups_ = {OfferedGroups().front()};
+        for (const auto& groups : {options_.NamedGroups, keyShareGroups_}) CheckUnique(std::span(groups));
+        if (options_.ClientHelloExtensions.Has(etCookie)) throw EQsError(seCookiesInInitialClientHello);  // servers give them
     }
     PrepareExtensions();
     sentVersion_ = TQsSSLVersionHelper::VersionToWire(isVersionFixed_ ? session_.Protocol : options_.Protocols.Max());
@@ -234,12 +247,14 @@ bool TClientHandshakeLayer::IsExpected(TQsHandshakeType type) const {
             return true;
         case htCertificate:
             return lastIs(htServerHello) && !abbreviated_ && !isAnonymous;
+        case htCertificateStatus:
+            return lastIs(htCertificate) && peerExtensions_.Has(etCertificateStatusRequest);
         case htServerKeyExchange:
-            return lastIs(isAnonymous ? htServerHello : htCertificate);
+            return isAnonymous ? lastIs(htServerHello) : lastIs(htCertificate, htCertificateStatus);
         case htCertificateRequest:
-            return lastIs(htCertificate, htServerKeyExchange) && hasServerKeys && !isAnonymous;
+            return lastIs(htCertificate, htCertificateStatus, htServerKeyExchange) && hasServerKeys && !isAnonymous;
         case htServerHelloDone:
-            return lastIs(htCertificate, htServerKeyExchange, htCertificateRequest) && hasServerKeys;
+            return lastIs(htCertificate, htCertificateStatus, htServerKeyExchange, htCertificateRequest) && hasServerKeys;
         case htNewSessionTicket:
             return lastIs(abbreviated_ ? htServerHello : htServerHelloDone);
         case htFinished:
@@ -280,6 +295,8 @@ void TClientHandshakeLayer::ProcessMessage(TQsHandshakeType type, TlsReader body
             return ReadNewSessionTicket(body);
         case htKeyUpdate:
             return ReadKeyUpdate(body);
+        case htCertificateStatus:  // whoever asked for it looks at the revocation lists as well
+            return;
         default:
             return body.Finish();  // HelloRequest and ServerHelloDone are empty
     }
@@ -363,10 +380,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
             session_.Tickets = resumed_->Tickets;
         }
     }
-    if (abbreviated_) {
-        session_.PeerCertificate = resumed_->PeerCertificate;
-        session_.IsPeerChecked = resumed_->IsPeerChecked;
-    }
+    if (abbreviated_) session_.PeerCertificates = resumed_->PeerCertificates;
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }

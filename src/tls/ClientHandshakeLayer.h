@@ -21,6 +21,7 @@ private:
     bool IsExpected(TQsHandshakeType type) const;
 
     // The hello.
+    void CheckResumed();
     bool Offers(TQsSSLProtocol version) const;
     std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
     std::vector<TQsKExNamedGroupType> OfferedGroups() const;

@@ -21,6 +21,9 @@ struct TQsSSLClientOptions {
     std::vector<TQsKExNamedGroupType> KeyShareGroups;
     std::size_t MinDHEKeyLength = 1024;  // bits
     TTLSHelloExtensions ClientHelloExtensions;
+    bool UseExtendedMasterSecret = true;
+    bool UseSecureRenegotiation = true;
+    bool UseSignatureAlgorithmsExtension = true;
     bool UseClientInitiatedRenegotiation = false;
     bool DisableInsertEmptyFragment = false;
     bool DisableCloseSocketOnShutdownAlert = false;  // the socket is open until its owner closes it
@@ -30,6 +33,9 @@ struct TQsSSLClientOptions {
     std::string ClientCertificateName;      // empty: one that suits the server, if there is any
     std::string CACertificateName;          // the only authority that counts; empty: those of this machine
     bool TrustStorageCertificates = false;  // as well
+
+    // Chooses instead, when the server asks for a certificate.
+    decltype(TQsSecurityOptions::OnCertificateRequest) OnCertificateRequest;
 
     bool DisableCRLValidation = false;  // revoked certificates are taken, too
     bool AllowLoadCRLByHttp = true;

@@ -235,16 +235,13 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
         if (!errors.IsEmpty()) throw EQsAlertError(adBadCertificate, seCertificateNotValid);
         return;
     }
-    session_.PeerCertificate = peerCertificates_.front();
-    const TQsKey& key = session_.PeerCertificate->GetKey();
+    session_.PeerCertificates = peerCertificates_;
+    const TQsKey& key = peerCertificates_.front()->GetKey();
     if (!key.IsReady() || key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaDSA)
         throw EQsAlertError(adHandshakeFailure, seInvalidPublicKeyAlgorithm);
     if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
         throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
-    session_.IsPeerChecked =
-        IsServer()
-            ? CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceClient, {}, options_.Certificates)
-            : CheckPeerCertificates(peerCertificates_, TQsSSLConnectionEnd::ceServer, options_.ServerName, options_.Certificates);
+    CheckPeerCertificates(peerCertificates_, options_);
 }
 
 Bytes THandshakeLayer::SignedKeyExchange(std::span<const std::byte> parameters) const {

@@ -90,6 +90,7 @@ std::uint16_t DrawGrease() {
 }
 
 void AppendSignatureSchemes(ByteBuffer& to, std::span<const TQsSSLSignatureScheme> schemes) {
+    CheckUnique(schemes);
     const TlsVector vector(to, 2);
     for (const auto scheme : schemes) to.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(scheme));
 }

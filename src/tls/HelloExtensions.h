@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <string_view>
 #include <vector>
@@ -82,7 +83,12 @@ constexpr std::string_view HelloRetryRandom =
 // A value without meaning, which keeps servers used to ignoring what they do not know (RFC 8701).
 std::uint16_t DrawGrease();
 
-// Signature schemes and groups: a vector of codes. Those that nobody here knows are left out when reading.
+// Signature schemes and groups: a vector of codes. Those that nobody here knows are left out when reading. Who writes one twice
+// has made a mistake: seDuplicateKExNamedGroup.
+template <class Code> void CheckUnique(std::span<const Code> codes) {
+    for (auto code = codes.begin(); code != codes.end(); ++code)
+        if (std::find(codes.begin(), code, *code) != code) throw EQsError(TQsErrorCode::seDuplicateKExNamedGroup);
+}
 void AppendSignatureSchemes(ByteBuffer& to, std::span<const TQsSSLSignatureScheme> schemes);
 std::vector<TQsSSLSignatureScheme> ReadSignatureSchemes(TlsReader& from);
 std::vector<TQsKExNamedGroupType> ReadGroups(TlsReader& from);

@@ -25,6 +25,7 @@ public:
     // The next record, decrypted. Its data stays until the next call of InputRoom. Nothing while the record is incomplete.
     std::optional<TRecordContent> Next();
     bool HasRecord() const;  // a whole one
+    bool HasInput() const { return inputPos_ != inputEnd_; }
     void SetReadCipher(std::unique_ptr<RecordCipher> cipher) { readCipher_ = std::move(cipher); }
     std::uint64_t ReadSequence() const { return readCipher_ ? readCipher_->Sequence() : 0; }
     bool IsReadingEncrypted() const { return readCipher_ != nullptr; }

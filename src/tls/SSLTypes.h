@@ -31,6 +31,7 @@ enum class TQsHandshakeType : std::uint8_t {
     htCertificateVerify = 15,
     htClientKeyExchange = 16,
     htFinished = 20,
+    htCertificateStatus = 22,
     htKeyUpdate = 24,
     htMessageHash = 254,
     // Never sent: what else can have come last.

@@ -23,6 +23,7 @@ public:
     const TTLSHelloExtensions& GetPeerExtensions() const { return controller_.GetPeerExtensions(); }
 
     std::size_t Receive(std::span<std::byte> to);  // at least one byte; 0 when the peer has ended the connection
+    bool HasDataAfterEnd() const { return controller_.IsClosedByPeer() && controller_.HasInputLeft(); }
     void Send(std::span<const std::byte> data);
     // Whether Receive would return at once; below 0 without limit. An end or a failure counts as data.
     bool WaitForData(int milliseconds);

@@ -33,6 +33,7 @@ public:
     bool HasData() const { return !data_.empty(); }
     std::size_t Take(std::span<std::byte> to);  // plain data
     bool IsClosedByPeer() const { return handshake_->IsClosedByPeer(); }
+    bool HasInputLeft() const { return records_.HasInput(); }
 
     // Everything in one piece for small data, a piece for many records at a time for large ones. Returns what has to wait until
     // IsRenegotiating ends.

@@ -24,11 +24,6 @@ struct TQsCertificateRules {
     std::function<void(std::span<const TQsCertificate::Ptr> chain, TQsCertificateStatusSet& errors)> OnCertificateValidation;
 };
 
-// Raises an alert with the worst that is wrong with the certificates of a server or client, its own first. An empty host name is
-// any. False: the rules want no check.
-bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
-                           const TQsCertificateRules& rules);
-
 // How one end of a connection speaks TLS. It does not change while connections use it.
 struct TQsSecurityOptions {
     TQsSSLConnectionEnd ConnectionEnd = TQsSSLConnectionEnd::ceClient;
@@ -37,7 +32,8 @@ struct TQsSecurityOptions {
     std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
     // A TLS 1.3 client sends a share for each of these; a server that wants another group costs a round trip. Empty: the first.
     std::vector<TQsKExNamedGroupType> KeyShareGroups;
-    // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: any.
+    // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: the one that
+    // ClientHelloExtensions name, or any.
     std::string ServerName;
     TQsCertificateRules Certificates;
     // The one to show; a server must have it, a client is free to.
@@ -53,6 +49,9 @@ struct TQsSecurityOptions {
     bool UseClientInitiatedRenegotiation = false;
     TQsCompression Compression = TQsCompression::csNone;  // nothing ever is compressed, so csRequired fails
     TQsExtendedMasterSecretMode ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmAllow;
+    // A client does without these only for servers that stumble over them.
+    bool UseSecureRenegotiation = true;
+    bool UseSignatureAlgorithmsExtension = true;
     // What a client's hello carries besides the extensions of this engine, such as the names of protocols. Signature algorithms
     // and modes for resuming TLS 1.3 take the place of the engine's own.
     TTLSHelloExtensions ClientHelloExtensions;
@@ -81,3 +80,6 @@ struct TQsSecurityOptions {
     std::function<Bytes(const TSessionTicket& ticket)> OnEncodeSessionTicket;
     std::function<std::optional<TSessionTicket>(std::span<const std::byte> ticket)> OnDecodeSessionTicket;
 };
+
+// Raises an alert with the worst that is wrong with the certificates of the peer, its own first.
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsSecurityOptions& options);

@@ -240,10 +240,14 @@ void TServerHandshakeLayer::ChooseKeyShare() {
         throw EQsAlertError(adMissingExtension, seMissingExtension);
     auto body = peerExtensions_.Read(etKeyShare);
     clientShare_.clear();
+    std::vector<TQsKExNamedGroupType> seen;
     for (TlsReader shares(body.ReadVector16()); !shares.AtEnd();) {
         const auto group = static_cast<TQsKExNamedGroupType>(shares.ReadUInt16());
         const auto value = shares.ReadVector16();
-        if (!clientShare_.empty() || !Accepts(group) || std::ranges::find(hello_.Groups, group) == hello_.Groups.end()) continue;
+        if (!Accepts(group)) continue;
+        if (std::ranges::find(seen, group) != seen.end()) throw EQsAlertError(adIllegalParameter, seDuplicateKExNamedGroup);
+        seen.push_back(group);
+        if (!clientShare_.empty() || std::ranges::find(hello_.Groups, group) == hello_.Groups.end()) continue;
         if (isRetryAsked_ && group != group_) break;
         group_ = group;
         clientShare_ = ToBytes(value);

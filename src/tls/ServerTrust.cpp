@@ -26,26 +26,39 @@ constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
 };
 
 // What TLS asks of a certificate, besides a good chain.
-bool MaySpeakTls(const TQsCertificateExtensions& extensions, TQsSSLConnectionEnd end) {
+bool MaySpeakTls(const TQsCertificateExtensions& extensions, bool isServer) {
     if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
     const auto& extended = extensions.ExtendedKeyUsages;
-    const auto purpose = end == TQsSSLConnectionEnd::ceServer ? TQsCertificateExtensions::ServerAuthentication
-                                                              : TQsCertificateExtensions::ClientAuthentication;
+    const auto purpose =
+        isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     return !extended || !extended->Critical || std::ranges::find(extended->Purposes, purpose) != extended->Purposes.end();
+}
+
+std::string GetExpectedHost(const TQsSecurityOptions& options) {
+    std::string host = options.ServerName;
+    if (!host.empty() || !options.ClientHelloExtensions.Has(TTLSExtensionType::etServerName)) return host;
+    auto body = options.ClientHelloExtensions.Read(TTLSExtensionType::etServerName);
+    for (TlsReader names(body.ReadVector16()); !names.AtEnd();) {
+        names.ReadUInt8();  // there is only one kind
+        host = AsText(names.ReadVector16());
+    }
+    return host;
 }
 
 }  // namespace
 
-bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQsSSLConnectionEnd peer, std::string_view hostName,
-                           const TQsCertificateRules& rules) {
-    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return false;
+void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsSecurityOptions& options) {
+    const TQsCertificateRules& rules = options.Certificates;
+    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return;
+    const bool isServer = options.ConnectionEnd == TQsSSLConnectionEnd::ceClient;
     const TQsCertificate& own = *certificates.front();
     TQsCertificateStatusSet errors;
     if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
         errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
     }
-    if (!hostName.empty() && !IsIssuedForHost(own, hostName)) errors.Insert(csInvalidSubjectName);
-    if (!MaySpeakTls(own.GetExtensions(), peer)) errors.Insert(csInvalidKeyUsage);
+    const std::string host = isServer ? GetExpectedHost(options) : "";
+    if (!host.empty() && !IsIssuedForHost(own, host)) errors.Insert(csInvalidSubjectName);
+    if (!MaySpeakTls(own.GetExtensions(), isServer)) errors.Insert(csInvalidKeyUsage);
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
 
     if (rules.IgnoreServerCertificateValidity) {
@@ -59,5 +72,4 @@ bool CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, TQ
     if (rules.IgnoreServerCertificateInsecurity) errors.Remove(csInsecureSignature);
     for (const auto& [status, code] : failures)
         if (errors.Contains(status)) throw EQsAlertError(TQsAlertDescription::adBadCertificate, code);
-    return true;
 }

@@ -22,7 +22,6 @@ struct TQsSSLSessionInfo {
     Bytes SessionId;
     SecretBytes MasterSecret;  // TLS 1.3: the resumption master secret
     bool ExtendedMasterSecret = false;
-    TQsCertificate::Ptr PeerCertificate;
-    bool IsPeerChecked = false;  // its certificate was not just taken as it came
+    std::vector<TQsCertificate::Ptr> PeerCertificates;  // its own first
     std::vector<TQsNewSessionTicket> Tickets;
 };

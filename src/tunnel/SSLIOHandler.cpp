@@ -82,11 +82,26 @@ std::vector<TQsSSLCipherAlgorithm> UsualSuites() {
     return suites;
 }
 
+// With the authorities between it and the root, which the server may not know.
+TQsOwnCertificate MakeOwnCertificate(const TQsStorage& storage, TQsCertificate::Ptr certificate, const TQsKey& key) {
+    constexpr std::size_t maxLength = 8;
+    std::vector chain{std::move(certificate)};
+    while (chain.size() < maxLength) {
+        const auto issuers = storage.FindBySubject(chain.back()->GetIssuerName());
+        const auto issuer = std::ranges::find_if(
+            issuers, [&](const auto& other) { return !other->GetIsSelfIssued() && chain.back()->IsSignedBy(other->GetKey()); });
+        if (issuer == issuers.end()) break;
+        chain.push_back(*issuer);
+    }
+    return {std::move(chain), key};
+}
+
 // All that have a key: the server says whose certificates it takes.
 std::vector<TQsOwnCertificate> FindOwnCertificates(const TQsStorage& storage) {
     std::vector<TQsOwnCertificate> found;
     for (const auto& certificate : storage.GetCertificates())
-        if (const auto key = storage.FindPrivateKeyOf(certificate->GetKey())) found.push_back({{certificate}, *key});
+        if (const auto key = storage.FindPrivateKeyOf(certificate->GetKey()))
+            found.push_back(MakeOwnCertificate(storage, certificate, *key));
     return found;
 }
 
@@ -101,7 +116,7 @@ std::optional<TQsOwnCertificate> FindOwnCertificate(const TQsStorage& storage, c
     if (!certificate) return std::nullopt;
     const auto key = storage.FindPrivateKeyOf(certificate->GetKey());
     if (!key) throw EQsError(seCertificateMustBePrivate);
-    return TQsOwnCertificate{{certificate}, *key};
+    return MakeOwnCertificate(storage, certificate, *key);
 }
 
 TQsKey ReadOwnKey(const TSSLOptions& options) {
@@ -163,7 +178,8 @@ private:
 
 // The options of a connection in the words of TLS, with everything that they refer to.
 struct Settings {
-    explicit Settings(const TransportPlan& plan) : program_(plan.Handlers.TlsOptions) {
+    // What has to be looked up during a handshake ends with the connection.
+    Settings(const TransportPlan& plan, std::stop_token end) : program_(plan.Handlers.TlsOptions) {
         using enum TQsSSLProtocol;
         const TSSLOptions& options = plan.SSLOptions;
         Security.Protocols = {spTls1, spTls11, spTls12};
@@ -182,13 +198,14 @@ struct Settings {
         rules.TrustServerCertificate = options.TrustServerCertificate;
         if (!options.CA.empty()) rules.Anchors = &authorities_.emplace(TQsCertificate::ImportAllFromFile(options.CA));
         // Fetching a list may take as long as any wait of the connection, and no longer than the caller has time.
-        rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions](const auto& url, const auto& issuer) {
+        rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions, end](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = AfterSeconds(timeout).Left();
                 try {
-                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy);
-                } catch (const OperationCanceledException&) {  // time is over: there is no list
-                    throw EQsError(seCRLNotFound);
+                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy, end);
+                } catch (const OperationCanceledException&) {
+                    if (end.stop_requested()) throw;
+                    throw EQsError(seCRLNotFound);  // time is over: there is no list
                 }
             });
         };
@@ -212,8 +229,12 @@ private:
         Security.KeyShareGroups = program_->KeyShareGroups;
         Security.MinDHEKeyLength = program_->MinDHEKeyLength;
         Security.ClientHelloExtensions = program_->ClientHelloExtensions;
+        if (!program_->UseExtendedMasterSecret) Security.ExtendedMasterSecretMode = TQsExtendedMasterSecretMode::emsmDisable;
+        Security.UseSecureRenegotiation = program_->UseSecureRenegotiation;
+        Security.UseSignatureAlgorithmsExtension = program_->UseSignatureAlgorithmsExtension;
         Security.UseClientInitiatedRenegotiation = program_->UseClientInitiatedRenegotiation;
         Security.DisableInsertEmptyFragment = program_->DisableInsertEmptyFragment;
+        Security.OnCertificateRequest = program_->OnCertificateRequest;
         if (!hasWallet) ApplyStorage();
 
         auto& rules = Security.Certificates;
@@ -271,13 +292,16 @@ template <class Action> auto WithUsualCode(Action action) {
 
 class SSLHandle final : public TVkIOHandle {
 public:
-    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options, const TransportPlan& plan)
-        : stream_(std::move(stream)),
+    SSLHandle(std::unique_ptr<TVkVio> stream, std::shared_ptr<const TQsSecurityOptions> options, const TransportPlan& plan,
+              std::stop_source end)
+        : end_(std::move(end)),
+          stream_(std::move(stream)),
           secure_(*stream_, std::move(options), plan.SessionInfo),
-          closesAfterAlert_(plan.Handlers.TlsOptions && !plan.Handlers.TlsOptions->DisableCloseSocketOnShutdownAlert) {}
+          program_(plan.Handlers.TlsOptions) {}
     ~SSLHandle() override { SSLHandle::Shutdown(); }
 
     void Shutdown() override {
+        if (!forkMark_.Inherited()) end_.request_stop();
         if (isSecure_ && !forkMark_.Inherited()) {
             stream_->SetSendTimeout(1);  // for the farewell
             secure_.Shutdown();
@@ -288,7 +312,13 @@ public:
     std::size_t ReadNoWait(std::span<std::byte> to) override {
         if (!isSecure_) return Checked(stream_->ReadNoWait(to));
         const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
-        if (count == 0 && !to.empty() && closesAfterAlert_) stream_->Shutdown();
+        if (count == 0 && !to.empty() && program_) {
+            if (!program_->DisableCloseSocketOnShutdownAlert) {
+                stream_->Shutdown();
+            } else if (secure_.HasDataAfterEnd()) {
+                throw EQsError(seDataSentAfterShutdown);
+            }
+        }
         return count;
     }
     std::size_t Write(std::span<const std::byte> from) override {
@@ -327,9 +357,10 @@ private:
     }
 
     const ForkMark forkMark_;
+    std::stop_source end_;
     const std::unique_ptr<TVkVio> stream_;
     TSecureConnection secure_;
-    const bool closesAfterAlert_;
+    const std::shared_ptr<const TQsSSLClientOptions> program_;
     std::atomic<bool> isSecure_ = false;
 };
 
@@ -338,7 +369,8 @@ private:
 std::unique_ptr<TVkIOHandle> TSSLIOHandler::Connect(const TransportPlan& plan, std::stop_token stop) {
     if (plan.Host.empty() && !plan.SSHOptions.Enabled) throw EQsError(seWrongHostname);
     if (plan.Port == 0) throw EQsError(seWrongPort);
-    const auto settings = std::make_shared<const Settings>(plan);
+    std::stop_source end;
+    const auto settings = std::make_shared<const Settings>(plan, end.get_token());
     return std::make_unique<SSLHandle>(plan.Open(false, stop),
-                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan);
+                                       std::shared_ptr<const TQsSecurityOptions>(settings, &settings->Security), plan, end);
 }

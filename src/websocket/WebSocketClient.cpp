@@ -116,7 +116,9 @@ void TQsWebSocketClient::SetOptions(TQsWebSocketClientOptions options) {
     const Inside inside(*this);
     {
         const Lock lock(mutex_);
-        if (state_ != sClosed && state_ != sAborted) throw WebSocketException(ClientOpened);
+        if (state_ != sClosed && state_ != sAborted) {
+            throw WebSocketException("Changing an option is not allowed when the client is open");
+        }
         isWanted_ = false;
     }
     // Their threads look at the options.
@@ -195,11 +197,7 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     add("Sec-WebSocket-Extensions", options_->Extensions);
 
     TVkHttpWebRequest request(std::move(http));
-    std::unique_ptr<TVkHttpWebResponse> response;
-    {
-        const std::stop_callback abort(stop, [&] { request.Abort(); });
-        response = request.GetResponse();
-    }
+    const auto response = request.GetResponse(stop);
     if (response->StatusCode() != TQsHttpStatusCode::scSwitchingProtocols) {
         throw WebSocketException("WebSocket protocol is not used by the server");
     }
@@ -554,8 +552,8 @@ TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
     return message;
 }
 
-TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream) {
-    const Message message = ReceiveBytes();
+TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream, int milliseconds) {
+    const Message message = ReceiveBytes(milliseconds);
     stream.write(AsText(message.Data).data(), static_cast<std::streamsize>(message.Data.size()));
     return message.MessageType;
 }

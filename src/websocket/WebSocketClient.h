@@ -127,7 +127,8 @@ public:
     // A whole message, or an error when it is not complete in time.
     Message ReceiveBytes() { return ReceiveBytes(Timeout()); }
     Message ReceiveBytes(int milliseconds);
-    TQsWebSocketMessageType ReceiveToStream(std::ostream& stream);
+    TQsWebSocketMessageType ReceiveToStream(std::ostream& stream) { return ReceiveToStream(stream, Timeout()); }
+    TQsWebSocketMessageType ReceiveToStream(std::ostream& stream, int milliseconds);
 
     void SetReadWriteTimeout(int seconds);  // at any time; a wait that has begun keeps its own
 

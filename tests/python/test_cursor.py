@@ -146,6 +146,7 @@ class ParameterTest(DatabaseTest):
 
 
     def test_values_become_the_declared_type(self):
+        self.cursor.execute("SET datestyle = 'ISO, DMY'")
         moment, midnight = datetime.datetime(2024, 3, 12, 10, 20, 30), datetime.datetime(2024, 3, 12)
         date, zone = midnight.date(), datetime.timezone(datetime.timedelta(hours=2))
         value, kind = "invalid parameter value", "invalid param type"
@@ -153,13 +154,16 @@ class ParameterTest(DatabaseTest):
                 (str, 5, "5"), (str, 0.1 + 0.2, "0.30000000000000004"), (str, date, "2024-03-12"), (10, moment, "2024-03-12 10:20:30"),
                 (str, postgresql.numeric("1.50"), "1.50"), (str, postgresql.point(1, 2), "(1,2)"), (str, b"x", "x"),
                 (int, "5", "5"), (int, 2.0, "2"), (int, 2.5, value), (int, "x", value), (int, date, value), (int, b"5", kind),
-                (int, postgresql.numeric(7), "7"), (float, 2, "2"), (float, "2.5", "2.5"), (bool, "true", "True"),
+                (int, postgresql.numeric(7), "7"), (float, 2, "2"), (float, "2.5", "2.5"), (bool, "off", "False"),
                 (datetime.date, date, "2024-03-12"), (datetime.date, "2024-03-12", "2024-03-12"), (datetime.date, moment, value),
                 (datetime.date, "no date", value), (datetime.date, 5, value),
                 (datetime.datetime, date, "2024-03-12 00:00:00"), (datetime.datetime, "2024-03-12 10:20:30.5", "2024-03-12 10:20:30.500000"),
                 (datetime.datetime, moment.replace(tzinfo=zone), "2024-03-12 10:20:30+02"), (datetime.datetime, "no date", value),
+                (datetime.datetime, "10:20:30", value), (datetime.datetime, datetime.time(1, 2), value), (datetime.datetime, 5, value),
+                (datetime.datetime, "2024-03-12T10:20Z", "2024-03-12 10:20:00+00"), (datetime.date, "3/12/2024", "2024-12-03"),
+                (datetime.date, "infinity", "infinity"),
                 (datetime.time, "10:20:30", "10:20:30"), (datetime.time, datetime.time(1, 2), "01:02:00"),
-                (datetime.time, moment, value), (datetime.time, "no time", value),
+                (datetime.time, "10:20+02", "10:20:00+02"), (datetime.time, moment, value), (datetime.time, "no time", value),
                 (postgresql.numeric, "1.50", "1.50"), (postgresql.numeric, 5, "5"), (postgresql.numeric, "no number", value),
                 (postgresql.point, "1,2", "(1,2)"), (postgresql.point, "no point", value), (postgresql.point, 5, value),
                 (postgresql.path, postgresql.path("[(1,2),(3,4)]"), "[(1,2),(3,4)]"),

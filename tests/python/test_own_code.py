@@ -109,6 +109,18 @@ class CursorTest(DatabaseTest):
                 with self.subTest(message, run=run.__name__), self.assertRaisesRegex(error, message):
                     run(*arguments, values())
 
+    def test_code_that_declares_other_types(self):
+        def values():
+            self.cursor.setinputsizes(*declared)
+            yield "-5"
+
+        for declared in (), (postgresql.numeric, str):
+            for run, arguments in (self.cursor.execute, ("SELECT abs(:n)",)), (self.cursor.callproc, ("abs",)):
+                with self.subTest(run.__name__, declared=declared):
+                    self.cursor.setinputsizes(int)
+                    run(*arguments, values())
+                    self.assertEqual(self.cursor.fetchone(), (5,))
+
     def test_moments_of_a_class_of_its_own(self):
         def moment(**methods):
             return with_methods(datetime.datetime, **methods)(2024, 1, 1, tzinfo=datetime.timezone.utc)
@@ -241,12 +253,13 @@ for value, members, new in (
 
     def test_values_in_each_other(self):
         run_program("""
-inner = postgresql.lseg(1, 2, 3, 4)
-for _ in range(300000):
-    outer = postgresql.lseg(1, 2, 3, 4)
-    outer.start = inner
-    inner = outer
-del inner, outer
+for value, member in (postgresql.lseg(1, 2, 3, 4), "start"), (postgresql.numeric(1), "digits"):
+    inner = value
+    for _ in range(300000):
+        outer = type(value)(value)
+        setattr(outer, member, inner)
+        inner = outer
+    del inner, outer
 """)
 
 

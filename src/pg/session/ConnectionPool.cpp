@@ -5,24 +5,6 @@
 #include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
-namespace {
-
-template <class Result, class... Arguments>
-bool IsSame(const std::function<Result(Arguments...)>& one, const std::function<Result(Arguments...)>& other) {
-    using Plain = Result (*)(Arguments...);
-    if (!one || !other) return !one && !other;
-    const auto* function = one.template target<Plain>();
-    const auto* otherFunction = other.template target<Plain>();
-    return function && otherFunction && *function == *otherFunction;
-}
-
-bool AreSame(const TransportHandlers& one, const TransportHandlers& other) {
-    return IsSame(one.Ssh, other.Ssh) && IsSame(one.Tls, other.Tls) && IsSame(one.HttpTunnel, other.HttpTunnel) &&
-           one.TlsOptions == other.TlsOptions;
-}
-
-}  // namespace
-
 // Names of users, servers and databases count without case.
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
     if (&other == this) return true;
@@ -31,8 +13,7 @@ bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const
         return settings;
     };
     const TVkConnectionParameters& pool = *this;
-    return pool == other && AreSame(Handlers, other.Handlers) &&
-           (Settings == other.Settings || fold(Settings) == fold(other.Settings));
+    return pool == other && Handlers == other.Handlers && (Settings == other.Settings || fold(Settings) == fold(other.Settings));
 }
 
 std::string TPgConnectionParameters::AsString() const {

@@ -1,6 +1,7 @@
 #include "pg/values/ZoneHistory.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <limits>
@@ -27,8 +28,11 @@ struct Period {
 
 // Empty for an unknown zone.
 std::vector<Period> ReadPeriods(const std::string& timeZone) {
-    if (timeZone.find("..") != timeZone.npos) return {};  // the name comes from the server
-    std::ifstream file("/usr/share/zoneinfo/" + timeZone, std::ios::binary);
+    // The name comes from the server. It may be empty, or that of a folder such as America.
+    const std::string path = "/usr/share/zoneinfo/" + timeZone;
+    std::error_code unreadable;
+    if (timeZone.find("..") != timeZone.npos || !std::filesystem::is_regular_file(path, unreadable)) return {};
+    std::ifstream file(path, std::ios::binary);
     const std::string data(std::istreambuf_iterator<char>(file), {});
     std::string_view rest = data, starts, numbers, types, names;
     bool isWhole = data.starts_with("TZif");

@@ -51,6 +51,15 @@ int SetDigits(PyObject* self, PyObject* value, void*) {
     return 0;
 }
 
+// A program can put anything into `digits`. Values in each other, however many, do not use up the stack.
+void Dealloc(PyObject* self) {
+    PyRef digits(std::exchange(Of(self).Digits, nullptr));
+    Py_TYPE(self)->tp_free(self);
+    while (digits && IsNumeric(digits.Get()) && Py_REFCNT(digits.Get()) == 1) {
+        digits = PyRef(std::exchange(Of(digits.Get()).Digits, nullptr));
+    }
+}
+
 void Assign(NumericObject& to, const TPgNumeric& value) {
     to.Weight = value.Weight;
     to.Scale = value.Scale;
@@ -245,7 +254,7 @@ PyTypeObject NumericType = {
     .ob_base = TypeHead,
     .tp_name = "postgresql.numeric",
     .tp_basicsize = sizeof(NumericObject),
-    .tp_dealloc = Deallocate<NumericObject, &NumericObject::Digits>,
+    .tp_dealloc = Dealloc,
     .tp_repr = Repr,
     .tp_as_number = &numberMethods,
     .tp_hash = Hash,

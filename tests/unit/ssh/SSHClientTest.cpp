@@ -36,6 +36,12 @@ Bytes Echo(TQsSSHClient& client, std::span<const std::byte> data) {
     return echo;
 }
 
+std::string RunCommand(TQsSSHClient& client, std::string_view command) {
+    TQsSSHShell shell(client);
+    shell.TerminalInfo.TerminalType.clear();
+    return shell.ExecuteCommand(command);
+}
+
 // tests/support/ssh_peer.py, and how to log in there.
 class SshPeer : public SupportProgram {
 public:
@@ -279,6 +285,7 @@ TEST(SSHClient, ForwardsPorts) {
             talk(remote.GetPort(), "SSH-2.0-OpenSSH");
         } catch (const Exception&) {  // a machine without IPv6
         }
+        talk(remote.GetPort(), "SSH-2.0-OpenSSH");
     }
 
     settings.Kind = TQsSSHForwarding::Direction::Dynamic;
@@ -383,22 +390,79 @@ TEST(SSHClient, MakesRoomForNewForwardedConnections) {
 TEST(SSHClient, TellsWhatEndsAForwardedConnection) {
     const SshServer server;
     TQsSSHClient client(server.Options());
-    Peer target({"recv:1"});
-    TQsSSHForwarding settings;
-    settings.DestHost = "127.0.0.1";
-    settings.DestPort = target.Port;
-    std::promise<int> failure;
-    settings.OnError = [&](const std::exception& error) {
-        const auto* lost = dynamic_cast<const SocketException*>(&error);
-        failure.set_value(lost ? lost->ErrorCode : 0);
+    const auto reset = [](TVkVioTcp& socket) {
+        const sockaddr nowhere{.sa_family = AF_UNSPEC, .sa_data = {}};
+        EXPECT_EQ(connect(socket.GetSocket()->Handle(), &nowhere, sizeof nowhere), 0);
     };
-    const TQsSSHPortForwarding forwarding(client, settings);
-    const auto socket = ConnectTo(forwarding.GetPort());
-    const sockaddr nowhere{.sa_family = AF_UNSPEC, .sa_data = {}};
-    EXPECT_EQ(connect(socket->GetSocket()->Handle(), &nowhere, sizeof nowhere), 0);  // a reset
-    auto told = failure.get_future();
-    ASSERT_EQ(told.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    EXPECT_EQ(told.get(), ECONNRESET);
+    TQsTCPServerThread resetting({.OnAccept = [&](auto&, auto accepted) { reset(*accepted); }}, "127.0.0.1", 0,
+                                 TIPVersion::ivIPv4);
+    resetting.StartAccepting();
+    const Peer target({"recv:1"});
+    struct Case {
+        TQsSSHForwarding::Direction Kind;
+        int Port;
+        int Expected;
+    };
+    for (const auto& [kind, port, expected] :
+         {Case{TQsSSHForwarding::Direction::Local, target.Port, ECONNRESET},
+          Case{TQsSSHForwarding::Direction::Remote, 1, ECONNREFUSED},
+          Case{TQsSSHForwarding::Direction::Remote, resetting.Listener().GetLocalPort(), ECONNRESET}}) {
+        SCOPED_TRACE(expected);
+        TQsSSHForwarding settings;
+        settings.Kind = kind;
+        settings.DestHost = "127.0.0.1";
+        settings.DestPort = port;
+        std::promise<int> failure;
+        settings.OnError = [&](const std::exception& error) {
+            const auto* lost = dynamic_cast<const SocketException*>(&error);
+            failure.set_value(lost ? lost->ErrorCode : 0);
+            throw Exception("a handler's own trouble");
+        };
+        const TQsSSHPortForwarding forwarding(client, settings);
+        const auto socket = ConnectTo(forwarding.GetPort());
+        if (kind == TQsSSHForwarding::Direction::Local) reset(*socket);
+        auto told = failure.get_future();
+        ASSERT_EQ(told.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(told.get(), expected);
+        EXPECT_TRUE(forwarding.GetConnected());
+    }
+}
+
+// Those that are called by the threads that receive, too.
+TEST(SSHClient, LetsHandlersUseIt) {
+    const SshServer server;
+    enum { Reconnects, Disconnects, RunsACommand };
+    for (const auto action : {Reconnects, Disconnects, RunsACommand}) {
+        for (const std::string event : {"error", "disconnected", "channel", "data", "forwarding"}) {
+            SCOPED_TRACE(event + std::to_string(action));
+            std::promise<void> done;
+            std::atomic<bool> isTold = false;
+            TQsSSHClient* user = nullptr;
+            const auto handle = [&] {
+                if (isTold.exchange(true)) return;
+                if (action == Reconnects) user->Connect();
+                if (action == Disconnects) user->Disconnect();
+                if (action == RunsACommand) RunCommand(*user, "true");
+                done.set_value();
+                throw Exception("a handler's own trouble");
+            };
+            auto options = server.Options();
+            if (event == "error") options.Parameters.OnError = [&](const auto&) { handle(); };
+            if (event == "disconnected") options.Parameters.OnDisconnected = handle;
+            TQsSSHClient client(options);
+            user = &client;
+            TQsSSHForwarding settings;
+            settings.DestHost = "127.0.0.1";
+            if (event == "forwarding") settings.OnDisconnect = handle;
+            const TQsSSHPortForwarding forwarding(client, settings);
+            TQsSSHShell shell(client);
+            if (event == "channel") shell.OnDisconnect = handle;
+            if (event == "data") shell.OnAsyncReceive = handle;
+            shell.StartCommand("sleep 0.1; kill -KILL $PPID");
+            ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+            EXPECT_EQ(RunCommand(client, "echo still"), "still\n");
+        }
+    }
 }
 
 TEST(SSHClient, TellsWhatItDoes) {
@@ -535,6 +599,24 @@ TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
     TQsSSHShell shell(client);
     EXPECT_THROW(shell.ExecuteCommand("flood"), Exception);
     EXPECT_FALSE(client.GetConnected());
+}
+
+// Requests without which a session goes on. OpenSSH refuses both of these.
+TEST(SSHClient, GoesOnAfterRefusedRequests) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    const auto session = client.Connection()->OpenSession();
+    session->WaitForOpen(Deadline(10000));
+    session->SendExecRequest("cat");
+    session->SendBreak(100);
+    session->SendKeepAlive();
+    const auto data = RandomBytes(10000);
+    EXPECT_EQ(session->SendData(data), data.size());
+    session->SendEOF();
+    EXPECT_TRUE(session->WaitForExit());
+    Bytes echo(data.size());
+    EXPECT_EQ(session->ReadData(echo), data.size());
+    EXPECT_EQ(echo, data);
 }
 
 TEST(SSHClient, TellsWhenDataArrive) {

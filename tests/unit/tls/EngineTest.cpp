@@ -1,6 +1,7 @@
 #include <random>
 
 #include "tls/ServerHandshakeLayer.h"
+#include "unit/crypto/CodeOf.h"
 #include "unit/tls/Engines.h"
 
 namespace {
@@ -128,6 +129,29 @@ TEST_F(EngineTest, ExtensionsOfTheCaller) {
         } else {
             EXPECT_THROW(ends.Handshake(), EQsAlertError);
         }
+    }
+}
+
+// Who asks for something that cannot be is told before anything is sent.
+TEST_F(EngineTest, MistakesOfTheCaller) {
+    const std::pair<TQsErrorCode, std::function<void(TQsSecurityOptions&)>> cases[] = {
+        {TQsErrorCode::seDuplicateKExNamedGroup,
+         [](auto& options) {
+             options.NamedGroups = {TQsKExNamedGroupType::kex_x25519, TQsKExNamedGroupType::kex_x25519};
+         }},
+        {TQsErrorCode::seDuplicateKExNamedGroup,
+         [](auto& options) {
+             options.KeyShareGroups = {TQsKExNamedGroupType::kex_x25519, TQsKExNamedGroupType::kex_x25519};
+         }},
+        {TQsErrorCode::seCookiesInInitialClientHello,
+         [](auto& options) { options.ClientHelloExtensions.Set(TTLSExtensionType::etCookie); }},
+    };
+    for (const auto& [code, change] : cases) {
+        auto options = Options({spTls13}, {caAES_128_GCM_SHA256});
+        change(options);
+        TSecureController client(std::make_shared<TQsSecurityOptions>(options));
+        EXPECT_EQ(CodeOf([&] { client.Start(); }), code);
+        client.Flush([](auto) { ADD_FAILURE(); });
     }
 }
 
@@ -273,19 +297,43 @@ TEST_F(EngineTest, SessionsGoOn) {
     }
 }
 
-// A session that began without a check is none for those who want one.
-TEST_F(EngineTest, SessionsOfUncheckedServersEnd) {
+// A session that began with a weaker check, or for another name, is none for those who want more.
+TEST_F(EngineTest, SessionsEndWhenTheServerIsNotGoodEnough) {
+    const std::pair<bool, std::function<void(TQsSecurityOptions&)>> changes[] = {
+        {true, [](auto&) {}},
+        {false, [](auto& options) { options.Certificates.TrustSelfSignedCertificate = false; }},
+        {false, [](auto& options) { options.ServerName = "elsewhere"; }},
+        {false,
+         [](auto& options) {
+             options.Certificates.OnCertificateValidation = [](auto, auto& errors) {
+                 errors.Insert(TQsCertificateStatus::csOtherError);
+             };
+         }},
+    };
     for (const auto version : {spTls12, spTls13}) {
-        auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
-        options.UseSecureSessionResumption = true;
-        auto server = ServerOptions(options);
-        server.SessionTicketCount = 1;
-        Ends ends(options, server);
-        ends.Handshake();
-        const auto session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
-        options.Certificates.TrustServerCertificate = false;
-        Ends again(options, server, session);
-        EXPECT_THROW(again.Handshake(), EQsAlertError);
+        for (const bool isChecked : {false, true}) {
+            for (const auto& [isEnough, change] : changes) {
+                auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+                options.UseSecureSessionResumption = true;
+                options.Certificates.TrustServerCertificate = !isChecked;
+                options.Certificates.TrustSelfSignedCertificate = true;
+                options.ServerName = "localhost";
+                auto server = ServerOptions(options);
+                server.SessionTicketCount = 1;
+                Ends ends(options, server);
+                ends.Handshake();
+                const auto session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+                options.Certificates.TrustServerCertificate = false;
+                change(options);
+                Ends again(options, server, session);
+                if (isEnough) {
+                    again.Handshake();
+                    EXPECT_TRUE(again.Exchange() && again.Client.GetPeerCertificates().empty());  // not shown again
+                } else {
+                    EXPECT_THROW(again.Handshake(), EQsAlertError);
+                }
+            }
+        }
     }
 }
 

@@ -37,8 +37,10 @@ class PeerTest : public EngineTest {};
 
 // Servers that others have written.
 TEST_F(PeerTest, Servers) {
+    Write("status", {"\x30\x03\x0A\x01\x06", 5});  // what an authority says that does not want to tell
     const std::string openssl =
-        "exec openssl s_server -quiet -rev -client_renegotiation -cert rsa.crt -key rsa.key -cipher ALL:@SECLEVEL=0 -accept ";
+        "exec openssl s_server -quiet -rev -client_renegotiation -cert rsa.crt -key rsa.key -status_file status "
+        "-cipher ALL:@SECLEVEL=0 -accept ";
     const std::string gnutls =
         "exec gnutls-serv --quiet --echo --x509certfile rsa.crt --x509keyfile rsa.key --priority "
         "NORMAL:+RSA:+3DES-CBC:+ARCFOUR-128:+SHA1:+VERS-ALL:%COMPAT --port ";
@@ -69,6 +71,10 @@ TEST_F(PeerTest, Servers) {
             {"sh", "-c",
              "cd '" + folder_.string() + "' && " + row.Server + std::to_string(port) + row.Arguments + " 2>/dev/null"});
         auto options = Options(row.Protocols, row.OnlySuite == caNone ? suites : std::vector{row.OnlySuite});
+        options.ClientHelloExtensions.Set(TTLSExtensionType::etCertificateStatusRequest, [](ByteBuffer& body) {
+            body.AppendBE<std::uint8_t>(1);  // as the authority's protocol has it
+            body.AppendBE<std::uint32_t>(0);
+        });
         options.RecordSizeLimit = 1000;                                  // gnutls knows both,
         options.MaxFragmentLength = TQsMaxFragmentLengthType::mfl_2_10;  // openssl only this
         TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
@@ -142,7 +148,7 @@ TEST_F(PeerTest, SessionsOfServers) {
             connection.Send(AsBytes("abc\n"));
             EXPECT_EQ(ReadText(connection, 4), "cba\n");
             session = std::make_shared<TQsSSLSessionInfo>(connection.GetSessionInfo());
-            EXPECT_TRUE(session->PeerCertificate);
+            EXPECT_FALSE(session->PeerCertificates.empty());
             connection.Shutdown();
         }
     }

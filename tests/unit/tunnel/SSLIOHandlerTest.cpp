@@ -74,13 +74,18 @@ namespace {
 // A web server whose certificate comes from an authority of its own, which has revoked it. Its page tells how it was spoken to.
 class RevokedServer {
 public:
-    explicit RevokedServer(const std::string& arguments) {
+    explicit RevokedServer(const std::string& arguments, const std::string& extension = {}) {
         const std::string make = R"(cd ')" + folder_ + R"(' && {
             openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=Root -keyout ca.key -out ca.crt
-            for name in 127.0.0.1 me; do
-                openssl req -newkey rsa:2048 -nodes -subj /CN=$name -keyout $name.key -out csr
-                openssl x509 -req -in csr -CA ca.crt -CAkey ca.key -set_serial 7 -out $name.crt
-            done
+            issue() {  # NAME ISSUER EXTENSION
+                openssl req -newkey rsa:2048 -nodes -subj /CN=$1 -keyout $1.key -out csr
+                echo $3 >extensions
+                openssl x509 -req -in csr -CA $2.crt -CAkey $2.key -set_serial 7 -extfile extensions -out $1.crt
+            }
+            issue 127.0.0.1 ca ')" +
+                                 extension + R"('
+            issue middle ca basicConstraints=CA:TRUE
+            issue me middle
             printf 'R\t401231235959Z\t200101000000Z\t07\tunknown\t/CN=127.0.0.1\n' >index
             printf '[ca]\ndefault_ca=a\n[a]\ndatabase=index\ndefault_md=sha256\ndefault_crl_days=9\n' >cnf
             openssl ca -config cnf -gencrl -cert ca.crt -keyfile ca.key -out crl
@@ -115,6 +120,7 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     const RevokedServer server("-tls1_3");
     const auto storage = std::make_shared<TQsMemoryStorage>();
     storage->AddCertificate("root", TQsCertificate::ImportAllFromFile(server.File("ca.crt")).front());
+    storage->AddCertificate("middle", TQsCertificate::ImportAllFromFile(server.File("middle.crt")).front());
     storage->AddCertificate("me", TQsCertificate::ImportAllFromFile(server.File("me.crt")).front());
     storage->AddKey("me", ImportKeyFromFile(server.File("me.key")));
 
@@ -138,7 +144,11 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     };
     const std::string page = ask(std::make_shared<TQsSSLClientOptions>(good));
     EXPECT_NE(page.find("New, TLSv1.3, Cipher is TLS_AES_128_GCM_SHA256"), std::string::npos);
-    EXPECT_NE(page.find("Subject: CN=me"), std::string::npos);  // the server named the authority
+    EXPECT_NE(page.find("Subject: CN=me"), std::string::npos);              // the server named the authority
+    EXPECT_NE(page.find("Verify return code: 0 (ok)"), std::string::npos);  // and was shown who is between
+    auto shy = good;
+    shy.OnCertificateRequest = [](auto) { return std::nullopt; };
+    EXPECT_EQ(ask(std::make_shared<TQsSSLClientOptions>(shy)).find("Subject: CN=me"), std::string::npos);
 
     const auto refuse = [](auto chain, auto& errors) {
         if (chain.front()->GetSubjectName().GetText() == "CN=127.0.0.1") errors.Insert(TQsCertificateStatus::csInvalidPolicies);
@@ -181,6 +191,51 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seCertificateIsRevoked);
     good.DisableCRLValidation = true;
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seSuccess);
+}
+
+TEST(SSLIOHandlerTest, WebConnectionsChangeTheirKeys) {
+    const RevokedServer files("");
+    for (const std::string arguments : {"-tls1_2 -client_renegotiation", "-tls1_2 -no_renegotiation", "-tls1_3"}) {
+        SCOPED_TRACE(arguments);
+        const int port = FreePort();
+        const Process server({"sh", "-c",
+                              "exec openssl s_server -quiet -rev -cert '" + files.File("me.crt") + "' -key '" +
+                                  files.File("me.key") + "' " + arguments + " -accept " + std::to_string(port) + " 2>/dev/null"});
+        WaitUntilListening(port);
+        const auto options = std::make_shared<TQsSSLClientOptions>();
+        options->Protocols = {TQsSSLProtocol::spTls12, TQsSSLProtocol::spTls13};
+        TQsSecureConnection connection(
+            {{.Host = "127.0.0.1", .Port = port, .Timeout = 5, .SSLOptions = {.TrustServerCertificate = true}},
+             AllTransports(options)},
+            true);
+        EXPECT_EQ(CodeOf([&] { connection.Renegotiate(); }), TQsErrorCode::seConnectionNotSecure);
+        connection.StartTls();
+        for (int i = 0; i < 3; ++i) {
+            connection.Renegotiate();
+            connection.Write(AsBytes("abc\n"));
+            std::byte answer[4];
+            for (std::size_t size = 0; size < 4;) size += connection.ReadNoWait(std::span(answer).subspan(size));
+            EXPECT_EQ(AsText(answer), "cba\n");
+        }
+    }
+}
+
+// While nobody answers the hello, and while a revocation list does not come.
+TEST(SSLIOHandlerTest, RequestsEndDuringTheHandshake) {
+    Peer silent({"sleep:10"}), withoutList({"sleep:10"});
+    const RevokedServer server("", "crlDistributionPoints=URI:http://127.0.0.1:" + std::to_string(withoutList.Port));
+    for (const int port : {silent.Port, server.Port}) {
+        const auto start = std::chrono::steady_clock::now();
+        TVkHttpWebRequest request({.RequestUri = "https://127.0.0.1:" + std::to_string(port),
+                                   .SSLOptions = {.CA = server.File("ca.crt")},
+                                   .Handlers = AllTransports()});
+        std::stop_source stop;
+        auto answer = StartWaiting([&] { return request.GetResponse(stop.get_token()); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // it has slept before, for the way to the server
+        stop.request_stop();
+        EXPECT_THROW(answer.get(), OperationCanceledException);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    }
 }
 
 // A server that ends TLS, and then looks what becomes of the socket.

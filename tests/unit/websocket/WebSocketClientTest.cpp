@@ -273,11 +273,10 @@ TEST_F(WebSocketClient, EndsWhileTheServerSpeaks) {
     }
 }
 
-// Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, ChangesItsOptionsWhileClosed) {
     TQsWebSocketClient client({});
     client.ConnectTo(server_->Good("/echo"));
-    EXPECT_THROW(client.SetOptions({}), WebSocketException);
+    EXPECT_EQ(ErrorOf([&] { client.SetOptions({}); }), "Changing an option is not allowed when the client is open");
     client.SendText("x");
     EXPECT_EQ(AsText(client.ReceiveBytes().Data), "x");
     client.Close();
@@ -285,6 +284,7 @@ TEST_F(WebSocketClient, ChangesItsOptionsWhileClosed) {
     EXPECT_THROW(client.Connect(), WebSocketException);  // where to?
 }
 
+// Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
     TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
     client.Connect();
