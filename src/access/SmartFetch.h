@@ -79,7 +79,10 @@ private:
     void ReadRecord(const Item& record) override;
     bool IsRead(const Item& record) const override;
 
-    bool IsFirst(const TFieldDesc& field) const { return isFirst_[static_cast<std::size_t>(field.FieldNo - 1)]; }
+    bool IsFirst(const TFieldDesc& field) const {
+        const auto index = static_cast<std::size_t>(field.FieldNo - 1);
+        return index < isFirst_.size() && isFirst_[index];
+    }
     void Run(const TGeneratedSql& sql);
     void CheckFields(const TFieldList& fields) const;
     std::string GetComparedType(const TFieldDesc& field) const;

@@ -492,6 +492,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
 void TMemData::CommitUpdates() {
     if (storage_->Changes.empty()) return;
     if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
+    FetchFollower();
     auto& records = *storage_;
     if (records.Changes.empty()) return;
     const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
@@ -528,8 +529,9 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
 }
 
 void TMemData::RestoreUpdates() {
+    if (storage_->Changes.empty()) return;
+    FetchFollower();
     auto& records = *storage_;
-    if (records.Changes.empty()) return;
     std::vector<Item*> gone;
     for (auto* item : records.Changes) {
         if (!item) continue;

@@ -83,7 +83,11 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         decoders_.push_back(&KeepBytes);
         storage_->Fields.Add(std::move(field));
     }
-    if (OnDescribed) OnDescribed(storage_->Fields);
+    if (OnDescribed) {
+        const auto records = storage_;
+        OnDescribed(records->Fields);
+        if (storage_ != records) throw Exception("The records were closed");
+    }
     storage_->Fields.MakeNamesUnique();
     for (std::size_t i = 0; i < columns.size(); ++i) {
         auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);

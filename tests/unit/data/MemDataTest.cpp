@@ -563,6 +563,20 @@ TEST(MemDataTest, DeletesWhatIsBeingApplied) {
     EXPECT_EQ(data.Ids(), "2 ");
 }
 
+// When the current record is gone for good, the next one is current, also when it has not arrived yet.
+TEST(MemDataTest, GoesOnBehindTheLastRecordOfABlock) {
+    People data(10, 3);
+    data.SetCachedUpdates(true);
+    data.SetShownStatuses({isUnmodified, isDeleted});
+    data.SetRecordNo(2);
+    data.DeleteRecord();
+    data.SetFilterText("Id <> 3");
+    data.OnApplyRecord = [](const TRecordUpdate&) { return urApplied; };
+    data.ApplyUpdates();
+    data.CommitUpdates();
+    EXPECT_EQ(data.Read(*data.GetCurrentItem()).Id, 4);
+}
+
 // Somebody shares the records of a set that is still busy with former ones. They belong to that set all the same.
 TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
     People data(3), other;

@@ -548,14 +548,16 @@ TEST_F(RecordSetTest, TellsWhatHappens) {
     }
 }
 
-// Whatever is told or asked, the set can be closed there.
-TEST_F(RecordSetTest, ClosesInTheMiddle) {
+// Whatever is told or asked, the program may do there what it may do elsewhere. Afterwards the set works as before.
+TEST_F(RecordSetTest, AllowsAnythingInTheMiddle) {
     using Event = std::function<void(TPgSQLRecordSet&, const std::function<void()>&)>;
     const std::pair<const char*, Event> events[] = {
         {"executed", [](auto& rows, const auto& close) { rows.GetCommand().OnExecuted = [=](bool) { close(); }; }},
         {"after open", [](auto& rows, const auto& close) { rows.OnAfterOpen = [=](bool) { close(); }; }},
         {"after fetch", [](auto& rows, const auto& close) { rows.OnAfterFetch = close; }},
         {"fields", [](auto& rows, const auto& close) { rows.OnFieldsChanged = close; }},
+        {"described", [](auto& rows, const auto& close) { rows.OnFieldDescsCreated = [=](TFieldDescs&) { close(); }; }},
+        {"asked", [](auto& rows, const auto& close) { rows.OnCheckCancel = [=] { return close(), false; }; }},
         {"calculate", [](auto& rows, const auto& close) { rows.OnCalcFields = [=](RecBuf&) { close(); }; }},
         {"filter",
          [](auto& rows, const auto& close) {
@@ -565,14 +567,26 @@ TEST_F(RecordSetTest, ClosesInTheMiddle) {
              });
          }},
     };
+    TPgSQLRecordSet other(connection);
+    other.GetCommand().SetSQL("SELECT 1");
+    other.Open();
+    const std::string sql = "SELECT i FROM generate_series(1, 60) i";
+    const std::function<void(TPgSQLRecordSet&)> actions[] = {
+        [](auto& rows) { rows.Close(); },
+        [](auto& rows) { rows.Reopen(); },
+        [&](auto& rows) { rows.ShareData(other); },
+        [&](auto& rows) { rows.GetCommand().SetSQL(sql + " "); },
+    };
     for (const auto& [name, set] : events) {
-        for (const int when : {1, 2, 30}) {
+        for (const int test : {1, 2, 30, 31, 32, 33}) {
+            const auto& action = actions[test > 30 ? test - 30 : 0];
+            const int when = test > 30 ? 1 : test;
             TPgSQLRecordSet rows(connection);
             rows.FetchAll = false;
-            rows.GetCommand().SetSQL("SELECT i FROM generate_series(1, 60) i");
+            rows.GetCommand().SetSQL(sql);
             int calls = 0;
             set(rows, [&] {
-                if (++calls == when) rows.Close();
+                if (++calls == when) action(rows);
             });
             try {
                 rows.Open();
@@ -581,8 +595,14 @@ TEST_F(RecordSetTest, ClosesInTheMiddle) {
             } catch (const Exception&) {
                 // It may say so.
             }
-            EXPECT_EQ(rows.GetActive(), calls < when) << name << when;
-            EXPECT_EQ(Run("SELECT 1"), "1;") << name << when;
+            if (test <= 30) {
+                EXPECT_EQ(rows.GetActive(), calls < when) << name << when;
+            }
+            calls = 1000;
+            rows.Close();
+            rows.Open();
+            rows.SetToEnd();
+            EXPECT_EQ(rows.GetRecordCount(), 60) << name << test;
         }
     }
 }
