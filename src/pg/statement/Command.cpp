@@ -215,22 +215,23 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     }
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
     BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
-    StatementRun run(connection_, *parsed_, Params, options, result);
+    const auto parsed = parsed_;  // functions of the program are asked meanwhile, and may set another text
+    StatementRun run(connection_, *parsed, Params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
-    if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
-        auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
+    if (parsed->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
+        auto sql = parsed->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
         isSimple ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
     } else if (isSimple) {
-        RunText(parsed_->Text, result);
+        RunText(parsed->Text, result);
     } else {
         run.Run();
     }
-    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed->Text)) protocol.MeaningChanged();
     transaction.StatementDone();
     savepoint.Release();
-    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
-    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
+    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed->Text)) transaction.RaiseRolledBack();
+    Finished(result, parsed->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
 // For each parameter the type of its first marker.
