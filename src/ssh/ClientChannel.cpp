@@ -4,7 +4,9 @@
 
 TQsSSHCustomChannel::~TQsSSHCustomChannel() {
     Disconnect();
-    if (channel_) channel_->SetOnClose(nullptr);  // another thread may be telling of the end
+    if (!channel_) return;
+    channel_->SetOnDataReceived(nullptr);  // another thread may be telling of something
+    channel_->SetOnClose(nullptr);
 }
 
 void TQsSSHCustomChannel::Connect() {
@@ -16,10 +18,7 @@ void TQsSSHCustomChannel::Connect() {
     channel_->SetTimeout(timeout_);
     channel_->WaitForOpen(Deadline(timeout_));
     channel_->SetOnClose(OnDisconnect);
-    if (OnAsyncReceive) {
-        const std::lock_guard lock(announcerLock_);
-        announcer_ = std::make_unique<WorkerThread>(Announcer());
-    }
+    if (OnAsyncReceive) Announce();
     Prepare(*channel_);
 }
 
@@ -33,24 +32,30 @@ void TQsSSHCustomChannel::Disconnect() {
         if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
     const auto channel = channel_;  // OnDisconnect may destroy this object
+    channel->SetOnDataReceived(nullptr);
     channel->CloseChannel();
 }
 
 // Data that arrive while the handler runs are told once more. The handler may destroy this object.
-std::function<void(std::stop_token)> TQsSSHCustomChannel::Announcer() const {
-    return [channel = channel_, receive = OnAsyncReceive, tell = OnAsyncError](std::stop_token stop) {
+void TQsSSHCustomChannel::Announce() {
+    const auto announce = [receive = OnAsyncReceive, tell = OnAsyncError] {
+        try {
+            receive();
+        } catch (const std::exception& error) {
+            if (tell) tell(error);
+        }
+    };
+    if (EventsCallMode != TQsEventCallMode::ecAsynchronous) return channel_->SetOnDataReceived(announce);
+    const std::lock_guard lock(announcerLock_);
+    announcer_ = std::make_unique<WorkerThread>([announce, channel = channel_](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            try {
-                receive();
-            } catch (const std::exception& error) {
-                if (tell) tell(error);
-            }
+            announce();
         }
-    };
+    });
 }
 
 void TQsSSHCustomChannel::SetTimeout(int seconds) {

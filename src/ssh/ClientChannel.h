@@ -31,9 +31,10 @@ public:
     void WriteString(std::string_view text);             // or else seCannotSendData
     void SendEOF();                                      // nothing more will be written; reading goes on
 
-    // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.
-    // Its exceptions go to OnAsyncError.
+    // Called when data have arrived, or the end; it may disconnect. Must be set before connecting. Its exceptions go to
+    // OnAsyncError.
     std::function<void()> OnAsyncReceive;
+    TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;  // on a thread of the channel; else on the receiving one
     // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices.
     std::function<void()> OnConnect, OnDisconnect;
     std::function<void(const std::exception& error)> OnAsyncError;
@@ -47,7 +48,7 @@ protected:
     std::shared_ptr<TSsh2Channel> channel_;
 
 private:
-    std::function<void(std::stop_token)> Announcer() const;
+    void Announce();
 
     TQsSSHClient& client_;
     int timeout_;               // milliseconds

@@ -247,24 +247,35 @@ void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell) 
     }
 }
 
-// At most 1024 of the smallest unit are missing, so they and the unit fit into Length. A long double counts all cents.
+namespace {
+
+// A long double has room for all cents, and for some more.
+long double NearestCents(double number, std::int32_t unit) { return std::rint(static_cast<long double>(number) * unit); }
+
+}  // namespace
+
+// At most 1024 of the smallest unit are missing, so they and the unit fit into Length.
 void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit) {
-    const long double exact = cents;
-    cell.SetNumber(static_cast<double>(exact / unit));
-    const auto missing = std::lrint(exact - static_cast<long double>(cell.Number) * unit);
-    if (missing != 0) cell.Length = static_cast<std::uint32_t>(missing) << 16 | static_cast<std::uint16_t>(unit);
+    cell.SetNumber(static_cast<double>(static_cast<long double>(cents) / unit));
+    constexpr std::int64_t everyCent = std::int64_t{1} << 52;  // up to there, each has a number of its own
+    if (cents > -everyCent && cents < everyCent) return;
+    const double size = std::fabs(cell.Number), gap = std::nextafter(size, HUGE_VAL) - size;
+    if (gap * unit < 1 || static_cast<long double>(cell.Number) * unit == cents) return;
+    const auto missing = static_cast<std::int32_t>(cents - NearestCents(cell.Number, unit));
+    cell.Length = static_cast<std::uint32_t>(missing) << 16 | static_cast<std::uint16_t>(unit);
 }
 
 Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
     if (type != dtCurrency || cell.Length == 0) return nullptr;
     const std::int32_t unit = cell.Length & 0xFFFF, missing = static_cast<std::int16_t>(cell.Length >> 16);
-    const std::int64_t cents = std::llrint(static_cast<long double>(cell.Number) * unit + missing);
-    return New<TPgNumeric>(MoneyToText(cents, unit));
+    return New<TPgNumeric>(MoneyToText(static_cast<std::int64_t>(NearestCents(cell.Number, unit) + missing), unit));
 }
 
 std::string MoneyToText(std::int64_t cents, std::int32_t unit) {
-    auto text = (cents < 0 ? "-" : "") + std::to_string(std::abs(cents / unit));
-    if (unit > 1) text += '.' + std::to_string(unit + std::abs(cents % unit)).substr(1);
+    const auto size = cents < 0 ? 0 - static_cast<std::uint64_t>(cents) : static_cast<std::uint64_t>(cents);
+    const auto parts = static_cast<std::uint64_t>(unit);
+    auto text = (cents < 0 ? "-" : "") + std::to_string(size / parts);
+    if (unit > 1) text += '.' + std::to_string(parts + size % parts).substr(1);
     return text;
 }
 

@@ -28,8 +28,9 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
 // The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.
 void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 
-// An amount of money, in cents or another smallest unit. Number is the nearest one; where that is another amount, the cell also
-// keeps what is missing, and ExactMoney gives the amount. For all other cells it gives nullptr.
+// An amount of money, in cents or another smallest unit. Number is the nearest one; where that is not quite the amount and
+// nearest to others as well, the cell also keeps what is missing, and ExactMoney gives the amount. For all other cells it gives
+// nullptr.
 void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
 Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
 std::string MoneyToText(std::int64_t cents, std::int32_t unit);  // 2.50

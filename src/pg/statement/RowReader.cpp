@@ -270,8 +270,9 @@ void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (OnCheckCancel && !dropsRows_) {
         const auto records = storage_;
+        const auto use = connection_.GetSession()->Protocol.GetUse();
         dropsRows_ = OnCheckCancel();
-        if (records != storage_) throw Exception("The records were closed");
+        if (records != storage_ || use.expired()) throw Exception("The records were closed");
     }
     if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);
