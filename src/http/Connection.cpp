@@ -4,9 +4,18 @@
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
+static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, const std::stop_token& stop) {
+    try {
+        return plan.Open(isSecure, stop);
+    } catch (const SocketException&) {
+        if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+        throw;
+    }
+}
+
 TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)
     : systemProxyUsed_(plan.ProxyOptions.UseSystemSettings && plan.ProxyOptions.GetSystemProxy()),
-      vio_(plan.Open(isSecure, std::move(stop))) {}
+      vio_(Open(plan, isSecure, stop)) {}
 
 TQsSecureConnection::~TQsSecureConnection() {
     Close();
@@ -18,12 +27,18 @@ void TQsSecureConnection::SetTimeout(int seconds) {
     vio_->SetSendTimeout(seconds);
 }
 
-void TQsSecureConnection::StartTls() {
+void TQsSecureConnection::StartTls(std::stop_token stop) {
     if (TVkWebHandler::WaitForData(0)) {
         Close();
         throw SocketException("Unexpected data before the start of the secure connection", 0);
     }
-    vio_->SetIsSecure(true);
+    try {
+        const std::stop_callback abort(stop, [this] { Shutdown(); });
+        vio_->SetIsSecure(true);
+    } catch (...) {
+        if (!stop.stop_requested()) throw;
+    }
+    if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
 }
 
 void TQsSecureConnection::Renegotiate() {

@@ -14,13 +14,13 @@
 // one thread reads, one writes, and Close and Shutdown may come from any thread.
 class TQsSecureConnection final : public TVkWebHandler {
 public:
-    // Connects, still in the clear. With `isSecure` it can start TLS.
+    // Connects, still in the clear. With `isSecure` it can start TLS. A stop during either raises OperationCanceledException.
     TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop = {});
     ~TQsSecureConnection() override;
 
     void SetTimeout(int seconds);
     // Raises when bytes have been read ahead that nothing protected.
-    void StartTls();
+    void StartTls(std::stop_token stop = {});
     bool GetIsSecure() const { return vio_->GetIsSecure(); }
     std::shared_ptr<const TQsSSLSessionInfo> GetSessionInfo() const { return vio_->GetSessionInfo(); }
     void Renegotiate();  // new keys for the encryption; for the thread that reads

@@ -21,11 +21,13 @@ constexpr auto invalidLength = "Protocol error: message length is invalid";
 }  // namespace
 
 TVkHttpWebResponse::TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, TQsRequestMethod method)
-    : Method(method), exchange_(std::move(exchange)), sessionInfo_(connection().GetSessionInfo()) {
+    : Method(method), exchange_(std::move(exchange)) {
     do {
         ReadStatusLine();
         ReadHeaders();
     } while (RawStatusCode / 100 == 1 && RawStatusCode != 101);  // the real answer follows
+
+    sessionInfo_ = connection().GetSessionInfo();  // TLS 1.3 hands out its tickets behind the handshake
 
     for (const auto& [name, value] : Headers) {
         if (EqualsNoCase(name, "Set-Cookie")) Cookies.emplace_back(Trim(std::string_view(value).substr(0, value.find(';'))));

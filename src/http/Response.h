@@ -105,7 +105,7 @@ private:
     void Drain();
 
     std::shared_ptr<HttpExchange> exchange_;
-    const std::shared_ptr<const TQsSSLSessionInfo> sessionInfo_;
+    std::shared_ptr<const TQsSSLSessionInfo> sessionInfo_;
     Framing framing_ = Framing::None;
     std::int64_t left_ = 0;  // of the counted body, or of the chunk
     std::size_t headSize_ = 0;

@@ -5,6 +5,12 @@
 #include "runtime/Error.h"
 #include "runtime/TimeLimit.h"
 
+// Who asks for encryption gets it or an error.
+static void StartTls(TVkIOHandle& handle) {
+    handle.SetIsSecure(true);
+    if (!handle.GetIsSecure()) throw NotSupportedException("TLS encryption is not supported by this connection");
+}
+
 void TVkIOHandle::Renegotiate() { throw Exception("The TVkIOHandler.Renegotiate procedure must be overriden"); }
 
 TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler)
@@ -55,7 +61,7 @@ void TVkVioHandler::Connect() {
     handle->SetTimeout(timeout_);
     if (wantsTls_) {
         const std::stop_callback abort(stop, [&] { handle->Shutdown(); });
-        handle->SetIsSecure(true);  // before anybody can write
+        StartTls(*handle);  // before anybody can write
     }
     std::lock_guard guard(handleLock_);
     if (stop.stop_requested()) throw SocketException("Socket was aborted", ECANCELED);
@@ -128,7 +134,7 @@ void TVkVioHandler::SetIsSecure(bool secure) {
     if (const auto handle = Current()) {
         try {
             if (secure && Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
-            handle->SetIsSecure(secure);
+            secure ? StartTls(*handle) : handle->SetIsSecure(false);
         } catch (...) {
             if (secure) Close();  // what comes next is not for everybody's eyes
             throw;

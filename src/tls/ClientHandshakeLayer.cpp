@@ -103,8 +103,9 @@ void TClientHandshakeLayer::PrepareExtensions() {
         });
         sent_.Set(etSupportedVersions, [&](ByteBuffer& body) {
             const TlsVector list(body, 1);
-            body.AppendBE<std::uint16_t>(tls13Code);
-            if (Offers(spTls12)) body.AppendBE<std::uint16_t>(0x0303);
+            // All of them: who knows this list goes by nothing else.
+            for (const auto version : {spTls13, spTls12, spTls11, spTls1})
+                if (Offers(version)) body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(0x0300 + static_cast<int>(version)));
         });
         if (const auto* cookie = peerExtensions_.Find(etCookie))
             sent_.Set(etCookie, [&](ByteBuffer& body) { body.Append(cookie->Body); });

@@ -141,12 +141,18 @@ bool TSecureConnection::FinishHandshake() {
     return true;
 }
 
-void TSecureConnection::Handshake() {
-    Remember([this] {
-        controller_.Start();
-        Flush();
-    });
-    if (!FinishHandshake()) RaiseTimeout();
+void TSecureConnection::Handshake(std::stop_token stop) {
+    try {
+        const std::stop_callback abort(stop, [this] { stream_.Shutdown(); });
+        Remember([this] {
+            controller_.Start();
+            Flush();
+        });
+        if (!FinishHandshake()) RaiseTimeout();
+    } catch (...) {
+        if (!stop.stop_requested()) throw;
+    }
+    if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
 }
 
 void TSecureConnection::Renegotiate() {

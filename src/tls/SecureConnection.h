@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stop_token>
+
 #include "net/Vio.h"
 #include "tls/SecureController.h"
 
@@ -16,7 +18,7 @@ public:
     TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                       std::shared_ptr<const TQsSSLSessionInfo> resumed = nullptr);
 
-    void Handshake();
+    void Handshake(std::stop_token stop = {});  // which ends the stream: OperationCanceledException
     void Renegotiate();
     const TQsSSLSessionInfo& GetSessionInfo() const { return controller_.GetSessionInfo(); }
     std::span<const TQsCertificate::Ptr> GetPeerCertificates() const { return controller_.GetPeerCertificates(); }

@@ -99,6 +99,7 @@ void AppendSignature(ByteBuffer& to, std::span<const std::byte> message, const T
 }
 
 void AppendDigestSignature(ByteBuffer& to, std::span<const std::byte> digest, const TQsKey& key) {
+    if (key.GetEC() && key.GetEC()->Curve == TQsECName::x25519) throw EQsAlertError(adUnsupportedCertificate, seCannotSignData);
     AppendVector(to, 2, key.SignHash(SignedPart(digest, key), OldScheme(key)));
 }
 

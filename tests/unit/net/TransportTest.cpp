@@ -137,6 +137,21 @@ TEST(Transport, SendsNothingInTheClearThatWasToBeSecure) {
     EXPECT_FALSE(refused->GetConnected());
     EXPECT_EQ(refused->Write(AsBytes("secret")), 0u);
 
+    struct Deaf : Inverting {  // as tunnels without TLS are
+        using Inverting::Inverting;
+        void SetIsSecure(bool) override {}
+    };
+    const TVkIOHandler openDeaf = [](const TransportPlan& to, std::stop_token stop) {
+        return std::make_unique<Deaf>(to.Open(false, stop));
+    };
+    for (const bool isEarly : {false, true}) {
+        Peer third({"sleep:3"});
+        TVkVioHandler deaf(PlanTo(third.Port), openDeaf);
+        if (isEarly) deaf.SetIsSecure(true);
+        EXPECT_THROW((deaf.Connect(), deaf.SetIsSecure(true)), NotSupportedException);
+        EXPECT_FALSE(deaf.GetConnected());
+    }
+
     TVkVioHandler early(PlanTo(other.Port), OpenTls);
     early.SetIsSecure(true);
     early.Connect();

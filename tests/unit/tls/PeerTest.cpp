@@ -58,7 +58,7 @@ TEST_F(PeerTest, Servers) {
         {openssl, " -ciphersuites TLS_CHACHA20_POLY1305_SHA256", {spTls13}, spTls13},
         {openssl, " -no_renegotiation", {spTls12}, spTls12},
         {openssl, " -tls1_1", {spTls1, spTls11, spTls12}, spTls11},
-        {openssl, " -tls1", {spTls1, spTls11, spTls12}, spTls1},
+        {openssl, " -tls1", {spTls1, spTls11, spTls12, spTls13}, spTls1},
         {gnutls, "", {spTls12, spTls13}, spTls13},
         {gnutls, "", {spTls1}, spTls1, caRSA_RC4_128_SHA},
         {gnutls, "", {spTls11, spTls12}, spTls12, caRSA_3DES_168_CBC_SHA},

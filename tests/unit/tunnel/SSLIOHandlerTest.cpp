@@ -18,15 +18,18 @@ TEST(SSLIOHandlerTest, WebRequestsResumeSessions) {
     const std::string enter = "cd '" + folder + "' && ";
     const std::string make = enter + "openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=a -keyout key -out crt 2>/dev/null";
     ASSERT_EQ(std::system(make.c_str()), 0);
-    for (const bool hasTickets : {true, false}) {
-        SCOPED_TRACE(hasTickets);
+    const auto tls = std::make_shared<TQsSSLClientOptions>();
+    tls->Protocols = {TQsSSLProtocol::spTls12, TQsSSLProtocol::spTls13};
+    for (const std::string arguments : {"-tls1_2", "-tls1_2 -no_ticket", "-tls1_3"}) {
+        SCOPED_TRACE(arguments);
         const int port = FreePort();
         const Process server({"sh", "-c",
-                              enter + "exec openssl s_server -www -tls1_2 -cert crt -key key -accept " + std::to_string(port) +
-                                  (hasTickets ? "" : " -no_ticket") + " >/dev/null 2>&1"});
-        HttpRequestOptions options{.RequestUri = "https://127.0.0.1:" + std::to_string(port),
-                                   .SSLOptions = {.TrustServerCertificate = true, .UseSecureSessionResumption = hasTickets},
-                                   .Handlers = AllTransports()};
+                              enter + "exec openssl s_server -www -cert crt -key key -accept " + std::to_string(port) + " " +
+                                  arguments + " >/dev/null 2>&1"});
+        HttpRequestOptions options{
+            .RequestUri = "https://127.0.0.1:" + std::to_string(port),
+            .SSLOptions = {.TrustServerCertificate = true, .UseSecureSessionResumption = arguments == "-tls1_2"},
+            .Handlers = AllTransports(tls)};
         const auto ask = [&] {
             TVkHttpWebRequest request(options);
             const auto response = request.GetResponse();
@@ -34,8 +37,8 @@ TEST(SSLIOHandlerTest, WebRequestsResumeSessions) {
             return response->ReadAsString();
         };
         WaitUntilListening(port);
-        EXPECT_NE(ask().find("New, TLSv1.2"), std::string::npos);
-        for (int i = 0; i < 2; ++i) EXPECT_NE(ask().find("Reused, TLSv1.2"), std::string::npos);
+        EXPECT_NE(ask().find("New, TLSv1."), std::string::npos);
+        for (int i = 0; i < 2; ++i) EXPECT_NE(ask().find("Reused, TLSv1."), std::string::npos);
     }
     std::filesystem::remove_all(folder);
 }
@@ -234,6 +237,13 @@ TEST(SSLIOHandlerTest, RequestsEndDuringTheHandshake) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));  // it has slept before, for the way to the server
         stop.request_stop();
         EXPECT_THROW(answer.get(), OperationCanceledException);
+
+        TQsSecureConnection connection(
+            {{.Host = "127.0.0.1", .Port = port, .SSLOptions = {.CA = server.File("ca.crt")}}, AllTransports()}, true);
+        std::stop_source other;
+        auto handshake = StartWaiting([&] { connection.StartTls(other.get_token()); });
+        other.request_stop();
+        EXPECT_THROW(handshake.get(), OperationCanceledException);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
     }
 }
