@@ -180,7 +180,7 @@ TEST(SSHClient, LogsInStepByStep) {
 }
 
 TEST(SSHClient, RunsCommands) {
-    const SshServer server;
+    const SshServer server({"AcceptEnv FRUIT"});
     auto options = server.Options();
     options.Timeout = 1;
     TQsSSHClient client(options);
@@ -196,6 +196,18 @@ TEST(SSHClient, RunsCommands) {
     EXPECT_EQ(shell.GetExitStatus(), 7u);
     EXPECT_EQ(shell.ExecuteCommand("echo half; kill -KILL $$"), "half\n");
     EXPECT_EQ(shell.GetExitStatus(), 255u);
+    shell.Environment = {{" FRUIT", "an apple "}, {"", "nothing"}};
+    EXPECT_EQ(shell.ExecuteCommand("echo $FRUIT."), "an apple.\n");
+
+    std::array<std::byte, 3> some;
+    std::ostringstream rest;
+    shell.StartCommand("echo 0123456789");
+    EXPECT_TRUE(shell.WaitForData(11, 10000));
+    EXPECT_EQ(shell.Skip(4), 4u);
+    EXPECT_EQ(shell.ReadAvailable(some), 3u);
+    EXPECT_EQ(shell.ReadToStream(rest), 4u);
+    EXPECT_EQ(std::string(AsText(some)) + rest.str(), "456789\n");
+    EXPECT_EQ(shell.Skip(1), 0u);  // the end
 
     const SshPeer other({});
     TQsSSHClient otherClient(other.Options);
