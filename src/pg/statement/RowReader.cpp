@@ -89,7 +89,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
         field.Mapping = nullptr;
         const auto& types = connection_.GetTypes();
-        const bool isUnclear = types.GetWireType(field.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
+        const bool isUnclear = types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
         if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(field.TypeOID) || !SetType(field)) {
             laterFields_.push_back(field.ActualFieldNo);
@@ -234,7 +234,7 @@ void RowReader::ReadLaterFields() {
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
-    settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
+    settings_.Money = connection_.GetCodecSettings().Money;
     if (settingsFollow_) ReadLaterSettings();
 
     const DecodeContext context{settings_, storage_->Memory};
