@@ -37,7 +37,6 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
-        if (field->Encryption || !records.HasExactValue(*field)) throw Exception("Key fields not found");
         AddToList(conditions, getColumnName(*field), " AND ");
         if (records.GetNull(*field, record)) {
             conditions += " IS NULL";
@@ -64,8 +63,6 @@ TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& som
     for (const auto* field : some) {
         AddToList(selected, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
     }
-    for (const auto& field : fields) {
-        if (!field->ParentField) AddToList(columns, GetColumnName(*field));
-    }
+    for (const auto* field : GetColumns(fields)) AddToList(columns, GetColumnName(*field));
     return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
 }

@@ -20,8 +20,7 @@ struct TGeneratedSql {
 
 std::string GetMarkerName(const TFieldDesc& field);
 
-// "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields. Raises "Key fields not found" when
-// it can hold for others, too.
+// "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields.
 std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName);
 

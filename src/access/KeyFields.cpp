@@ -47,6 +47,16 @@ std::string TFieldComparison::GetCondition(std::string_view column, std::string_
     return Cast(column, ComparedAs) + " = " + Cast(Cast(marker, ValueType), ComparedAs);
 }
 
+bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }
+
+TFieldList GetColumns(const TFieldDescs& fields) {
+    TFieldList columns;
+    for (const auto& field : fields) {
+        if (IsColumn(*field)) columns.push_back(field.get());
+    }
+    return columns;
+}
+
 bool TUpdatingTable::Has(const TFieldDesc& field) const { return Contains(Fields, field) || Contains(Copies, field); }
 
 TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {

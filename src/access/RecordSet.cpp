@@ -3,7 +3,7 @@
 void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
     const auto& origins = DescribeFieldOrigins().Fields;
     for (const auto& field : Fields()) {
-        if (field->ParentField || field->Kind != TFieldDescKind::fdkData) continue;
+        if (!IsColumn(*field)) continue;
         const auto& origin = origins[static_cast<std::size_t>(field->FieldNo - 1)];
         const bool isWritten = table.Has(*field);
         field->ReadOnly = origin.IsComputed || (ReadOnlyFields && !isWritten);

@@ -46,6 +46,7 @@ public:
 
     using TMemData::FieldChanged;
     using TMemData::GetSortOptions;
+    using TMemData::NeedConvertEOL;
     using TMemData::PutDataFromVariant;
     using TMemData::ReadBlob;
     using TMemData::ReadFilterValue;

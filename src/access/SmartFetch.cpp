@@ -20,18 +20,15 @@ Cell CopyCell(const Cell& from, Arena& memory) {
     return cell;
 }
 
-TFieldList GetColumns(const TFieldDescs& fields) {
-    TFieldList columns;
-    for (const auto& field : fields) {
-        if (!field->ParentField) columns.push_back(field.get());
-    }
-    return columns;
-}
-
 }  // namespace
 
 TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
-    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(query_->GetCommand(), info) {}
+    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(query_->GetCommand(), info) {
+    EmptyStringAsNull = query_->EmptyStringAsNull;
+    TrackChangedFields = query_->TrackChangedFields;
+    TrimVarChar = std::exchange(query_->TrimVarChar, false);
+    OnCalcFields = std::exchange(query_->OnCalcFields, {});
+}
 
 TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
 
@@ -60,8 +57,10 @@ void TSmartFetch::InternalOpen() {
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
     all_ = GetColumns(Fields());
     keyFields_ = FindUpdatingTable(*query_, subquery_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
-    const bool areExact = std::ranges::all_of(keyFields_, [this](const auto* field) { return query_->HasExactValue(*field); });
-    if (keyFields_.empty() || !areExact) throw ESmartFetchError("Key fields not found");
+    const auto isKnown = [this](const auto* field) {
+        return !field->Encryption && (query_->HasExactValue(*field) || !GetComparedType(*field).empty());
+    };
+    if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
 
     firstFields_ = keyFields_;
     for (const auto* field : ParseFieldNames(Fields(), PrefetchedFields, info_)) {
@@ -69,6 +68,18 @@ void TSmartFetch::InternalOpen() {
     }
     ReadKeys();
     storage_->Partial = this;
+}
+
+// Of a key that the program sees rounded: what it has to be rounded to, to be found. Empty for others.
+std::string TSmartFetch::GetComparedType(const TFieldDesc& field) const {
+    const auto& origin = query_->DescribeFieldOrigins().Fields[static_cast<std::size_t>(field.FieldNo - 1)];
+    return origin.Comparison.Finds == TFieldComparison::Alike ? origin.Comparison.ComparedAs : "";
+}
+
+std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
+    const auto type = GetComparedType(field);
+    const auto column = TSubquery::GetColumnName(field);
+    return type.empty() ? column : "CAST(" + column + " AS " + type + ")";
 }
 
 void TSmartFetch::ReadKeys() {
@@ -137,21 +148,30 @@ void TSmartFetch::InitSortColumn(TSortColumn& column) const {
 void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool isToStay) {
     if (IsFirst(field)) return;
     isToStay ? ReadRecord(record) : CheckRecordFetched(record);
+    const auto found = indexes_.find(&record);
+    if (found != indexes_.end() && !IsColumn(field)) CalculateRead(found->second);
+}
+
+bool TSmartFetch::IsRead(const Item& record) const {
+    const auto found = indexes_.find(&record);
+    return found == indexes_.end() || states_[found->second] != State::Key;  // a copy has what it was given
 }
 
 void TSmartFetch::CheckRecordFetched(const Item& record) {
-    const auto found = indexes_.find(&record);
-    const bool isComplete = found == indexes_.end() || states_[found->second] != State::Key;  // a copy has what it was given
-    if (isComplete) return;
-    ReadGroup(GetGroup(found->second));
-    if (states_[found->second] == State::Key) throw ESmartFetchError("Record is not found");
+    if (IsRead(record)) return;
+    const auto records = storage_;
+    ReadGroup(indexes_.at(&record));
+    if (storage_ != records || !IsRead(record)) throw ESmartFetchError("Record is not found");
 }
 
 void TSmartFetch::ReadRecord(const Item& record) {
     CheckRecordFetched(record);
     const auto found = indexes_.find(&record);
-    if (found == indexes_.end() || std::exchange(states_[found->second], State::Kept) == State::Kept) return;
-    auto* cells = items_[found->second]->Cells();
+    if (found == indexes_.end()) return;
+    const auto index = found->second;
+    CalculateRead(index);
+    if (std::exchange(states_[index], State::Kept) == State::Kept) return;
+    auto* cells = items_[index]->Cells();
     for (const auto& field : Fields()) {
         auto& cell = cells[field->FieldNo - 1];
         const bool isText = !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared;
@@ -169,14 +189,30 @@ std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
     return group;
 }
 
-void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
+// The functions of the program may read other records, or close the set. All that has been read in the meantime stays.
+void TSmartFetch::ReadGroup(std::size_t index) {
+    if (isReading_) return FetchGroup(index);
+    const auto records = storage_;
+    const auto liveCount = live_.size(), sourceCount = records->Sources.size();
+    const OnFailure reset([this] { isReading_ = false; });
     const OnFailure tell([this] {
         if (OnAfterFetchByKey) OnAfterFetchByKey();
     });
-    if (OnBeforeFetchByKey) OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+    isReading_ = true;
+    if (OnBeforeFetchByKey) {
+        const auto group = GetGroup(index);
+        OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+    }
+    if (storage_ == records && states_[index] == State::Key) FetchGroup(index);
+    if (OnAfterFetchByKey) OnAfterFetchByKey();
+    isReading_ = false;
+    if (LiveBlock && storage_ == records) Release(liveCount, sourceCount);
+}
+
+void TSmartFetch::FetchGroup(std::size_t index) {
+    auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
     const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
-    bool isFirstPart = true;
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
         const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
@@ -185,12 +221,23 @@ void TSmartFetch::ReadGroup(std::vector<std::size_t> group) {
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         CheckFields(all_);
-        if (LiveBlock && std::exchange(isFirstPart, false)) Release();
         TakeRows(part);
         reader_->Close();
     }
-    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t index) { return states_[index] == State::Key; });
-    if (OnAfterFetchByKey) OnAfterFetchByKey();
+    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t i) { return states_[i] == State::Key; });
+    for (const auto i : group) CalculateRead(i);
+}
+
+// The function of the program may ask for what is calculated for other records.
+void TSmartFetch::CalculateRead(std::size_t index) {
+    if (states_[index] != State::Read) return;
+    const auto records = storage_;
+    const OnFailure again([&] {
+        if (storage_ == records && states_[index] == State::Live) states_[index] = State::Read;
+    });
+    states_[index] = State::Live;
+    Calculate(*items_[index]);
+    if (storage_ != records) throw ESmartFetchError("Record is not found");
 }
 
 // Lists of values are found much faster than many conditions. Those of several key fields may find further records.
@@ -199,7 +246,8 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     std::string conditions;
     if (keyFields_.size() > 1 && group.size() <= fewRecords) {
         for (const auto index : group) {
-            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index], &TSubquery::GetColumnName);
+            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index],
+                                                 [this](const auto& field) { return GetKeyColumn(field); });
             AddToList(conditions, "(" + condition + ")", " OR ");
         }
         return conditions;
@@ -208,7 +256,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
     while (std::ranges::any_of(subquery_.GetParams(), isTaken)) prefix += "K";
     for (const auto* field : keyFields_) {
-        const auto column = TSubquery::GetColumnName(*field);
+        const auto column = GetKeyColumn(*field);
         std::string values;
         bool hasNull = false;
         for (const auto index : group) {
@@ -245,22 +293,27 @@ void TSmartFetch::TakeRows(const std::vector<std::size_t>& group) {
         if (states_[*found] != State::Key) throw ESmartFetchError("Several records have the same key fields");
         auto* cells = items_[*found]->Cells();
         for (const auto& field : Fields()) {
-            if (!IsFirst(*field)) cells[field->FieldNo - 1] = row->Cells()[field->FieldNo - 1];
+            const bool isRead = field->Kind == TFieldDescKind::fdkData && !IsFirst(*field);
+            if (isRead) cells[field->FieldNo - 1] = row->Cells()[field->FieldNo - 1];
         }
-        states_[*found] = State::Live;
+        states_[*found] = State::Read;
         live_.push_back(*found);
     }
 }
 
-void TSmartFetch::Release() {
-    for (const auto index : std::exchange(live_, {})) {
-        if (states_[index] != State::Live) continue;
+// The values of those that were read first.
+void TSmartFetch::Release(std::size_t liveCount, std::size_t sourceCount) {
+    const std::vector former(live_.begin(), live_.begin() + static_cast<std::ptrdiff_t>(liveCount));
+    live_.erase(live_.begin(), live_.begin() + static_cast<std::ptrdiff_t>(liveCount));
+    for (const auto index : former) {
+        if (states_[index] == State::Kept) continue;
         states_[index] = State::Key;
         for (const auto& field : Fields()) {
             if (!IsFirst(*field)) storage_->Release(items_[index]->Cells()[field->FieldNo - 1]);
         }
     }
-    storage_->Sources.clear();
+    auto& sources = storage_->Sources;
+    sources.erase(sources.begin(), sources.begin() + static_cast<std::ptrdiff_t>(sourceCount));
 }
 
 // Removes records that the server has deleted. The current one stays until another is current: moves and changes start from it.

@@ -22,6 +22,7 @@ public:
 //     books.Open();
 class TSmartFetch final : public TMemData, private PartialRecords {
 public:
+    // What the query says about its values and fields holds for this set, too.
     TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
     ~TSmartFetch() override;
 
@@ -32,7 +33,7 @@ public:
 
     // A statement of the program's own that reads the key fields of all records, and any others. Empty: the usual one.
     std::function<std::string()> OnGetKeyOnlySQL;
-    // Around each reading of further fields, of so many records at most.
+    // Around each reading of further fields, of so many records at most. What these functions read themselves needs no telling.
     std::function<void(const Item& first, int count)> OnBeforeFetchByKey;
     std::function<void()> OnAfterFetchByKey;
 
@@ -62,9 +63,12 @@ private:
         query_->PutDataFromVariant(field, record, value, noRounding);
     }
 
-    Variant ReadValue(const TFieldDesc& field, const Item& record) const override { return query_->ReadValue(field, record); }
+    bool NeedConvertEOL() const override { return query_->NeedConvertEOL(); }
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override {
+        return AsRead(field, query_->ReadValue(field, record));
+    }
     Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override {
-        return query_->ReadFilterValue(field, record);
+        return AsRead(field, query_->ReadFilterValue(field, record));
     }
     Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override { return query_->ReadBlob(field, record); }
     void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override {
@@ -73,22 +77,31 @@ private:
 
     void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
     void ReadRecord(const Item& record) override;
+    bool IsRead(const Item& record) const override;
 
-    bool IsFirst(const TFieldDesc& field) const { return isFirst_[static_cast<std::size_t>(field.FieldNo - 1)]; }
+    bool IsFirst(const TFieldDesc& field) const {
+        const auto index = static_cast<std::size_t>(field.FieldNo - 1);
+        return index < isFirst_.size() && isFirst_[index];
+    }
     void Run(const TGeneratedSql& sql);
     void CheckFields(const TFieldList& fields) const;
+    std::string GetComparedType(const TFieldDesc& field) const;
+    std::string GetKeyColumn(const TFieldDesc& field) const;
     void ReadKeys();
     void FindFirstFields();
     std::vector<std::size_t> GetGroup(std::size_t index) const;
-    void ReadGroup(std::vector<std::size_t> group);
+    void ReadGroup(std::size_t index);
+    void FetchGroup(std::size_t index);
+    void CalculateRead(std::size_t index);
     std::string GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const;
     void TakeRows(const std::vector<std::size_t>& group);
     int CompareKeys(const Item& a, const Item& b) const;
-    void Release();
+    void Release(std::size_t liveCount, std::size_t sourceCount);
 
     // Where the values of a record are.
     enum class State : std::uint8_t {
         Key,   // only those of the first fields are here
+        Read,  // all but the calculated ones are here
         Live,  // in the memory of the group that was read last
         Kept,  // in memory of their own, or gone with the record
     };
@@ -104,4 +117,5 @@ private:
     std::vector<State> states_;
     std::vector<std::size_t> live_;
     std::vector<std::size_t> gone_;  // records to be removed
+    bool isReading_ = false;         // a group, with the functions of the program around it
 };

@@ -11,9 +11,6 @@ bool IsSame(const Cell& a, const Cell& b) {
     return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer && a.Length == b.Length;
 }
 
-// Members change with their row, and what is calculated here is no matter of the table.
-bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }
-
 // By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
 bool IsPut(const TFieldDesc& field, const Item& record) {
     return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;
@@ -107,13 +104,34 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
 
 TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
     switch (update.Kind) {
-        case TUpdateRecKind::ukInsert:
+        case TUpdateRecKind::ukInsert: {
             NeedUpdatingTable();
-            return GenerateInsertSQL(update.NewRecord);
+            auto sql = GenerateInsertSQL(update.NewRecord);
+            ShowCopies(update.NewRecord, [&](const TFieldDesc& field) { return TData::IsGiven(field, update.NewRecord); });
+            return sql;
+        }
         case TUpdateRecKind::ukDelete:
             return GenerateDeleteSQL(update.OldRecord);
-        default:
-            return GenerateUpdateSQL(update.NewRecord, update.OldRecord);
+        default: {
+            auto sql = GenerateUpdateSQL(update.NewRecord, update.OldRecord);
+            ShowCopies(update.NewRecord,
+                       [&](const TFieldDesc& field) { return IsChanged(field, update.NewRecord, update.OldRecord); });
+            return sql;
+        }
+    }
+}
+
+// Fields that show the same column have the same new value.
+void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const {
+    const auto cellOf = [&](const TFieldDesc& field) -> auto& { return record.Cells()[field.FieldNo - 1]; };
+    for (const auto* copy : table_.Copies) {
+        const auto column = std::ranges::find(table_.Fields, copy->ActualName, &TFieldDesc::ActualName);
+        const auto& changed = FindNewValue(**column, isNew, record);
+        for (const auto* field : {*column, copy}) {
+            const auto &from = changed.Stored(), &to = field->Stored();
+            const bool isSameForm = from.DataType == to.DataType && from.SubDataType == to.SubDataType;
+            if (field != &changed && isNew(changed) && isSameForm) record.Records().CopyValue(cellOf(changed), cellOf(*field));
+        }
     }
 }
 
@@ -129,6 +147,10 @@ const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const st
         found = copy;
     }
     return found ? *found : column;
+}
+
+bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const {
+    return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
 }
 
 TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly) {
@@ -162,9 +184,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
     const auto& origins = records_.DescribeFieldOrigins().Fields;
-    const auto isChanged = [&](const TFieldDesc& field) {
-        return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
-    };
+    const auto isChanged = [&](const TFieldDesc& field) { return IsChanged(field, newRecord, oldRecord); };
     for (const auto& field : records_.Fields()) {
         if (!IsColumn(*field) || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
@@ -209,13 +229,12 @@ void TSQLGenerator::CheckIsQuery() const {
 
 TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
     CheckIsQuery();
-    TFieldList all;
-    for (const auto& field : records_.Fields()) {
-        if (!field->ParentField) all.push_back(field.get());
-    }
-    const auto& keyFields = GetUpdatingTable().QueryKeyFields;
+    const auto all = GetColumns(records_.Fields());
+    const auto& keyFields = GetUpdatingTable().QueryKeyFields.empty() ? all : GetUpdatingTable().QueryKeyFields;
+    const auto findsOthers = [this](const auto* field) { return field->Encryption || !records_.HasExactValue(*field); };
+    if (std::ranges::any_of(keyFields, findsOthers)) throw Exception("Key fields not found");
     auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), all);
-    sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields.empty() ? all : keyFields, record, &TSubquery::GetColumnName);
+    sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields, record, &TSubquery::GetColumnName);
     return sql;
 }
 

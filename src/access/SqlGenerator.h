@@ -40,7 +40,8 @@ public:
     TGeneratedSql GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly = true);
     TGeneratedSql GenerateDeleteSQL(const Item& record);
-    TGeneratedSql GenerateSQL(const TRecordUpdate& update);  // the one that the update needs
+    // The one that the update needs. Fields of the new record that show a column twice get its new value.
+    TGeneratedSql GenerateSQL(const TRecordUpdate& update);
 
     // Read a record again: its fields of the table alone, or (Quick) all fields of the query. Columns are called as the fields.
     TGeneratedSql GenerateRefreshSQL(const Item& record);
@@ -74,6 +75,8 @@ private:
     std::string GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const;
     const TFieldDesc& FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
                                    const Item& record) const;
+    bool IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const;
+    void ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const;
     void CheckIsQuery() const;
 
     TUpdatingTableOptions options_;

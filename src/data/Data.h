@@ -127,6 +127,7 @@ protected:
 
 private:
     Cell AsCompared(const TFieldDesc& field, const Cell& cell) const;
+    void CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant& value) const;
 
     bool isOpening_ = false;
     bool wantsClose_ = false;  // while it is being opened

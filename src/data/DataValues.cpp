@@ -279,17 +279,28 @@ void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Var
 
 namespace {
 
-// For a fraction that a field of whole numbers has refused: when the constraint refuses the rounded number, too, its message says
-// more to whoever has typed it.
-void CheckRounded(const TData& data, const TFieldDesc& field, RecBuf& record, const Variant& value) {
-    const bool isWhole = field.DataType >= dtInt8 && field.DataType <= dtUInt64;
-    const bool isNumber = value.IsNumber() || value.Type() == VarType::Bcd;
-    if (!field.Constraint || !isWhole || !isNumber || !std::isfinite(value.ToDouble())) return;
-    record.Cells()[field.FieldNo - 1].SetInteger(ToInteger(field.DataType, value));
-    field.Constraint->CheckValue(data, record);
+std::optional<double> FindNumber(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
+    if (shown) return TryParseDouble(shown->GetAsString());
+    const bool mayBeNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::Bcd;
+    return mayBeNumber ? TryParseDouble(value.ToText()) : std::nullopt;
 }
 
 }  // namespace
+
+// For a fraction that a field of whole numbers has refused: when the constraint refuses the rounded number, too, its message says
+// more to whoever has typed it.
+void TData::CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant& value) const {
+    const auto number = field.Constraint ? FindNumber(value) : std::nullopt;
+    if (!number) return;
+    try {
+        PutDataFromVariant(field, record, std::round(*number), true);
+    } catch (const Exception&) {
+        return;
+    }
+    field.Constraint->CheckValue(*this, record);
+}
 
 // What fails leaves the old value.
 void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
@@ -306,7 +317,7 @@ void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& v
         try {
             if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
         } catch (const EConvertError&) {
-            CheckRounded(*this, field, record, value);
+            CheckRounded(field, record, value);
             throw;
         }
         if (field.Constraint) field.Constraint->CheckValue(*this, record);

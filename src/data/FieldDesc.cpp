@@ -6,16 +6,24 @@
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
-TFieldDesc& TFieldDescs::Add(std::unique_ptr<TFieldDesc> field) {
-    fields_.push_back(std::move(field));
-    fields_.back()->FieldNo = Count();
-    return *fields_.back();
+TFieldDesc& TFieldDescs::Add(std::shared_ptr<TFieldDesc> field) { return Insert(Count(), std::move(field)); }
+
+TFieldDesc& TFieldDescs::Insert(int index, std::shared_ptr<TFieldDesc> field) {
+    auto& inserted = **fields_.insert(fields_.begin() + index, std::move(field));
+    Number(index);
+    return inserted;
 }
 
-TFieldDesc& TFieldDescs::Insert(int index, std::unique_ptr<TFieldDesc> field) {
-    auto& inserted = **fields_.insert(fields_.begin() + index, std::move(field));
-    for (; index < Count(); ++index) fields_[static_cast<std::size_t>(index)]->FieldNo = index + 1;
-    return inserted;
+void TFieldDescs::Share(const TFieldDescs& other) {
+    fields_ = other.fields_;
+    Number(0);
+}
+
+// Others may read fields that have their numbers.
+void TFieldDescs::Number(int start) {
+    for (int i = start; i < Count(); ++i) {
+        if (auto& field = (*this)[i]; field.FieldNo != i + 1) field.FieldNo = i + 1;
+    }
 }
 
 TFieldDesc* TFieldDescs::FindField(std::string_view name) const {

@@ -52,11 +52,11 @@ public:
 // The fields of a store, in order.
 class TFieldDescs {
 public:
-    TFieldDesc& Add(std::unique_ptr<TFieldDesc> field);
-    TFieldDesc& Insert(int index, std::unique_ptr<TFieldDesc> field);
+    TFieldDesc& Add(std::shared_ptr<TFieldDesc> field);
+    TFieldDesc& Insert(int index, std::shared_ptr<TFieldDesc> field);
     void Clear() { fields_.clear(); }
     // Takes the fields of another list. The fields belong to both lists from then on, so nobody may change them.
-    void Share(const TFieldDescs& other) { fields_ = other.fields_; }
+    void Share(const TFieldDescs& other);
     int Count() const { return static_cast<int>(fields_.size()); }
     TFieldDesc& operator[](int index) const { return *fields_[index]; }
     auto begin() const { return fields_.begin(); }
@@ -70,5 +70,7 @@ public:
     void MakeNamesUnique();
 
 private:
+    void Number(int start);
+
     std::vector<std::shared_ptr<TFieldDesc>> fields_;
 };

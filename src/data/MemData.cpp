@@ -215,7 +215,8 @@ void TMemData::ShareData(TMemData& source) {
     if (&source == this || storage_ == source.storage_) return;
     Close();
     LeaveRecords();
-    source.MakeView();
+    // The source is the first to take its records, also while it is still busy with former ones.
+    if (auto& view = source.MakeView(); view.Records != source.storage_) view.TakeRecords();
     MakeView();
     storage_ = source.storage_;
     active_ = true;

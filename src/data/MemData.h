@@ -105,7 +105,7 @@ public:
     std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
 
     // Cached updates: changes are made here alone, and can be undone until they are committed.
-    void SetCachedUpdates(bool value);                     // off: cancels waiting changes
+    void SetCachedUpdates(bool value);  // off: cancels waiting changes
     bool GetCachedUpdates() const { return cachedUpdates_; }
     bool LocalUpdate = false;                              // while it is set, changes do not wait for ApplyUpdates
     void SetShownStatuses(EnumSet<TItemStatus> statuses);  // all but isDeleted, unless set otherwise
@@ -158,6 +158,8 @@ protected:
     void RemoveRecord(Item& item);
     // Called when a record is gone. Its memory may become that of another one.
     virtual void RecordRemoved(const Item&) {}
+    // Fills the calculated fields of a record that has just been read.
+    void Calculate(Item& item) const;
     // To be called before a record is copied or changed.
     void CompleteRecord(const Item& record) const {
         if (storage_->Partial) storage_->Partial->ReadRecord(record);
@@ -203,10 +205,11 @@ private:
     std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text) const;
 
     Item& NeedCurrentItem() const;
+    class HeldRecord;
+    HeldRecord HoldCurrentRecord();
     void CheckRecord(const RecBuf& record) const;
     void FetchFollower();
     void Calculate(RecBuf& record) const;
-    void Calculate(Item& item) const;
     void Recalculate(Item& item) const;
     bool KeepsChanges(const Item* item = nullptr) const;
     bool WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item);

@@ -67,7 +67,11 @@ std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(
     return taken;
 }
 
-bool IsSame(const Cell& a, const Cell& b) { return a.Integer == b.Integer && a.Length == b.Length && a.Kind == b.Kind; }
+// Also when the text has another place by now.
+bool IsSame(const Cell& a, const Cell& b) {
+    if (a.Kind != b.Kind || a.Length != b.Length) return false;
+    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
+}
 
 // Puts into one record what the program has put into another since that was `given`. False when there is nothing.
 bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
@@ -80,22 +84,6 @@ bool TakeNewValues(RecordStorage& records, const Item& given, const Item& change
     return isNew;
 }
 
-// A record that is about to change. Functions of the program run in between, and may close the set or delete the record.
-class HeldRecord {
-public:
-    HeldRecord(std::shared_ptr<RecordStorage> records, const Item& item)
-        : records_(std::move(records)), item_(item), life_(item.Life) {}
-    void Check(const std::shared_ptr<RecordStorage>& present) const {
-        VK_ASSERT(present == records_, "The records were closed", "MemData");
-        VK_ASSERT(item_.Life == life_, "The record was deleted", "MemData");
-    }
-
-private:
-    const std::shared_ptr<RecordStorage> records_;
-    const Item& item_;
-    const std::uint16_t life_;
-};
-
 }  // namespace
 
 // Editing
@@ -105,6 +93,33 @@ Item& TMemData::NeedCurrentItem() const {
     const auto* item = Here() ? Here() : GetCurrentItem();
     VK_ASSERT(item, "There is no current record", "MemData");
     return const_cast<Item&>(*item);
+}
+
+// The current record, which is about to change. Functions of the program run in between, and may close the set or delete the
+// record.
+class TMemData::HeldRecord {
+public:
+    HeldRecord(std::shared_ptr<RecordStorage> records, Item& item)
+        : Current(item), Records(std::move(records)), life_(item.Life) {}
+    void Check(const std::shared_ptr<RecordStorage>& present) const {
+        VK_ASSERT(present == Records, "The records were closed", "MemData");
+        VK_ASSERT(Current.Life == life_, "The record was deleted", "MemData");
+    }
+
+    Item& Current;
+    const std::shared_ptr<RecordStorage> Records;
+
+private:
+    const std::uint16_t life_;
+};
+
+TMemData::HeldRecord TMemData::HoldCurrentRecord() {
+    const HeldRecord held(storage_, NeedCurrentItem());
+    MakeView();
+    Settle();
+    FetchFollower();
+    held.Check(storage_);
+    return held;
 }
 
 void TMemData::CheckRecord(const RecBuf& record) const {
@@ -127,17 +142,21 @@ void TMemData::Calculate(RecBuf& record) const {
     for (std::size_t i = 0; i < count; ++i) record.Cells()[i].IsChanged = isChanged[i];
 }
 
-// When the function has changed the record itself, its fields have been calculated by then.
+// When the function has changed the record itself, its fields have been calculated by then. What it had before is still to come.
 void TMemData::Calculate(Item& item) const {
-    if (!GetOwner().OnCalcFields) return;
+    if (!GetOwner().OnCalcFields || (storage_->Partial && !storage_->Partial->IsRead(item))) return;
     const auto records = storage_;
     const auto life = item.Life;
-    const RecBuf given(records, item);
-    RecBuf record(records, item);
+    RecBuf given(records), record(records);  // for a moment: what comes in parts need not stay for that
+    for (int i = 0; i < records->Fields.Count(); ++i) {
+        for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
+    }
     Calculate(record);
-    const auto* before = static_cast<const Item&>(given).Cells();
-    const bool isUnchanged = std::equal(before, before + records->Fields.Count(), item.Cells(), IsSame);
-    if (item.Life == life && isUnchanged) TakeNewValues(*records, given, record, item);
+    const auto* before = given.Cells();
+    for (auto* version = item.Life == life ? &item : nullptr; version; version = version->Rollback) {
+        const bool isThisOne = std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+        if (isThisOne) TakeNewValues(*records, given, record, *version);
+    }
 }
 
 // A function of the program has changed the record.
@@ -243,13 +262,10 @@ void TMemData::AppendRecord(RecBuf& record) {
 
 void TMemData::UpdateRecord(RecBuf& record) {
     CheckRecord(record);
-    Item& item = NeedCurrentItem();
-    const auto records = storage_;
-    const HeldRecord held(records, item);
-    auto& view = MakeView();
-    Settle();
-    FetchFollower();
-    held.Check(storage_);
+    const auto held = HoldCurrentRecord();
+    auto& item = held.Current;
+    const auto& records = held.Records;
+    auto& view = *view_;
     CompleteRecord(item);
     Calculate(record);
     held.Check(storage_);
@@ -274,13 +290,10 @@ void TMemData::UpdateRecord(RecBuf& record) {
 }
 
 void TMemData::DeleteRecord() {
-    Item& item = NeedCurrentItem();
-    const auto records = storage_;
-    const HeldRecord held(records, item);
-    auto& view = MakeView();
-    Settle();
-    FetchFollower();
-    held.Check(storage_);
+    const auto held = HoldCurrentRecord();
+    auto& item = held.Current;
+    const auto& records = held.Records;
+    auto& view = *view_;
     if (KeepsChanges(&item) && item.Status == isDeleted) return;
     const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
     if (!KeepsChanges(&item) && isWritten) {
@@ -464,8 +477,12 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     } else if (result == urApplied) {
         // Changed in the meantime: what was applied is what the source has, and the record waits again.
         SetSource(*records, item, newRecord, kind == ukDelete);
-        if (item.Status != isDeleted) item.Status = IsInSource(item) ? isUpdated : isAppended;
         item.UpdateResult = urNone;
+        if (item.Status != isDeleted) {
+            item.Status = IsInSource(item) ? isUpdated : isAppended;
+        } else if (IsInSource(item)) {
+            records->CopyRecord(*item.Rollback, item);  // which is what has to be found and deleted
+        }
     } else if (storage_ == records && IsForgotten(item)) {
         RemoveRecord(item);
     }
@@ -475,6 +492,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
 void TMemData::CommitUpdates() {
     if (storage_->Changes.empty()) return;
     if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
+    FetchFollower();
     auto& records = *storage_;
     if (records.Changes.empty()) return;
     const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
@@ -511,8 +529,9 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
 }
 
 void TMemData::RestoreUpdates() {
+    if (storage_->Changes.empty()) return;
+    FetchFollower();
     auto& records = *storage_;
-    if (records.Changes.empty()) return;
     std::vector<Item*> gone;
     for (auto* item : records.Changes) {
         if (!item) continue;

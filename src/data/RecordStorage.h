@@ -153,6 +153,8 @@ public:
     virtual void ReadField(const TFieldDesc& field, const Item& record, bool isToStay = false) = 0;
     // Before the record is copied or changed. All its values stay.
     virtual void ReadRecord(const Item& record) = 0;
+    // False as long as some of its values are missing. Then what is calculated from them is missing, too.
+    virtual bool IsRead(const Item& record) const = 0;
 
 protected:
     ~PartialRecords() = default;

@@ -26,6 +26,7 @@ struct RecordView {
     std::vector<TSortColumn> IndexFields;
 
     void Arrange();
+    bool TakeRecords();  // those that the set has by now
     void Forget();  // the records
     void Clear();   // there are none at the moment
 
@@ -47,7 +48,6 @@ private:
         bool IsShown = false;
     };
 
-    bool TakeRecords();
     void TakeArrivals();
     void AskFilter();
     void PlaceAsked(bool areAll);

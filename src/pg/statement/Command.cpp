@@ -94,12 +94,22 @@ void TPgSQLCommand::SetSQL(std::string_view text) {
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
+    if (IsRunning()) throw InvalidOperationException("The command is running");
     parsed_ = std::move(sql);
     userSQL_ = std::move(userText);
     Unprepare();
     if (!AutoCreateParams) return;
     Params.Clear();
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
+}
+
+// The program may have made the parameters after the text.
+void TPgSQLCommand::FindParams() {
+    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
+    if (AutoCreateParams || IsRunning() || std::ranges::equal(Params, parsed_->Params, hasName)) return;
+    auto sql = std::make_shared<ParsedSql>(*parsed_);
+    BindToParams(*sql, Params);
+    parsed_ = std::move(sql);
 }
 
 void TPgSQLCommand::CheckText() const {
@@ -155,6 +165,7 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
 
 void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
+    FindParams();
     CheckText();
     connection_.TellErrors([this] {
         if (!UsesSimpleProtocol()) columns_ = Describe().Columns;
@@ -181,6 +192,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 }
 
 void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
+    FindParams();
     CheckText();
     if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
@@ -203,22 +215,23 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     }
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
     BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
-    StatementRun run(connection_, *parsed_, Params, options, result);
+    const auto parsed = parsed_;  // functions of the program are asked meanwhile, and may set another text
+    StatementRun run(connection_, *parsed, Params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
-    if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
-        auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed_->Text;
+    if (parsed->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
+        auto sql = parsed->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
         isSimple ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
     } else if (isSimple) {
-        RunText(parsed_->Text, result);
+        RunText(parsed->Text, result);
     } else {
         run.Run();
     }
-    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed->Text)) protocol.MeaningChanged();
     transaction.StatementDone();
     savepoint.Release();
-    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
-    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
+    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed->Text)) transaction.RaiseRolledBack();
+    Finished(result, parsed->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
 // For each parameter the type of its first marker.
@@ -280,12 +293,18 @@ int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
     return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
 }
 
+bool TPgSQLCommand::IsRunning() {
+    const std::lock_guard guard(breakMutex_);
+    return runs_ > 0;
+}
+
 void TPgSQLCommand::BreakExec() {
     const std::lock_guard guard(breakMutex_);
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-void TPgSQLCommand::CheckBatch(int items) const {
+void TPgSQLCommand::CheckBatch(int items) {
+    FindParams();
     if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
     for (const int param : parsed_->Bound) {
         if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");

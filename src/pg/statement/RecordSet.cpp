@@ -1,6 +1,7 @@
 #include "pg/statement/RecordSet.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -38,6 +39,7 @@ std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStor
     auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, records, breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
+    reader->FormerFields = &keptFields_;
     if (SharesFields) {
         reader->Layout = &layout_;
     } else {
@@ -76,25 +78,35 @@ void TPgSQLRecordSet::InitData() {
     if (areWanted && keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
 }
 
+namespace {
+
+bool IsSameColumn(const TFieldDesc& kept, const TFieldDesc& field) {
+    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
+    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
+           a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
+}
+
+}  // namespace
+
 // Fields that the program may know stay the same objects, with what it has set in them.
 void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
-    const auto isSame = [](const TFieldDesc& kept, const TFieldDesc& field) {
-        const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
-        const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-        return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
-               a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
-    };
+    std::vector<std::shared_ptr<TFieldDesc>> kept;  // without the members of rows, which come later
+    std::ranges::copy_if(keptFields_, std::back_inserter(kept), [](const auto& field) { return !field->ParentField; });
     const auto count = fields.Count();
-    bool areKept = keptFields_.Count() >= count && count > 0;
-    for (int i = 0; i < keptFields_.Count() && areKept; ++i) {
-        const auto& kept = keptFields_[i];
-        areKept = !kept.ObjectType && (i < count ? isSame(kept, fields[i]) : kept.Kind != TFieldDescKind::fdkData);
+    bool areKept = count > 0 && std::ssize(kept) >= count;
+    for (int i = 0; i < std::ssize(kept) && areKept; ++i) {
+        const auto& field = *kept[static_cast<std::size_t>(i)];
+        areKept = i < count ? IsSameColumn(field, fields[i]) : !IsColumn(field);
     }
     if (areKept) {
         for (int i = 0; i < count; ++i) {
-            static_cast<TPgSQLFieldDesc&>(keptFields_[i]).TextFormat = static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
+            static_cast<TPgSQLFieldDesc&>(*kept[static_cast<std::size_t>(i)]).TextFormat =
+                static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
         }
-        return fields.Share(keptFields_);
+        fields.Clear();
+        for (const auto& field : kept) fields.Add(field);
+        return;
     }
     if (!AutoDescribeFields && keptFields_.Count() > 0) {
         throw Exception("Fields of received result set do not correspond to fields of source dataset");

@@ -39,7 +39,8 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
 }
 
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
-    auto& known = storage_->Origin;
+    const auto records = storage_;
+    auto& known = records->Origin;
     if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
@@ -52,5 +53,6 @@ const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view quer
     auto& connection = command_.GetConnection();
     auto origins = connection.TellErrors([&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); });
     if (OnDescribeFields) OnDescribeFields(origins);
+    if (storage_ != records) throw Exception("The records were closed");
     return origin.Fields.emplace(std::move(origins));
 }

@@ -102,13 +102,15 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 // Large objects
 
+// What the program does to a blob counts for the record only after SetBlob.
 Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
     const auto& cell = GetCell(field, record);
-    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
+    if (auto* object = FindChangedObject(field, cell)) return New<TPgSQLLargeObject>(*object);
     const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
     const auto read = largeObjects_.find(oid);
-    return read != largeObjects_.end() ? read->second : New<TPgSQLLargeObject>(command_.GetConnection(), oid);
+    if (read != largeObjects_.end()) return New<TPgSQLLargeObject>(*read->second);
+    return New<TPgSQLLargeObject>(command_.GetConnection(), oid);
 }
 
 void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
@@ -255,7 +257,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
     if (family == PgFamily::Text || family == PgFamily::WideText) {
-        const auto whole = ValueToText(value, type, settings);
+        const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
         const auto text = CutToColumn(whole, *column, type);
         if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));
         const auto wide = DecodeUtf8(text);

@@ -5,16 +5,29 @@
 #include "pg/Row.h"
 #include "pg/format/FieldDesc.h"
 
-void RowMembers::Describe(TFieldDescs& fields) {
+namespace {
+
+std::shared_ptr<TPgSQLFieldDesc> MakeMember(const TFieldDesc& parent, const TAttribute& attribute, const TFieldDescs& kept) {
+    const auto path = parent.ActualName + "." + attribute.Name;
+    const auto isSame = [&](const auto& field) { return field->ParentField == &parent && field->ActualName == path; };
+    const auto found = std::ranges::find_if(kept, isSame);
+    if (found != kept.end()) return std::static_pointer_cast<TPgSQLFieldDesc>(*found);
+    auto member = std::make_shared<TPgSQLFieldDesc>();
+    member->Name = attribute.Name;
+    member->ActualName = path;
+    member->ParentField = &parent;
+    return member;
+}
+
+}  // namespace
+
+void RowMembers::Describe(TFieldDescs& fields, const TFieldDescs& kept) {
     for (int index = 0; index < fields.Count(); ++index) {
         const auto& parent = fields[index];
         if (!parent.ObjectType) continue;
         int place = index;
         for (const auto& attribute : parent.ObjectType->Attributes) {
-            auto member = std::make_unique<TPgSQLFieldDesc>();
-            member->Name = attribute.Name;
-            member->ActualName = parent.ActualName + "." + attribute.Name;
-            member->ParentField = &parent;
+            auto member = MakeMember(parent, attribute, kept);
             member->ObjectType = attribute.ObjectType;
             member->DataType = attribute.DataType;
             member->SubDataType = attribute.SubDataType;
@@ -24,7 +37,9 @@ void RowMembers::Describe(TFieldDescs& fields) {
             member->Fixed = attribute.Fixed;
             member->TypeOID = attribute.TypeOID;
             member->TextFormat = true;
-            if (const auto* type = FindBuiltInType(attribute.TypeOID)) member->DatabaseType = type->DatabaseType;
+            member->Mapping = nullptr;
+            const auto* type = FindBuiltInType(attribute.TypeOID);
+            member->DatabaseType = type ? type->DatabaseType : dbNone;
             member->IsTableColumn = false;
             fields.Insert(++place, std::move(member));
         }

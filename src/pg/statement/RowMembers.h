@@ -11,8 +11,8 @@
 // programs can use it by its path: address.city
 class RowMembers {
 public:
-    // Adds the fields of all members.
-    static void Describe(TFieldDescs& fields);
+    // Adds the fields of all members. Those that the same columns had before, among `kept`, are used again.
+    static void Describe(TFieldDescs& fields, const TFieldDescs& kept);
 
     // For fields that Describe has seen. `settings` are those of the session that the next rows come from.
     RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings);

@@ -83,7 +83,11 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         decoders_.push_back(&KeepBytes);
         storage_->Fields.Add(std::move(field));
     }
-    if (OnDescribed) OnDescribed(storage_->Fields);
+    if (OnDescribed) {
+        const auto records = storage_;
+        OnDescribed(records->Fields);
+        if (storage_ != records) throw Exception("The records were closed");
+    }
     storage_->Fields.MakeNamesUnique();
     for (std::size_t i = 0; i < columns.size(); ++i) {
         auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
@@ -125,7 +129,7 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 void RowReader::DescribeMembers() {
     const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
-    RowMembers::Describe(storage_->Fields);
+    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : TFieldDescs());
     for (const auto& one : storage_->Fields) {
         auto& field = static_cast<TPgSQLFieldDesc&>(*one);
         if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
@@ -169,7 +173,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     field.Scale = type.Scale;
     field.Size = type.Size;
     field.Fixed = type.Fixed;
-    if (field.DataType == dtObject) field.ObjectType = connection_.GetTypes().GetRowType(field.TypeOID);
+    field.ObjectType = field.DataType == dtObject ? types.GetRowType(field.TypeOID) : nullptr;
     // The row identifier of old tables is a number, not a large object.
     if (field.DataType == dtPgLargeObject && field.TableColumn < 0 && EqualsNoCase(field.Name, "oid")) {
         field.DataType = dtUInt32;
@@ -270,8 +274,9 @@ void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (OnCheckCancel && !dropsRows_) {
         const auto records = storage_;
+        const auto use = connection_.GetSession()->Protocol.GetUse();
         dropsRows_ = OnCheckCancel();
-        if (records != storage_) throw Exception("The records were closed");
+        if (records != storage_ || use.expired()) throw Exception("The records were closed");
     }
     if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);

@@ -41,6 +41,9 @@ public:
     // add fields behind them.
     std::function<void(TFieldDescs&)> OnDescribed;
 
+    // Of an equal result. What its columns have become again has the same members again.
+    const TFieldDescs* FormerFields = nullptr;
+
     // The mapping rules of the record set; the connection has its own.
     const TVkMapRules* MapRules = nullptr;
 

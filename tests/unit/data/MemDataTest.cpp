@@ -543,6 +543,54 @@ TEST(MemDataTest, RevertsAndCommitsDuringAnApply) {
     EXPECT_FALSE(data.HasUpdates());
 }
 
+// What has just been written is what has to be found again.
+TEST(MemDataTest, DeletesWhatIsBeingApplied) {
+    People data(2);
+    data.SetCachedUpdates(true);
+    data.GetNextRecord();
+    RecBuf record = data.GetRecord();
+    data.Put(record, {1, "new", 0});
+    data.UpdateRecord(record);
+    std::string log;
+    data.OnApplyRecord = [&](const TRecordUpdate& update) {
+        log += data.Read(update.OldRecord).Name + (update.Kind == ukDelete ? " deleted;" : " changed;");
+        if (update.Kind == ukUpdate) data.DeleteRecord();
+        return urApplied;
+    };
+    data.CommitUpdates();
+    data.CommitUpdates();
+    EXPECT_EQ(log, "n7 changed;new deleted;");
+    EXPECT_EQ(data.Ids(), "2 ");
+}
+
+// When the current record is gone for good, the next one is current, also when it has not arrived yet.
+TEST(MemDataTest, GoesOnBehindTheLastRecordOfABlock) {
+    People data(10, 3);
+    data.SetCachedUpdates(true);
+    data.SetShownStatuses({isUnmodified, isDeleted});
+    data.SetRecordNo(2);
+    data.DeleteRecord();
+    data.SetFilterText("Id <> 3");
+    data.OnApplyRecord = [](const TRecordUpdate&) { return urApplied; };
+    data.ApplyUpdates();
+    data.CommitUpdates();
+    EXPECT_EQ(data.Read(*data.GetCurrentItem()).Id, 4);
+}
+
+// Somebody shares the records of a set that is still busy with former ones. They belong to that set all the same.
+TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
+    People data(3), other;
+    bool isNew = true;
+    data.SetOnFilterRecord([&](const Item&) {
+        if (std::exchange(isNew, false)) {
+            data.Reopen();
+            other.ShareData(data);
+        }
+        return true;
+    });
+    EXPECT_EQ(&other.GetOwner(), &data);
+}
+
 TEST(MemDataTest, CalculatesFields) {
     People data(4);
     data.OnCalcFields = [&](RecBuf& record) {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "data/filter/Condition.h"
+#include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -547,14 +548,16 @@ TEST_F(RecordSetTest, TellsWhatHappens) {
     }
 }
 
-// Whatever is told or asked, the set can be closed there.
-TEST_F(RecordSetTest, ClosesInTheMiddle) {
+// Whatever is told or asked, the program may do there what it may do elsewhere. Afterwards the set works as before.
+TEST_F(RecordSetTest, AllowsAnythingInTheMiddle) {
     using Event = std::function<void(TPgSQLRecordSet&, const std::function<void()>&)>;
     const std::pair<const char*, Event> events[] = {
         {"executed", [](auto& rows, const auto& close) { rows.GetCommand().OnExecuted = [=](bool) { close(); }; }},
         {"after open", [](auto& rows, const auto& close) { rows.OnAfterOpen = [=](bool) { close(); }; }},
         {"after fetch", [](auto& rows, const auto& close) { rows.OnAfterFetch = close; }},
         {"fields", [](auto& rows, const auto& close) { rows.OnFieldsChanged = close; }},
+        {"described", [](auto& rows, const auto& close) { rows.OnFieldDescsCreated = [=](TFieldDescs&) { close(); }; }},
+        {"asked", [](auto& rows, const auto& close) { rows.OnCheckCancel = [=] { return close(), false; }; }},
         {"calculate", [](auto& rows, const auto& close) { rows.OnCalcFields = [=](RecBuf&) { close(); }; }},
         {"filter",
          [](auto& rows, const auto& close) {
@@ -564,14 +567,26 @@ TEST_F(RecordSetTest, ClosesInTheMiddle) {
              });
          }},
     };
+    TPgSQLRecordSet other(connection);
+    other.GetCommand().SetSQL("SELECT 1");
+    other.Open();
+    const std::string sql = "SELECT i FROM generate_series(1, 60) i";
+    const std::function<void(TPgSQLRecordSet&)> actions[] = {
+        [](auto& rows) { rows.Close(); },
+        [](auto& rows) { rows.Reopen(); },
+        [&](auto& rows) { rows.ShareData(other); },
+        [&](auto& rows) { rows.GetCommand().SetSQL(sql + " "); },
+    };
     for (const auto& [name, set] : events) {
-        for (const int when : {1, 2, 30}) {
+        for (const int test : {1, 2, 30, 31, 32, 33}) {
+            const auto& action = actions[test > 30 ? test - 30 : 0];
+            const int when = test > 30 ? 1 : test;
             TPgSQLRecordSet rows(connection);
             rows.FetchAll = false;
-            rows.GetCommand().SetSQL("SELECT i FROM generate_series(1, 60) i");
+            rows.GetCommand().SetSQL(sql);
             int calls = 0;
             set(rows, [&] {
-                if (++calls == when) rows.Close();
+                if (++calls == when) action(rows);
             });
             try {
                 rows.Open();
@@ -580,8 +595,14 @@ TEST_F(RecordSetTest, ClosesInTheMiddle) {
             } catch (const Exception&) {
                 // It may say so.
             }
-            EXPECT_EQ(rows.GetActive(), calls < when) << name << when;
-            EXPECT_EQ(Run("SELECT 1"), "1;") << name << when;
+            if (test <= 30) {
+                EXPECT_EQ(rows.GetActive(), calls < when) << name << when;
+            }
+            calls = 1000;
+            rows.Close();
+            rows.Open();
+            rows.SetToEnd();
+            EXPECT_EQ(rows.GetRecordCount(), 60) << name << test;
         }
     }
 }
@@ -635,14 +656,43 @@ TEST_F(RecordSetTest, KeepsPreparedFields) {
     EXPECT_THROW(rows.Open(), Exception);
 }
 
+TEST_F(RecordSetTest, KeepsPreparedMembersOfRows) {
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    Run("CREATE TYPE pg_temp.place AS (town text, zip int)");
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT 5 AS n, row('Bonn', 53111)::pg_temp.place AS home, 'x' AS t");
+    rows.Prepare();
+    for (const auto& field : rows.Fields()) field->Hidden = true;
+    const std::vector fields(rows.Fields().begin(), rows.Fields().end());
+    ASSERT_EQ(fields.size(), 5);
+    for (int i = 0; i < 3; ++i) {
+        rows.Open();
+        EXPECT_TRUE(std::ranges::equal(rows.Fields(), fields));
+        EXPECT_EQ(Show(rows), "5,(Bonn,53111),Bonn,53111,x;");
+        rows.Close();
+        EXPECT_EQ(fields[4]->FieldNo, 5);
+    }
+    for (const auto& field : fields) EXPECT_TRUE(field->Hidden);
+    Run("ALTER TYPE pg_temp.place ADD ATTRIBUTE street text");
+    rows.GetCommand().SetSQL("SELECT 5 AS n, row('Bonn', 53111, 'Am Hof')::pg_temp.place AS home, 'x' AS t");
+    rows.Open();
+    EXPECT_EQ(Show(rows), "5,(Bonn,53111,\"Am Hof\"),Bonn,53111,Am Hof,x;");
+}
+
 // A constraint is asked about the value that would be stored. What cannot be stored as it is stays refused all the same.
 TEST_F(RecordSetTest, ConstrainsWhatIsStored) {
     const struct {
         const char *Column, *Constraint;
         Variant Value;
         std::string Result;
+        TDataType Shown = dtUnknown;  // by a mapping rule
     } cases[] = {
         {"3", "VALUE > 0", 0.4, "refused"},
+        {"3", "VALUE > 0", "0.4", "refused"},
+        {"3::oid", "VALUE > 0", 0.4, "refused"},
+        {"3::text", "VALUE > 0", 0.4, "refused", dtInt32},
+        {"3::smallint", "VALUE > 0", Ref<TSharedObject>(New<TPgNumeric>("0.4")), "refused"},
+        {"3", "VALUE > 0", "four", "\"four\" is an invalid integer"},
         {"3::bigint", "VALUE > 0", Currency{4000}, "refused"},
         {"3", "VALUE > 0", 2.7, "\"2.7\" is an invalid integer"},
         {"3", "VALUE > 0", 2.0, "2"},
@@ -652,9 +702,10 @@ TEST_F(RecordSetTest, ConstrainsWhatIsStored) {
         {"3", "VALUE IN (1, 2, 3)", Variant::NullValue(), ""},
         {"3", "VALUE IS NOT NULL", Variant::NullValue(), "refused"},
     };
-    for (const auto& [column, constraint, value, result] : cases) {
+    for (const auto& [column, constraint, value, result, shown] : cases) {
         TPgSQLRecordSet rows(connection);
-        rows.GetCommand().SetSQL("SELECT " + std::string(column));
+        if (shown != dtUnknown) rows.MapRules.AddRule({.FieldName = "v", .FieldType = shown});
+        rows.GetCommand().SetSQL("SELECT " + std::string(column) + " AS v");
         rows.Open();
         TFieldDesc& field = rows.Fields()[0];
         const auto condition = std::make_shared<TFieldConstraint>(constraint, "refused", field);

@@ -28,10 +28,9 @@ protected:
     void Edit(TPgSQLRecordSet& records, TSQLGenerator& generator, std::string_view sql, const Values& values = {}) {
         records.GetCommand().SetSQL(sql);
         SetValues(records.GetCommand(), values);
-        records.OnChangeRecord = [&](TUpdateRecKind kind, const Item& record) {
-            RecBuf copy(records.GetStorage(), record);
+        records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
             const auto* old = records.GetCurrentItem();
-            const auto statement = generator.GenerateSQL({kind, copy, old ? *old : record, true});
+            const auto statement = generator.GenerateSQL({kind, record, old ? *old : record, true});
             if (!statement.Text.empty()) touched = Run(statement);
         };
         records.Open();
@@ -319,6 +318,7 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"SELECT name AS title, * FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
         {"SELECT name AS title, * FROM staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"SELECT *, name AS title, name AS again FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
         {"SELECT id, upper(name) AS loud, name FROM staff ORDER BY id", "loud", "refused"},
         {"SELECT id, loud FROM staff ORDER BY id", "loud", "refused"},
         {"SELECT s.id, s.name, b.name AS boss FROM staff s LEFT JOIN staff b ON b.id = s.boss ORDER BY 1", "boss", "refused"},
@@ -341,6 +341,10 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
             Change(records, field, std::string_view(field) == "id" ? Variant(5) : Variant("Zoe"));
             result = Run("SELECT string_agg(name, ',' ORDER BY tableoid, id) FROM staff");
             result.pop_back();
+            for (const auto& shown : records.Fields()) {
+                EXPECT_NE(records.GetFieldAsVariant(*shown, *records.GetCurrentItem()).ToText(), "Ann")
+                    << sql << " " << shown->Name;
+            }
         } catch (const Exception&) {
             result = "refused";
         }

@@ -169,6 +169,39 @@ TEST_F(SmartFetchTest, FollowsTheServer) {
     }
 }
 
+// What is calculated comes with the fields that it may need, whatever the functions of the program look at meanwhile.
+TEST_F(SmartFetchTest, CalculatesFields) {
+    auto query = std::make_unique<TPgSQLRecordSet>(connection);
+    query->GetCommand().SetSQL("SELECT id, part, title FROM books ORDER BY id, part");
+    query->OnFieldDescsCreated = [](TFieldDescs& fields) {
+        auto& field = fields.Add(std::make_unique<TFieldDesc>());
+        field.Name = "length";
+        field.DataType = dtInt64;
+    };
+    TSmartFetch rows(std::move(query), PgSQLInfo);
+    rows.FetchRows = 5;
+    const auto lengthOf = [&](const Item& record) { return rows.GetFieldAsVariant(rows.Fields()[3], record); };
+    int calculated = 0;
+    const auto lookElsewhere = [&] { lengthOf(*rows.GetStorage()->Items[static_cast<std::size_t>(calculated * 7 % 200)]); };
+    rows.OnCalcFields = [&](RecBuf& record) {
+        const auto title = rows.GetFieldAsVariant(rows.Fields()[2], record).ToText();
+        if (++calculated % 4 == 1) lookElsewhere();
+        rows.PutFieldAsVariant(rows.Fields()[3], record, static_cast<std::int64_t>(title.size()));
+    };
+    rows.OnBeforeFetchByKey = [&](const Item&, int) {
+        if (calculated % 3 == 1) lookElsewhere();
+    };
+    rows.OnAfterFetchByKey = lookElsewhere;
+    rows.Open();
+    EXPECT_EQ(calculated, 0);
+    while (const auto* record = rows.GetNextRecord()) {
+        const auto title = rows.GetFieldAsVariant(rows.Fields()[2], *record).ToText();
+        EXPECT_EQ(lengthOf(*record).ToInt64(), title.size());
+    }
+    rows.SetFilterText("length = 7");
+    EXPECT_EQ(rows.GetRecordCount(), 5);
+}
+
 // Copies and changed records keep all their values, wherever one has looked meanwhile.
 TEST_F(SmartFetchTest, EditsWholeRecords) {
     const auto price = Run("SELECT price FROM books WHERE id = 1 AND part <> ''");
@@ -230,11 +263,14 @@ TEST_F(SmartFetchTest, NeedsAKey) {
     EXPECT_EQ(Failure([&] { Read("SELECT id, title FROM books").Open(); }), "Key fields not found");
     auto rows = Read("SELECT price, title FROM books");
     EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");
-    rows.KeyFields = "price";
-    EXPECT_EQ(Failure([&] { rows.Open(); }), "Key fields not found");  // a float is not what the server has
-    connection.Settings.TypeOptions.PgNumericObjects = true;
-    rows.Open();
-    EXPECT_EQ(rows.GetRecordCount(), 203);
+    for (const bool isRounded : {true, false}) {
+        connection.Settings.TypeOptions.PgNumericObjects = !isRounded;
+        auto prices = Read("SELECT price, title FROM books ORDER BY price");
+        prices.KeyFields = "price";
+        prices.Open();
+        prices.SetRecordNo(9);
+        EXPECT_EQ(prices.GetFieldAsVariant(prices.Fields()[1], *prices.GetCurrentItem()).ToText(), "ttttttttt") << isRounded;
+    }
 
     // Rows that share a key are noticed, not mixed up.
     auto shops = Read("SELECT book, town FROM shops");
