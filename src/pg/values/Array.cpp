@@ -21,10 +21,16 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
-// Boxes have commas of their own, so that their arrays have semicolons. Any other element with brackets has quotes around it.
+// Boxes have commas of their own, so that their arrays have semicolons.
 char FindSeparator(std::string_view elements) {
-    const auto first = elements.find_first_not_of("{ ");
-    return first != elements.npos && elements[first] == '(' ? ';' : ',';
+    elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    if (!elements.starts_with('(')) return ',';
+    try {
+        TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
+        return ';';
+    } catch (const Exception&) {
+        return ',';  // of texts that begin like one
+    }
 }
 
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
