@@ -11,6 +11,7 @@ const Variant& TParamDesc::GetItemValue(int item) const {
 }
 
 void TParamDesc::SetValue(Variant value) {
+    if (const auto* rows = value.Get<Variant::Array>()) return SetValueArray(*rows ? **rows : std::vector<Variant>());
     values_.resize(1);
     values_[0] = std::move(value);
 }

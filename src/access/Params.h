@@ -31,7 +31,7 @@ public:
     const Variant& GetItemValue(int item = 0) const;
     const std::vector<Variant>& GetValues() const { return values_; }  // all of them
 
-    void SetValue(Variant value);                     // one value
+    void SetValue(Variant value);                     // one value; an array is taken as one for each row
     void SetValueArray(std::vector<Variant> values);  // one value for each row
     void SetArraySize(int size);                      // another number of rows begins without values
     void SetItemValue(int item, Variant value);       // raises as GetItemValue does

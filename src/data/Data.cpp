@@ -25,6 +25,7 @@ void TData::Open() {
 }
 
 void TData::OpenBy(const std::function<bool()>& open) {
+    if (isOpening_) throw InvalidOperationException("The records are being opened");
     isOpening_ = true;
     wantsClose_ = false;
     try {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstddef>
 #include <exception>
@@ -29,9 +30,9 @@
 // OperationCanceledException; what was written stays written.
 class TQsPipe {
 public:
-    // A writer waits from the first number of unread bytes on until there are fewer than the second; 0: never.
+    // A writer waits from the first number of unread bytes on until there are fewer than the second, or none; 0: never.
     explicit TQsPipe(std::size_t pauseWriterThreshold = 262144, std::size_t resumeWriterThreshold = 65536)
-        : pauseWriterThreshold_(pauseWriterThreshold), resumeWriterThreshold_(resumeWriterThreshold) {}
+        : pauseWriterThreshold_(pauseWriterThreshold), resumeWriterThreshold_(std::max<std::size_t>(resumeWriterThreshold, 1)) {}
 
     struct FlushResult {
         bool IsCanceled = false;   // by CancelPendingFlush

@@ -13,7 +13,7 @@ std::string ClassNameOf(const TSerializedObject& object) {
     const std::unique_ptr<char, void (*)(void*)> full(abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, nullptr),
                                                       std::free);
     const std::string name = full ? full.get() : typeid(object).name();
-    const std::size_t scope = name.rfind("::");
+    const std::size_t scope = name.rfind("::", name.find('<'));
     return scope == name.npos ? name : name.substr(scope + 2);
 }
 

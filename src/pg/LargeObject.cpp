@@ -28,13 +28,22 @@ TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t
     isNull_ = oid == 0;
 }
 
-Ref<TBlob> TPgSQLLargeObject::CreateEmpty() { return New<TPgSQLLargeObject>(*connection_, oid_, IsUnicode()); }
+Ref<TBlob> TPgSQLLargeObject::CreateEmpty() {
+    auto object = New<TPgSQLLargeObject>(*connection_, oid_, IsUnicode());
+    object->database_ = database_;
+    object->unlinked_ = unlinked_;
+    object->fate_ = fate_;
+    object->undone_ = undone_;
+    object->hasWritten_ = hasWritten_;
+    return object;
+}
 
 void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
     if (oid == oid_) return;
     CloseObject();
     oid_ = oid;
     unlinked_ = 0;
+    Commit();  // there is nothing left to come back to
     content_.clear();
     isNull_ = oid == 0;
     loaded_ = hasChanges_ = hasWritten_ = false;
@@ -100,13 +109,18 @@ void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descrip
 }
 
 void TPgSQLLargeObject::CreateObject() {
+    CloseObject();
     Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
     unlinked_ = 0;
     database_ = GetDatabase(*connection_);
-    hasWritten_ = true;
+    isNull_ = false;
+    loaded_ |= Cached;
+    hasChanges_ = !content_.empty();
+    hasWritten_ = wasStored_ = true;
 }
 
 void TPgSQLLargeObject::UnlinkObject() {
+    FindAgain(*connection_, true);
     VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
     CloseObject();
     Ask(*connection_, [this](auto& api) { api.LOUnlink(oid_); });
@@ -134,7 +148,12 @@ void TPgSQLLargeObject::ReadBlob() {
 }
 
 void TPgSQLLargeObject::Load() {
-    if (oid_ != 0 && !loaded_) ReadBlob();
+    if (loaded_) return;
+    FindAgain(*connection_);
+    if (oid_ == 0) return;
+    const bool isNull = isNull_;
+    ReadBlob();
+    isNull_ = isNull;
 }
 
 void TPgSQLLargeObject::WriteBlob() {
@@ -161,53 +180,57 @@ void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
 // Some of what was done there, if not all.
 bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != undone_ || !(fate_->IsOpen || fate_->IsCommitted)); }
 
-// Until the transaction is committed, others do not see what it has done.
-bool TPgSQLLargeObject::IsSeenBy(SessionState& session) const {
-    return !fate_ || fate_->IsCommitted || session.WatchTransaction() == fate_;
+// In another database, or written by a transaction that others do not see yet.
+bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
+    if (oid_ == 0) return false;
+    if (GetDatabase(connection) != database_) return true;
+    return hasWritten_ && fate_->IsOpen && connection.GetProtocol().WatchTransaction() != fate_;
 }
 
 bool TPgSQLLargeObject::HasChanges() const { return hasChanges_ || (hasWritten_ && IsUndone()); }
 
 bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
-    return HasChanges() || IsUndone() || (oid_ == 0 && !IsNull()) || !IsSeenBy(connection.GetProtocol()) ||
-           (oid_ != 0 && GetDatabase(connection) != database_);
+    return HasChanges() || IsUndone() || (oid_ == 0 && !IsNull()) || IsOutOfReach(connection);
 }
 
-// Makes sure that `connection` sees an object with this OID and what was written to it. What another transaction has not
-// committed yet is written to a new object: nobody has to wait for that transaction.
-void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection) {
-    if (oid_ == 0 && unlinked_ != 0 && IsUndone()) {
-        oid_ = std::exchange(unlinked_, 0);
-        isNull_ = false;
-    }
+// Makes sure that `connection` sees an object with this OID, or that there is none. What another transaction has not committed
+// yet will be written to a new object: nobody has to wait for that transaction. An object that is gone and was not in memory has
+// lost its content. Only whoever writes all of it `startsAnew`.
+void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew) {
+    if (oid_ == 0 && unlinked_ != 0 && IsUndone()) oid_ = std::exchange(unlinked_, 0);
     if (oid_ == 0) return;
-    const bool isSeen = IsSeenBy(connection.GetProtocol()), wasWritten = HasChanges();
-    bool isThere = GetDatabase(connection) == database_ && (isSeen || !hasWritten_);
-    if (isThere && isSeen && !IsUndone()) return;
+    if (!connection.GetConnected()) throw Exception("Connection is not connected");
+    bool isThere = !IsOutOfReach(connection);
+    if (isThere && !IsUndone()) return;
+    const bool wasWritten = HasChanges();
     if (isThere) {
         const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
         Ask(connection, [&](auto&) { isThere = QueryText(connection.GetProtocol(), question).RowCount() > 0; });
-    } else {
+    } else if (&connection != connection_) {
         Load();
     }
+    if (!isThere && !loaded_ && !startsAnew) {
+        undone_ = -1;  // as before the question
+        throw Exception("The large object is gone with the transaction that has made it");
+    }
+    if (!loaded_) isNull_ = !isThere;
     hasChanges_ = loaded_ && wasWritten;
-    if (isThere) return;
-    if (!loaded_) throw Exception("The large object is gone with the transaction that has made it");
-    oid_ = 0;
+    if (!isThere) oid_ = 0;
 }
 
-Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection) {
-    FindAgain(connection);
+Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) {
+    FindAgain(connection, startsAnew);
     const bool isNull = IsNull();
     if (oid_ == 0 ? !isNull : hasChanges_) WriteContent(connection);
+    hasChanges_ = false;
     return isNull ? Variant(Variant::NullValue()) : Variant(oid_);
 }
 
 // By position
 
 // What is in memory would be outdated.
-void TPgSQLLargeObject::UseServer() {
-    if (hasChanges_) WriteContent(*connection_);
+void TPgSQLLargeObject::UseServer(bool startsAnew) {
+    Store(*connection_, startsAnew);
     content_.clear();
     loaded_ = false;
 }
@@ -224,7 +247,9 @@ void TPgSQLLargeObject::StartChange() {
 void TPgSQLLargeObject::Cancel() {
     const bool isChanged = HasRollback();
     TBlob::Cancel();
-    if (isChanged) hasChanges_ = hadChanges_ || wasStored_;
+    if (!isChanged) return;
+    hasChanges_ = hadChanges_ || wasStored_;
+    loaded_ = true;
 }
 
 std::size_t TPgSQLLargeObject::GetSize() {
@@ -263,7 +288,7 @@ void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> f
         StartChange();
         return TBlob::Write(position, from);
     }
-    UseServer();
+    UseServer(position == 0);
     if (oid_ == 0) CreateObject();
     WithObject([&](auto& api, std::int32_t descriptor) { WriteAt(api, descriptor, position, from); });
     isNull_ = false;
@@ -276,6 +301,7 @@ void TPgSQLLargeObject::Truncate(std::size_t size) {
         StartChange();
         return TBlob::Truncate(size);
     }
+    UseServer(size == 0);
     if (size < GetSize()) SetSize(size);
 }
 
@@ -285,8 +311,10 @@ void TPgSQLLargeObject::SetSize(std::size_t size) {
         StartChange();
         return TBlob::SetSize(size);
     }
-    UseServer();
+    UseServer(size == 0);
+    if (oid_ == 0 && size == 0) return;
     if (oid_ == 0) CreateObject();
     WithObject([&](auto& api, std::int32_t descriptor) { api.LOTruncate(descriptor, NarrowTo<std::int32_t>(size)); });
+    isNull_ &= size == 0;
     hasWritten_ = true;
 }

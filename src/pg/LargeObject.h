@@ -8,7 +8,6 @@
 #include "data/Blob.h"
 #include "runtime/Variant.h"
 
-class SessionState;
 class TPgSQLConnection;
 class TPgSQLLargeObjectsAPI;
 struct TransactionFate;
@@ -30,15 +29,16 @@ public:
 
     bool Cached = true;
 
-    void CreateObject();  // a new one, empty on the server
+    void CreateObject();  // a new one in place of the present. What is in memory will be stored there
     void CloseObject();   // before the transaction ends
     void UnlinkObject();  // deletes it on the server
     void ReadBlob();
     void WriteBlob();         // stores the content now, without a statement. Only when Cached
     bool HasChanges() const;  // that have not been stored, or were undone since
 
-    // For the statement that stores the object. Returns the OID, or null for a null object.
-    Variant Store(TPgSQLConnection& connection);
+    // For the statement that stores the object. Returns the OID, or null for a null object. Raises when the content is gone with
+    // the transaction that has made the object, unless whoever asks writes a new one.
+    Variant Store(TPgSQLConnection& connection, bool startsAnew = false);
     bool MustBeStored(TPgSQLConnection& connection) const;  // otherwise Store does not ask the server
 
     std::size_t GetSize() override;
@@ -56,14 +56,14 @@ private:
     bool IsOpen() const;
     void SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position);
     void WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position, std::span<const std::byte> from);
-    void UseServer();
+    void UseServer(bool startsAnew = false);
     void Load();
     void StartChange();
     void WriteContent(TPgSQLConnection& connection);
 
     bool IsUndone() const;
-    bool IsSeenBy(SessionState& session) const;
-    void FindAgain(TPgSQLConnection& connection);
+    bool IsOutOfReach(TPgSQLConnection& connection) const;
+    void FindAgain(TPgSQLConnection& connection, bool startsAnew = false);
 
     TPgSQLConnection* connection_;
     std::string database_;  // that has the object

@@ -136,7 +136,7 @@ std::vector<Variant> TPgSQLLoader::GetSentValues(std::span<const Variant> given)
 
 void TPgSQLLoader::WriteText(const Variant& value, std::uint32_t typeOid) {
     if (value.IsNull()) return message_.Append("\\N");
-    const auto text = EscapeForCopy(ValueToText(value, typeOid));
+    const auto text = EscapeForCopy(ValueToText(value, typeOid, settings_));
     message_.Append(settings_.ClientEncoding ? settings_.ClientEncoding->Encode(text) : text);
 }
 

@@ -164,7 +164,7 @@ std::string TPgRow::GetAsString() const {
     RowTexts texts(values_.size());
     for (std::size_t i = 0; i < values_.size(); ++i) {
         const auto type = type_->Attributes[i].WireType;
-        if (!values_[i].IsNull()) texts[i] = type == oidMoney ? SpellMoney(values_[i], settings_) : ValueToText(values_[i], type);
+        if (!values_[i].IsNull()) texts[i] = ValueToText(values_[i], type, settings_);
     }
     return JoinRow(texts);
 }

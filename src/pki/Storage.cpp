@@ -31,11 +31,16 @@ template <class Map, class T> void Insert(Map& map, const std::string& name, con
 // Names as they may stand in a folder. "%" introduces what was changed, so that the name comes back.
 constexpr std::string_view Digits = "0123456789ABCDEF";
 
+bool IsChanged(char c, bool isFirst) {
+    const auto code = static_cast<unsigned char>(c);
+    return code <= ' ' || c == '/' || c == '%' || code == 0x7F || (c == '.' && isFirst);
+}
+
 std::string EncodeName(std::string_view name) {
     std::string text;
     for (const char c : name) {
-        const auto code = static_cast<unsigned char>(c);
-        if (code <= ' ' || c == '/' || c == '%' || code == 0x7F || (c == '.' && text.empty())) {
+        if (IsChanged(c, text.empty())) {
+            const auto code = static_cast<unsigned char>(c);
             text += {'%', Digits[code >> 4], Digits[code & 15]};
         } else {
             text += c;
@@ -48,7 +53,8 @@ std::string DecodeName(std::string_view text) {
     std::string name;
     while (!text.empty()) {
         std::byte code;
-        if (text[0] == '%' && text.size() > 2 && DecodeHex(text.substr(1, 2), {&code, 1}) == 1) {
+        if (text[0] == '%' && text.size() > 2 && DecodeHex(text.substr(1, 2), {&code, 1}) == 1 &&
+            IsChanged(static_cast<char>(code), name.empty())) {
             name += static_cast<char>(code);
             text.remove_prefix(3);
         } else {
@@ -90,6 +96,12 @@ std::vector<TQsCertificate::Ptr> TQsStorage::FindBySubject(const TQsDistinguishe
     auto found = GetCertificates();
     std::erase_if(found, [&](const auto& certificate) { return !certificate->GetSubjectName().Equals(subject); });
     return found;
+}
+
+void TQsStorage::Clear() {
+    using enum TQsItemKind;
+    for (const auto kind : {ikKey, ikPrivateKey, ikCertificate, ikCRL})
+        for (const std::string& name : GetNames(kind)) DeleteItem(kind, name);
 }
 
 std::optional<TQsKey> TQsMemoryStorage::FindKey(std::string_view name) const {
@@ -187,24 +199,29 @@ TQsFileStorage::TQsFileStorage(std::string_view path, std::string certificateExt
 
 std::string TQsFileStorage::FileName(std::string_view name, std::string_view extension) const {
     CheckName(name);
-    const std::string file = EncodeName(name) + "." + std::string(extension);
-    return path_.empty() ? file : path_ + "/" + file;
+    const auto fileOf = [&](std::string_view start) {
+        return (path_.empty() ? "" : path_ + "/") + std::string(start) + "." + std::string(extension);
+    };
+    const std::string own = fileOf(EncodeName(name));
+    // People name their files as they like.
+    const bool isPlain = name[0] != '.' && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+    if (!isPlain || ::access(own.c_str(), F_OK) == 0) return own;
+    const std::string theirs = fileOf(name);
+    return ::access(theirs.c_str(), F_OK) == 0 ? theirs : own;
 }
 
-std::vector<std::string> TQsFileStorage::ListNames(std::string_view extension) const {
-    std::vector<std::string> names;
+std::vector<std::string> TQsFileStorage::ListFiles(std::string_view extension) const {
+    std::vector<std::string> files;
     std::error_code error;
     const std::string ending = "." + std::string(extension);
     for (std::filesystem::directory_iterator entry(path_.empty() ? "." : path_, error), end; !error && entry != end;
          entry.increment(error)) {
         const std::string file = entry->path().filename();
-        if (file.size() > ending.size() && file.ends_with(ending)) {
-            names.push_back(DecodeName(std::string_view(file).substr(0, file.size() - ending.size())));
-        }
+        if (file.size() > ending.size() && file.ends_with(ending)) files.push_back(entry->path());
     }
     if (error && error != std::errc::no_such_file_or_directory) throw EFileError("list", path_, error.value());
-    std::ranges::sort(names);
-    return names;
+    std::ranges::sort(files);
+    return files;
 }
 
 std::optional<TQsKey> TQsFileStorage::FindKey(std::string_view name) const {
@@ -231,9 +248,9 @@ void TQsFileStorage::AddCertificate(const std::string& name, TQsCertificate::Ptr
 
 std::vector<TQsCertificate::Ptr> TQsFileStorage::GetCertificates() const {
     std::vector<TQsCertificate::Ptr> certificates;
-    for (const std::string& name : ListNames(certificateExt_)) {
-        const auto data = ReadIfExists(FileName(name, certificateExt_));
-        if (data) std::ranges::move(TQsCertificate::ImportAll(*data), std::back_inserter(certificates));
+    for (const std::string& file : ListFiles(certificateExt_)) {
+        if (const auto data = ReadIfExists(file))
+            std::ranges::move(TQsCertificate::ImportAll(*data), std::back_inserter(certificates));
     }
     return certificates;
 }
@@ -242,8 +259,8 @@ void TQsFileStorage::AddCRL(TQsCRL::Ptr crl) { WriteFile(FileName(NameOf(*crl), 
 
 std::vector<TQsCRL::Ptr> TQsFileStorage::GetCRLs() const {
     std::vector<TQsCRL::Ptr> crls;
-    for (const std::string& name : ListNames(CrlExt)) {
-        if (const auto data = ReadIfExists(FileName(name, CrlExt))) crls.push_back(TQsCRL::Import(*data));
+    for (const std::string& file : ListFiles(CrlExt)) {
+        if (const auto data = ReadIfExists(file)) crls.push_back(TQsCRL::Import(*data));
     }
     return crls;
 }
@@ -265,7 +282,14 @@ std::string TQsFileStorage::ExtensionOf(TQsItemKind kind) const {
 
 std::vector<std::string> TQsFileStorage::GetNames(TQsItemKind kind) const {
     const std::string extension = ExtensionOf(kind);
-    return extension.empty() ? TQsMemoryStorage::GetNames(kind) : ListNames(extension);
+    if (extension.empty()) return TQsMemoryStorage::GetNames(kind);
+    std::vector<std::string> names;
+    for (const std::string& path : ListFiles(extension)) {
+        const std::string file = std::filesystem::path(path).filename();
+        names.push_back(DecodeName(std::string_view(file).substr(0, file.size() - extension.size() - 1)));
+    }
+    std::ranges::sort(names);
+    return names;
 }
 
 bool TQsFileStorage::DeleteItem(TQsItemKind kind, std::string_view name) {

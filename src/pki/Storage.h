@@ -35,6 +35,7 @@ public:
 
     virtual std::vector<std::string> GetNames(TQsItemKind kind) const = 0;  // sorted
     virtual bool DeleteItem(TQsItemKind kind, std::string_view name) = 0;   // whether there was one
+    void Clear();                                                           // deletes everything
 };
 
 class TQsMemoryStorage : public TQsStorage {
@@ -88,7 +89,7 @@ public:
 private:
     std::string ExtensionOf(TQsItemKind kind) const;
     std::string FileName(std::string_view name, std::string_view extension) const;
-    std::vector<std::string> ListNames(std::string_view extension) const;
+    std::vector<std::string> ListFiles(std::string_view extension) const;
 
     std::string path_, certificateExt_;
 };

@@ -19,7 +19,6 @@
 
 PyDateTime_CAPI* DateTimeCAPI;
 PyTypeObject* ArrayType;
-PyObject* MappingType;
 
 namespace {
 
@@ -77,8 +76,9 @@ struct LocalTime : std::tm {
 LocalTime ParseTicks(PyObject* args) {
     double ticks;
     if (!PyArg_ParseTuple(args, "d", &ticks)) throw PythonError{};
-    constexpr double limit = 1e12;  // years that no date has
-    if (!(std::fabs(ticks) < limit)) RaiseMisuse("Invalid argument to date encode");
+    constexpr const char* complaint = "Invalid argument to date encode";
+    constexpr double limit = 1e12;
+    if (!(std::fabs(ticks) < limit)) RaiseMisuse(complaint);
     auto seconds = static_cast<std::time_t>(std::floor(ticks));
     auto microseconds = static_cast<int>(std::nearbyint((ticks - std::floor(ticks)) * 1e6));
     if (microseconds == 1'000'000) {
@@ -87,6 +87,8 @@ LocalTime ParseTicks(PyObject* args) {
     }
     LocalTime time{};
     localtime_r(&seconds, &time);
+    const int year = time.tm_year + 1900;
+    if (year < 1 || year > 9999) RaiseMisuse(complaint);
     time.Microseconds = microseconds;
     return time;
 }
@@ -248,7 +250,6 @@ PyMODINIT_FUNC PyInit_postgresql() {
         if (!PyDateTimeAPI) throw PythonError{};
         DateTimeCAPI = PyDateTimeAPI;
         ArrayType = FindArrayType();
-        MappingType = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
 
         PyRef module = Check(PyModule_Create2(&definition, PYTHON_API_VERSION));
         TPythonErrorType::AddExceptions(module.Get());

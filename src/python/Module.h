@@ -7,4 +7,3 @@
 // What the module finds when it is imported.
 extern PyDateTime_CAPI* DateTimeCAPI;  // makes dates and times; the checking macros of datetime.h do not work without their own
 extern PyTypeObject* ArrayType;        // array.array, or nullptr
-extern PyObject* MappingType;          // collections.abc.Mapping

@@ -4,7 +4,10 @@
 
 TQsSSHCustomChannel::~TQsSSHCustomChannel() {
     Disconnect();
-    if (channel_) channel_->SetOnClose(nullptr);  // another thread may be telling of the end
+    const auto channel = Channel();
+    if (!channel) return;
+    channel->SetOnDataReceived(nullptr);  // another thread may be telling of something
+    channel->SetOnClose(nullptr);
 }
 
 void TQsSSHCustomChannel::Connect() {
@@ -12,19 +15,18 @@ void TQsSSHCustomChannel::Connect() {
     Disconnect();
     if (OnConnect) OnConnect();
     const auto connection = client_.Connection();
-    channel_ = Open(*connection);
-    channel_->SetTimeout(timeout_);
-    channel_->WaitForOpen(Deadline(timeout_));
-    channel_->SetOnClose(OnDisconnect);
-    if (OnAsyncReceive) {
-        const std::lock_guard lock(announcerLock_);
-        announcer_ = std::make_unique<WorkerThread>(Announcer());
-    }
-    Prepare(*channel_);
+    const auto channel = Open(*connection);
+    channel_ = channel;
+    channel->SetTimeout(timeout_);
+    channel->WaitForOpen(Deadline(timeout_));
+    channel->SetOnClose(OnDisconnect);
+    if (OnAsyncReceive) Announce(channel);
+    Prepare(*channel);
 }
 
 void TQsSSHCustomChannel::Disconnect() {
-    if (!channel_) return;
+    const auto channel = Channel();  // OnDisconnect may destroy this object
+    if (!channel) return;
     std::unique_ptr<WorkerThread> announcer;
     {
         const std::lock_guard lock(announcerLock_);
@@ -32,52 +34,52 @@ void TQsSSHCustomChannel::Disconnect() {
         // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
         if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
     }
-    const auto channel = channel_;  // OnDisconnect may destroy this object
+    channel->SetOnDataReceived(nullptr);
     channel->CloseChannel();
 }
 
 // Data that arrive while the handler runs are told once more. The handler may destroy this object.
-std::function<void(std::stop_token)> TQsSSHCustomChannel::Announcer() const {
-    return [channel = channel_, receive = OnAsyncReceive, tell = OnAsyncError](std::stop_token stop) {
+void TQsSSHCustomChannel::Announce(const std::shared_ptr<TSsh2Channel>& channel) {
+    const auto announce = [receive = OnAsyncReceive, tell = OnAsyncError] {
+        try {
+            receive();
+        } catch (const std::exception& error) {
+            if (tell) tell(error);
+        }
+    };
+    if (EventsCallMode != TQsEventCallMode::ecAsynchronous) return channel->SetOnDataReceived(announce);
+    const std::lock_guard lock(announcerLock_);
+    announcer_ = std::make_unique<WorkerThread>([announce, channel](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            try {
-                receive();
-            } catch (const std::exception& error) {
-                if (tell) tell(error);
-            }
+            announce();
         }
-    };
+    });
 }
 
 void TQsSSHCustomChannel::SetTimeout(int seconds) {
     timeout_ = ToMilliseconds(seconds);
-    if (channel_) channel_->SetTimeout(timeout_);
+    if (const auto channel = Channel()) channel->SetTimeout(timeout_);
 }
 
 bool TQsSSHCustomChannel::WaitForData(std::size_t count, int milliseconds) {
-    return channel_ && channel_->WaitForData(count, milliseconds);
+    const auto channel = Channel();
+    return channel && channel->WaitForData(count, milliseconds);
 }
 
-std::size_t TQsSSHCustomChannel::Read(std::span<std::byte> to) {
-    if (to.empty()) return 0;
-    WaitForData(to.size(), timeout_);
-    return channel_ ? channel_->ReadData(to) : 0;
+std::size_t TQsSSHCustomChannel::InDataLength() const {
+    const auto channel = Channel();
+    return channel ? channel->GetDataLength() : 0;
 }
 
-std::size_t TQsSSHCustomChannel::ReadNoWait(std::span<std::byte> to) {
-    if (to.empty()) return 0;
-    WaitForData(1, timeout_);
-    return channel_ ? channel_->ReadData(to) : 0;
-}
-
-std::size_t TQsSSHCustomChannel::ReadAvailable(std::span<std::byte> to) {
-    if (to.empty()) return 0;
-    WaitForData(1, -1);
-    return channel_ ? channel_->ReadData(to) : 0;
+std::size_t TQsSSHCustomChannel::Read(std::span<std::byte> to, std::size_t least, int milliseconds) {
+    const auto channel = Channel();
+    if (!channel || to.empty()) return 0;
+    channel->WaitForData(least, milliseconds);
+    return channel->ReadData(to);
 }
 
 std::size_t TQsSSHCustomChannel::ReadToStream(std::ostream& to) {
@@ -91,23 +93,28 @@ std::size_t TQsSSHCustomChannel::Skip(std::size_t count) {
     if (count == 0) return 0;
     WaitForData(1, timeout_);
     Bytes unwanted(std::min(count, InDataLength()));
-    return channel_ ? channel_->ReadData(unwanted) : 0;
+    return Read(unwanted, 0, 0);
 }
 
 std::string TQsSSHCustomChannel::ReadString() {
-    std::string text(InDataLength(), '\0');
-    if (channel_) text.resize(channel_->ReadData(std::as_writable_bytes(std::span(text))));
+    const auto channel = Channel();
+    if (!channel) return {};
+    std::string text(channel->GetDataLength(), '\0');
+    text.resize(channel->ReadData(std::as_writable_bytes(std::span(text))));
     return text;
 }
 
-std::size_t TQsSSHCustomChannel::Write(std::span<const std::byte> from) { return channel_ ? channel_->SendData(from) : 0; }
+std::size_t TQsSSHCustomChannel::Write(std::span<const std::byte> from) {
+    const auto channel = Channel();
+    return channel ? channel->SendData(from) : 0;
+}
 
 void TQsSSHCustomChannel::WriteString(std::string_view text) {
     if (Write(AsBytes(text)) != text.size()) throw EQsError(TQsErrorCode::seCannotSendData);
 }
 
 void TQsSSHCustomChannel::SendEOF() {
-    if (channel_) channel_->SendEOF();
+    if (const auto channel = Channel()) channel->SendEOF();
 }
 
 std::iostream& TQsSSHChannel::GetStream() {

@@ -4,7 +4,8 @@
 
 #include "ssh/SSHClient.h"
 
-// One channel of a client, read and written like a socket. The client outlives it.
+// One channel of a client, read and written like a socket: by one thread each, while any thread may disconnect. The client
+// outlives it.
 class TQsSSHCustomChannel {
 public:
     virtual ~TQsSSHCustomChannel();
@@ -13,27 +14,31 @@ public:
 
     void Connect();  // connects the client, too; does nothing when it is connected
     void Disconnect();
-    bool GetConnected() const { return channel_ && !channel_->GetClosed(); }
+    bool GetConnected() const {
+        const auto channel = Channel();
+        return channel && !channel->GetClosed();
+    }
 
     void SetTimeout(int seconds);  // of each wait for the server; 0: none. At first that of the client.
 
     // These return what there is when the time is over or no more will come.
-    std::size_t Read(std::span<std::byte> to);              // waits until `to` is full
-    std::size_t ReadNoWait(std::span<std::byte> to);        // waits for the first byte
-    std::size_t ReadAvailable(std::span<std::byte> to);     // the same without a time-out
+    std::size_t Read(std::span<std::byte> to) { return Read(to, to.size(), timeout_); }  // waits until `to` is full
+    std::size_t ReadNoWait(std::span<std::byte> to) { return Read(to, 1, timeout_); }    // waits for the first byte
+    std::size_t ReadAvailable(std::span<std::byte> to) { return Read(to, 1, -1); }       // the same without a time-out
     std::size_t ReadToStream(std::ostream& to);             // waits for the first byte, and takes all there is
     std::size_t Skip(std::size_t count);                    // the same for so many bytes, which nobody wants
     std::string ReadString();                               // does not wait
     bool WaitForData(std::size_t count, int milliseconds);  // also true at the end
-    std::size_t InDataLength() const { return channel_ ? channel_->GetDataLength() : 0; }
+    std::size_t InDataLength() const;
 
     std::size_t Write(std::span<const std::byte> from);  // less than everything: the channel is closed, or time is over
     void WriteString(std::string_view text);             // or else seCannotSendData
     void SendEOF();                                      // nothing more will be written; reading goes on
 
-    // Called on a thread of the channel when data have arrived, or the end; it may disconnect. Must be set before connecting.
-    // Its exceptions go to OnAsyncError.
+    // Called when data have arrived, or the end; it may disconnect. Must be set before connecting. Its exceptions go to
+    // OnAsyncError.
     std::function<void()> OnAsyncReceive;
+    TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;  // on a thread of the channel; else on the receiving one
     // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices.
     std::function<void()> OnConnect, OnDisconnect;
     std::function<void(const std::exception& error)> OnAsyncError;
@@ -44,13 +49,15 @@ protected:
     virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
     virtual void Prepare(TSsh2Channel&) {}  // once it is open
 
-    std::shared_ptr<TSsh2Channel> channel_;
+    std::shared_ptr<TSsh2Channel> Channel() const { return channel_; }  // the last one; nullptr before the first
 
 private:
-    std::function<void(std::stop_token)> Announcer() const;
+    std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
+    void Announce(const std::shared_ptr<TSsh2Channel>& channel);
 
     TQsSSHClient& client_;
-    int timeout_;               // milliseconds
+    std::atomic<std::shared_ptr<TSsh2Channel>> channel_;
+    std::atomic<int> timeout_;  // milliseconds
     std::mutex announcerLock_;  // the next member; never held while waiting for it
     std::unique_ptr<WorkerThread> announcer_;
 };

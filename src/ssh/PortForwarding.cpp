@@ -89,7 +89,7 @@ void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop, 
 bool TListRWFlows::Start(Carry carry) {
     const std::lock_guard lock(lock_);
     flows_.remove_if([](const Flow& flow) { return flow.Thread.IsFinished(); });
-    if (std::ranges::count_if(flows_, [](const Flow& flow) { return !flow.IsLeaving; }) >= maxFlows) return false;
+    if (std::ranges::count_if(flows_, [](const Flow& flow) { return !*flow.IsLeaving; }) >= maxFlows) return false;
     flows_.emplace_back(std::move(carry));
     return true;
 }

@@ -25,9 +25,11 @@ private:
     static constexpr int maxFlows = 32;
 
     struct Flow {
-        explicit Flow(Carry carry) : Thread([this, carry = std::move(carry)](std::stop_token stop) { carry(stop, IsLeaving); }) {}
+        explicit Flow(Carry carry)
+            : Thread([carry = std::move(carry), isLeaving = IsLeaving](std::stop_token stop) { carry(stop, *isLeaving); }) {}
 
-        std::atomic<bool> IsLeaving = false;
+        // The thread may run a handler that ends all flows, its own as well. Then it outlives this object.
+        const std::shared_ptr<std::atomic<bool>> IsLeaving = std::make_shared<std::atomic<bool>>(false);
         WorkerThread Thread;
     };
 

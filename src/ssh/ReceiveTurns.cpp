@@ -12,6 +12,7 @@ void ReceiveTurns::Stop() {
     const Counted oneMore(waiting_);
     changed_.wait(lock, [this] { return IsFree() || IsReceiver(); });
     receive_ = nullptr;
+    freed_.notify_all();
 }
 
 void ReceiveTurns::Mind(std::stop_token stop) {
@@ -19,10 +20,11 @@ void ReceiveTurns::Mind(std::stop_token stop) {
     std::unique_lock lock(Lock);
     while (receive_ && !stop.stop_requested()) {
         const unsigned before = count_;
-        const int time = (IsFree() ? 1 : 10) * RestTime;
         lock.unlock();
-        rest.Wait(time, stop);
+        rest.Wait(RestTime, stop);
         lock.lock();
+        // A turn that ends wakes it once, and not again before it has rested.
+        freed_.wait(lock, [&, now = count_] { return IsFree() || count_ != now || !receive_; });
         if (!IsFree() || count_ != before || !receive_) continue;
         Turn turn(*this, lock);
         while (waiting_ == 0 && receive_ && !stop.stop_requested()) turn.Receive(Deadline(-1));
@@ -37,6 +39,7 @@ ReceiveTurns::Turn::Turn(ReceiveTurns& turns, std::unique_lock<std::mutex>& lock
 ReceiveTurns::Turn::~Turn() {
     if (!lock_.owns_lock()) lock_.lock();
     turns_.receiver_ = outer_;
+    turns_.freed_.notify_all();
     if (turns_.waiting_ > 0) turns_.changed_.notify_all();
 }
 

@@ -66,7 +66,7 @@ private:
     bool IsFree() const { return receiver_ == std::thread::id(); }
     bool IsReceiver() const { return receiver_ == std::this_thread::get_id(); }
 
-    std::condition_variable changed_;
+    std::condition_variable changed_, freed_;
     std::function<bool(const Deadline& deadline)> receive_;  // empty before the start and after the end
     std::thread::id receiver_;
     unsigned count_ = 0;            // of the turns so far

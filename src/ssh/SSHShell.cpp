@@ -14,7 +14,7 @@ void TQsSSHShell::Prepare(TSsh2Channel& channel) {
 }
 
 void TQsSSHShell::SendWindowChange() {
-    if (GetConnected()) channel_->SendWindowChange(TerminalInfo);
+    if (GetConnected()) Channel()->SendWindowChange(TerminalInfo);
 }
 
 void TQsSSHShell::StartCommand(std::string_view command) {
@@ -29,10 +29,11 @@ void TQsSSHShell::StartCommand(std::string_view command) {
 
 std::string TQsSSHShell::ExecuteCommand(std::string_view command) {
     StartCommand(command);
-    channel_->SendEOF();
+    const auto channel = Channel();
+    channel->SendEOF();
     std::string output;
     for (std::string part; WaitForData(1, -1) && !(part = ReadString()).empty();) output += part;
-    if (!channel_->WaitForExit()) throw EQsError(TQsErrorCode::seConnectionClosed);  // long after the output, perhaps
-    channel_->CloseChannel();
+    if (!channel->WaitForExit()) throw EQsError(TQsErrorCode::seConnectionClosed);  // long after the output, perhaps
+    channel->CloseChannel();
     return output;
 }

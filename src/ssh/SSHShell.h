@@ -16,7 +16,7 @@ public:
     std::string ExecuteCommand(std::string_view command);
     // The same, but its output is read as that of a shell.
     void StartCommand(std::string_view command);
-    std::uint32_t GetExitStatus() const { return channel_ ? channel_->GetExitStatus() : 0; }  // once it has ended
+    std::uint32_t GetExitStatus() const { return Channel() ? Channel()->GetExitStatus() : 0; }  // once it has ended
 
 private:
     std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override { return connection.OpenSession(); }

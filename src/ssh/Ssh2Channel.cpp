@@ -163,6 +163,7 @@ void TSsh2Channel::CloseChannel() {
         if (hungry_ > 0) SendKeepAlive();
         transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
     }
+    TellData();
     TellClosed();
 }
 
@@ -184,6 +185,33 @@ void TSsh2Channel::TellClosed() noexcept {
         telling_.Enter();
     }
     Notify(std::move(tell));
+    telling_.Leave();
+}
+
+void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
+    bool isThere;
+    {
+        const std::lock_guard lock(turns_.Lock);
+        onData_ = std::move(handler);
+        isThere = ended_ || received_.GetDataLength() > 0;
+    }
+    telling_.WaitForFree();
+    if (isThere) TellData();
+}
+
+void TSsh2Channel::TellData() noexcept {
+    std::unique_lock lock(turns_.Lock);
+    hasMoreToTell_ = true;
+    if (!onData_ || std::exchange(isTellingData_, true)) return;
+    telling_.Enter();
+    while (onData_ && std::exchange(hasMoreToTell_, false)) {
+        auto tell = onData_;
+        lock.unlock();
+        Notify(std::move(tell));
+        lock.lock();
+    }
+    isTellingData_ = false;
+    lock.unlock();
     telling_.Leave();
 }
 
@@ -337,6 +365,7 @@ void TSsh2Channel::TakeData(std::span<const std::byte> data, bool isWanted) {
     }
     turns_.Notify();
     SendGrant(grant);
+    if (isWanted) TellData();
 }
 
 void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
@@ -366,9 +395,12 @@ void TSsh2Channel::TakeReply(bool succeeded) {
 }
 
 void TSsh2Channel::EndData() {
-    const std::lock_guard lock(turns_.Lock);
-    ended_ = true;
-    turns_.Notify();
+    {
+        const std::lock_guard lock(turns_.Lock);
+        ended_ = true;
+        turns_.Notify();
+    }
+    TellData();
 }
 
 void TSsh2Channel::ConnectionLost(const std::string& reason) {

@@ -43,6 +43,9 @@ public:
     // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
     // Returns when the handler that was set before does not run any more, unless it asks for this itself.
     void SetOnClose(std::function<void()> handler);
+    // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
+    // while the handler runs is told afterwards. Returns as SetOnClose does.
+    void SetOnDataReceived(std::function<void()> handler);
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
@@ -77,6 +80,7 @@ private:
     void TakeRequest(TSSHDataReader reader);
     void EndData();
     void TellClosed() noexcept;
+    void TellData() noexcept;
 
     const std::shared_ptr<SshTransport> transport_;
     const std::uint32_t localId_;
@@ -98,9 +102,11 @@ private:
     std::uint64_t news_ = 0;  // grows with the data, and at the end
     std::optional<std::uint32_t> exitStatus_;
     std::deque<Reply> asked_;  // by requests that the server has not answered yet
-    std::function<void()> onClose_;
+    std::function<void()> onClose_, onData_;
+    bool isTellingData_ = false;
+    bool hasMoreToTell_ = false;
 
-    TQsSemaphore telling_;  // taken while onClose_ runs
+    TQsSemaphore telling_;  // taken while one of the two runs
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -93,11 +93,10 @@ class DateTest(unittest.TestCase):
                 self.assertEqual(postgresql.TimeFromTicks(ticks), expected.time())
 
     def test_ticks_out_of_range(self):
-        for ticks in float("nan"), float("inf"), 1e300:
-            with self.assertRaises(postgresql.ProgrammingError):
-                postgresql.DateFromTicks(ticks)
-        with self.assertRaises(ValueError):
-            postgresql.DateFromTicks(1e11 * 9)
+        for make in postgresql.DateFromTicks, postgresql.TimeFromTicks, postgresql.TimestampFromTicks:
+            for ticks in float("nan"), float("inf"), 1e300, 3e11, -7e10:
+                with self.subTest(make.__name__, ticks=ticks), self.assertRaises(postgresql.ProgrammingError):
+                    make(ticks)
 
 
 class BinaryTest(unittest.TestCase):

@@ -1,6 +1,7 @@
 import asyncio
 import os
 import signal
+import sys
 import threading
 import time
 import unittest
@@ -186,7 +187,20 @@ threads = [threading.Thread(target=work) for _ in range(2)]
 first = threads.pop()
 first.start()
 first.join()
-"""), "(5,)\n")
+"""), "(5,)\n" * 2)
+
+    @unittest.skipIf(sys.version_info < (3, 13), "older versions have another module for it")
+    def test_a_second_interpreter(self):
+        """As web servers have one for each program."""
+        self.assertEqual(run_program("""
+import _interpreters
+work = "print(connect().cursor().execute('SELECT :a::int', (number for number in (5,))).fetchone())"
+for _ in range(2):
+    other = _interpreters.create("legacy")
+    print(_interpreters.run_string(other, "import sys; sys.path[:] = %r; from database import connect; %s" % (sys.path, work)))
+    _interpreters.destroy(other)
+    exec(work)
+"""), "(5,)\nNone\n(5,)\n" * 2)
 
     def test_open_connections_at_the_end(self):
         run_program("""

@@ -87,6 +87,7 @@ class NumericTest(ValueTest):
             for equal in whole, half, exact:
                 number = numeric(format(equal, "f") if equal is exact else str(equal))
                 self.assertEqual(({equal: 5}[number], {number: 5}[equal]), (5, 5))
+            self.assertEqual({float(whole): 5}[numeric(str(int(float(whole))))], 5)
         self.assertEqual(len({numeric("12.5"), numeric("12.50"), numeric(0, 1, 0, (12, 5000, 0)), Decimal("12.5"), 12.5}), 1)
         self.assertEqual(len({numeric("NaN"), numeric(postgresql.NaN), numeric("-Infinity"), float("-inf")}), 2)
 

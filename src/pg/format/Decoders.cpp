@@ -112,7 +112,7 @@ std::int64_t TextMoney(std::string_view value, const DecodeContext&) {
 void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }
 void StoreNumber(double value, Cell& cell, const DecodeContext&) { cell.SetNumber(value); }
 void StoreMoney(std::int64_t cents, Cell& cell, const DecodeContext& context) {
-    SetMoney(cell, cents, context.Settings.MoneyUnit);
+    SetMoney(cell, cents, context.Settings.Money.Unit);
 }
 
 // Numeric

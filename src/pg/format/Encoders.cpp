@@ -82,6 +82,14 @@ bool ToBoolean(const Variant& value) {
     return value.ToBool();
 }
 
+Ref<TPgNumeric> ToNumeric(const Variant& value) {
+    if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
+        if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
+    }
+    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
+    return New<TPgNumeric>(SpellNumber(value));
+}
+
 std::int64_t ToCents(const Variant& value, int unit) {
     if (value.IsWhole()) {
         std::int64_t cents = 0;
@@ -91,7 +99,8 @@ std::int64_t ToCents(const Variant& value, int unit) {
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    if (const auto* numeric = ObjectOf<TPgNumeric>(value)) {  // which may have more digits than a float
+    if (ObjectOf<TPgNumeric>(value) || value.Type() == VarType::Bcd) {  // which may have more digits than a float
+        const auto numeric = ToNumeric(value);
         const std::int64_t whole = numeric->TruncateToInt64();
         const auto next = static_cast<std::size_t>(numeric->Weight + 1);
         const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
@@ -102,14 +111,6 @@ std::int64_t ToCents(const Variant& value, int unit) {
         return cents;
     }
     return RoundToInt64(static_cast<long double>(ToFloat(value)) * unit);
-}
-
-Ref<TPgNumeric> ToNumeric(const Variant& value) {
-    if (const Ref<TSharedObject>* object = value.Get<Ref<TSharedObject>>()) {
-        if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
-    }
-    if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
-    return New<TPgNumeric>(SpellNumber(value));
 }
 
 // Dates and times
@@ -236,7 +237,7 @@ void WriteBinary(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, c
         case oidBool:
             return out.AppendBE<std::uint8_t>(ToBoolean(value));
         case oidMoney: {
-            const std::int64_t cents = ToCents(value, settings.MoneyUnit);
+            const std::int64_t cents = ToCents(value, settings.Money.Unit);
             if (!settings.WideMoney) return out.AppendBE<std::int32_t>(NarrowTo<std::int32_t>(cents));
             return out.AppendBE<std::int64_t>(cents);
         }
@@ -413,7 +414,7 @@ bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
     } else if (const Bytes* bytes = value.Get<Bytes>()) {
         out.Append(BytesToText(*bytes, typeOid));
     } else {
-        WriteText(out, ValueToText(value, typeOid), settings);
+        WriteText(out, ValueToText(value, typeOid, settings), settings);
     }
     return true;
 }
@@ -430,7 +431,7 @@ void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
     }
 }
 
-std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
+std::string ValueToText(const Variant& value, std::uint32_t typeOid, const CodecSettings& settings) {
     if (value.IsText()) {
         const auto text = value.ToText();
         return typeOid == oidBytea ? BytesToText(AsBytes(text), typeOid) : text;
@@ -438,6 +439,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     if (typeOid == oidOid) return std::to_string(NarrowTo<std::uint32_t>(ToWholeNumber(value)));  // the server would wrap it
     if (IsIntegerType(typeOid)) return std::to_string(ToWholeNumber(value));
     if (typeOid == oidBool) return BoolToText(ToBoolean(value), typeOid);
+    if (typeOid == oidMoney) return MoneyToText(ToCents(value, settings.Money.Unit), settings.Money.Unit, settings.Money.Point);
     if (const bool* flag = value.Get<bool>()) return IsNumberType(typeOid) ? SpellNumber(value) : BoolToText(*flag, typeOid);
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
@@ -445,10 +447,6 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid) {
     const auto* single = value.Get<float>();
     if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
     return SpellValue(value);
-}
-
-std::string SpellMoney(const Variant& value, const CodecSettings& settings) {
-    return MoneyToText(ToCents(value, settings.MoneyUnit), settings.MoneyUnit);
 }
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars) {

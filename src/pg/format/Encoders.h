@@ -44,11 +44,8 @@ bool WriteValue(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bo
 // The same with the length word in front, -1 for NULL.
 void WriteParam(ByteBuffer& out, const Variant& value, std::uint32_t typeOid, bool binary, const CodecSettings& settings);
 
-// The text that the server reads back as the value, in UTF-8.
-std::string ValueToText(const Variant& value, std::uint32_t typeOid);
-
-// An amount of money with all its digits: 2.50
-std::string SpellMoney(const Variant& value, const CodecSettings& settings);
+// The text that the server reads back as the value, in UTF-8. The settings tell how the session writes money.
+std::string ValueToText(const Variant& value, std::uint32_t typeOid, const CodecSettings& settings = {});
 
 // The value as a constant in SQL text: null, 5, (-5), E'it''s'. With insideDollars it can stand between dollar quotes, which it
 // never closes.

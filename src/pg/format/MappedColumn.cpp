@@ -14,8 +14,6 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
-#include "pg/format/Decoders.h"
-#include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -502,22 +500,19 @@ void MappedColumn::ReadObject(const Cell& cell) {
     const auto object = TextToObject(text.substr(0, end), wanted);
     if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
     if (!object) return value_.SetSlice({});
-    const Variant value = Ref<TSharedObject>(object);
-    const bool isBinary = CanWriteBinary(shown_.TypeOID, value) && FindDecoder(wanted, shown_.TypeOID, true);
-    ByteBuffer bytes;
-    WriteValue(bytes, value, shown_.TypeOID, isBinary, {});
-    FindDecoder(wanted, shown_.TypeOID, isBinary)(memory_->Copy(AsText(bytes.Data())), value_, {{}, *memory_});
+    ValueToCell(Ref<TSharedObject>(object), wanted, shown_.TypeOID, value_, {{}, *memory_});
 }
 
 // Writing
 
 Variant MappedColumn::Write(const Cell& shown) {
     memory_->Clear();
-    const auto wanted = shown_.DataType;
+    const auto wanted = shown_.DataType, to = TypeForConverters(*column_);
     const auto family = FamilyOf(column_->DataType);
     if (IsMoment(column_->DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
-    if (family == PgFamily::Numeric && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
+    const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
+    if ((family == PgFamily::Numeric || isExact) && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
     const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
     if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
@@ -525,8 +520,8 @@ Variant MappedColumn::Write(const Cell& shown) {
         return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
     }
 
-    const auto to = TypeForConverters(*column_);
     if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);
+    if (to == dtCurrency && IsText(wanted)) return TextToObject(TextOf(shown, shown_), dtPgNumeric);  // with all digits
     return TData::GetDataAsVariant(value_, to);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/ValueObject.h"
@@ -31,37 +32,41 @@ bool ReadBoolean(std::string_view text) {
     RaiseInvalid(text, "is not a valid boolean");
 }
 
-std::int64_t ReadInteger(std::string_view text) {
+std::int64_t ReadInteger(std::string_view text, bool isOid) {
     auto digits = Trim(text);
     if (digits.size() > 1 && digits[0] == '+' && IsDigit(digits[1])) digits.remove_prefix(1);
     const auto number = TryParseDecimal<std::int64_t>(digits);
     if (!number) RaiseInvalid(text, "is an invalid integer");
-    return *number;
+    const bool isWrapped = isOid && *number < 0 && std::in_range<std::int32_t>(*number);  // -1 is the last one
+    return isWrapped ? static_cast<std::uint32_t>(*number) : *number;
 }
 
 Ref<TPgNumeric> ReadNumeric(std::string_view text) {
     const auto word = Trim(text);
-    const bool isNumber = word.find_first_of("nN") == word.npos;  // as in NaN and inf
+    const bool isNumber = word.find_first_of("nN") == word.npos;                                              // as in NaN and inf
+    if (word.size() == 4 && EqualsNoCase(word.substr(1), "nan")) RaiseInvalid(text, "is an invalid number");  // with a sign
     return New<TPgNumeric>(isNumber ? std::string(word) : FloatToText(ParseServerFloat(word)));
 }
 
-// $1,234.50 or (1.234,50 EUR), as any country writes it. The last mark is that of the fraction, unless it parts thousands: then
-// it comes again, or has three digits behind it. But a single point is always that of the fraction.
-Variant ReadMoney(std::string_view text) {
-    const auto first = text.find_first_of("0123456789"), last = text.find_last_of("0123456789");
-    const auto belongs = [](char c) { return IsDigit(c) || c == '.' || c == ',' || c == '\'' || c == ' ' || c < 0; };
-    if (first == text.npos || !std::ranges::all_of(text.substr(first, last - first), belongs)) {
-        RaiseInvalid(text, "is an invalid amount of money");
-    }
-    constexpr std::string_view marks = ".,";
-    const auto mark = text.find_last_of(marks);
-    const bool isSingle = mark != text.npos && text.find_first_of(marks) == mark;
-    const bool hasFraction = mark != text.npos && text.find(text[mark]) == mark &&
-                             (std::ranges::count_if(text.substr(mark), IsDigit) != 3 || (isSingle && text[mark] == '.'));
-    std::string amount = text.find_first_of("(-") == text.npos ? "" : "-";
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (IsDigit(text[i])) amount += text[i];
-        if (hasFraction && i == mark) amount += '.';
+// $1,234.50 or (1.234,50 €), as the session writes it.
+Variant ReadMoney(std::string_view text, const MoneyForm& form) {
+    constexpr std::string_view marks = " \t\r\n\v\f+-()";
+    std::string rest(text);
+    if (const auto symbol = rest.find(form.Symbol); symbol != rest.npos) rest.erase(symbol, form.Symbol.size());
+    const auto first = std::min(rest.find_first_not_of(marks), rest.size()), end = rest.find_last_not_of(marks) + 1;
+    const bool isNegative = rest.find_first_of("(-") != rest.npos;
+
+    std::string amount = isNegative ? "-" : "";
+    for (auto i = first; i < end; ++i) {
+        if (IsDigit(rest[i])) {
+            amount += rest[i];
+        } else if (rest[i] == form.Point) {
+            amount += '.';
+        } else if (!form.Separator.empty() && rest.compare(i, form.Separator.size(), form.Separator) == 0) {
+            i += form.Separator.size() - 1;
+        } else {
+            RaiseInvalid(text, "is an invalid amount of money");
+        }
     }
     TPgNumeric number(amount);
     constexpr std::int64_t maxCurrency = std::numeric_limits<std::int64_t>::max() / 10000;
@@ -111,7 +116,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtInt32:
         case dtInt64:
         case dtPgOid:
-            return ReadInteger(text);
+            return ReadInteger(text, type == dtPgOid);
         case dtPgSingle:
         case dtFloat:
             return ParseServerFloat(text);
@@ -119,7 +124,7 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgNumericUnconstrained:
             return ReadNumeric(text);
         case dtCurrency:
-            return ReadMoney(text);
+            return ReadMoney(text, settings.Money);
         case dtBlob:
             return ToBytes(AsBytes(text));
         case dtPgDate:
@@ -129,7 +134,10 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgTimeStampTZ:
             return ReadMoment(text, type, settings);
         default:
-            if (const auto object = TextToObject(text, type)) return object;
+            if (const auto object = TextToObject(text, type)) {
+                if (Trim(text).empty()) RaiseInvalid(text, "is no value");
+                return object;
+            }
             return text;
     }
 }

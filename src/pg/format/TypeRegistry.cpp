@@ -120,6 +120,13 @@ Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {
     return found == rowTypes_.end() ? nullptr : found->second;
 }
 
+bool TPgSQLTypes::HasMoney(std::uint32_t oid) const {
+    if (const auto row = GetRowType(oid)) {
+        return std::ranges::any_of(row->Attributes, [this](const auto& member) { return HasMoney(member.TypeOID); });
+    }
+    return GetWireType(oid) == oidMoney;
+}
+
 TPgSQLTypes::UserType TPgSQLTypes::ReadUserType(const std::vector<std::string>& row) {
     constexpr std::array TextSenders = {"enum_send", "textsend", "citextsend", "varcharsend"};
     const std::uint32_t base = ToOid(row.at(1));

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "data/Data.h"
+#include "pg/format/Encoders.h"
 #include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
@@ -271,12 +272,19 @@ Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
     return New<TPgNumeric>(MoneyToText(static_cast<std::int64_t>(NearestCents(cell.Number, unit) + missing), unit));
 }
 
-std::string MoneyToText(std::int64_t cents, std::int32_t unit) {
+std::string MoneyToText(std::int64_t cents, std::int32_t unit, char point) {
     const auto size = cents < 0 ? 0 - static_cast<std::uint64_t>(cents) : static_cast<std::uint64_t>(cents);
-    const auto parts = static_cast<std::uint64_t>(unit);
-    auto text = (cents < 0 ? "-" : "") + std::to_string(size / parts);
-    if (unit > 1) text += '.' + std::to_string(parts + size % parts).substr(1);
+    const auto one = static_cast<std::uint64_t>(unit);
+    auto text = (cents < 0 ? "-" : "") + std::to_string(size / one);
+    if (one > 1) text += point + std::to_string(one + size % one).substr(1);
     return text;
+}
+
+void ValueToCell(const Variant& value, TDataType type, std::uint32_t typeOid, Cell& cell, const DecodeContext& context) {
+    const bool isBinary = (CanWriteBinary(typeOid, value) || typeOid == oidUuid) && FindDecoder(type, typeOid, true);
+    ByteBuffer bytes;
+    WriteValue(bytes, value, typeOid, isBinary, context.Settings);
+    FindDecoder(type, typeOid, isBinary)(context.Memory.Copy(AsText(bytes.Data())), cell, context);
 }
 
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {
@@ -285,6 +293,7 @@ Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {
     if (field.DataType == dtSQLTimeStamp && cell.Integer < 0) {
         throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
     }
+    if (const auto money = ExactMoney(cell, field.DataType)) return money->GetAsBCD();
     return TData::GetDataAsVariant(cell, field.DataType);
 }
 

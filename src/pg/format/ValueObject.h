@@ -3,6 +3,7 @@
 #include "data/FieldDesc.h"
 #include "data/RecordStorage.h"
 #include "data/SharedObject.h"
+#include "pg/format/Decoders.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
 #include "runtime/Variant.h"
@@ -33,10 +34,14 @@ void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 // nullptr.
 void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
 Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
-std::string MoneyToText(std::int64_t cents, std::int32_t unit);  // 2.50
+std::string MoneyToText(std::int64_t cents, std::int32_t unit, char point = '.');  // 2.50
 
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field);
+
+// Puts a value into the cell of a column: whatever can be sent to one of that type, and it means the same there. For a type of
+// the user's own pass the OID that TPgSQLTypes::GetWireType gives. Raises EConvertError for a value that the type cannot hold.
+void ValueToCell(const Variant& value, TDataType type, std::uint32_t typeOid, Cell& cell, const DecodeContext& context);
 
 // The value of a cell as the object of its class or, without a class, as PlainCellToVariant gives it.
 Variant CellToVariant(const Cell& cell, const TFieldDesc& field);

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "pg/protocol/TextQuery.h"
+
 namespace {
 
 // The transaction has failed before, and the portal is as it was.
@@ -43,6 +45,15 @@ bool TPgSQLReadStream::MayAsk() {
     return !transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() == 'I';
 }
 
+// Closed with a part of the transaction that was undone. Asking it for rows would cost all of the transaction.
+bool TPgSQLReadStream::WasUndone() {
+    if (!transaction_ || transaction_->Undone == undone_ || session_.TransactionStatus() != 'T') return false;
+    if (AskForRows(session_, "SELECT 1 FROM pg_catalog.pg_cursors WHERE name = '" + portal_ + "'", 1).RowCount() == 0)
+        return true;
+    undone_ = transaction_->Undone;
+    return false;
+}
+
 void TPgSQLReadStream::StartReading(int count) {
     if (request_ || !hasMore_ || rowCount_ > count / 2 || !MayAsk()) return;
     Ask(count - rowCount_);
@@ -75,7 +86,7 @@ void TPgSQLReadStream::Await(int count) {
     FinishReading();
     if (hasMore_) failure_ = nullptr;  // that of a transaction which may be over by now
     if (rowCount_ < count && hasMore_ && (rowCount_ == 0 || MayAsk())) {
-        if (IsGone()) {
+        if (IsGone() || WasUndone()) {
             hasMore_ = false;
             failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", "The transaction of these rows is over"));
         } else {

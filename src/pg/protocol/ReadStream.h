@@ -37,6 +37,7 @@ private:
     void OnRows(RowBatch& rows) override;
     void OnSuspended() override;
     bool IsGone() const;
+    bool WasUndone();
     bool MayAsk();
     void Ask(int count);
     void FinishReading();

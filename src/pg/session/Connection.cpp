@@ -96,7 +96,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     Disconnect();
     TakeSettings(source);
     source.GetProtocol();  // raises when there is nothing to share
-    source.transaction_.SendBegin();
+    source.TellErrors([&] { source.transaction_.SendBegin(); });
     session_ = source.session_;
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();

@@ -61,8 +61,8 @@ public:
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
-    bool IsMoneyUnitKnown() const { return known_->MoneyUnit.has_value(); }
-    void ReadMoneyUnit();  // from the server, for GetCodecSettings
+    bool IsMoneyFormKnown() const;
+    void ReadMoneyForm();  // from the server, for GetCodecSettings
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }

@@ -30,5 +30,6 @@ struct PgKnowledge {
     KnownStatements Statements;
     KnownRoutines Routines;
     TPgSQLTypes Types;
-    std::optional<std::int32_t> MoneyUnit;  // what an amount of 1 travels as: 100 cents, but 1 yen
+    MoneyForm Money;
+    std::optional<std::uint64_t> MoneyChanges;  // of the session, when the server was asked for that form; a SET may change it
 };

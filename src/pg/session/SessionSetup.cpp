@@ -58,7 +58,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    settings.MoneyUnit = known_->MoneyUnit.value_or(settings.MoneyUnit);
+    settings.Money = known_->Money;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -143,14 +143,22 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
-// The country of the server decides, or a SET.
-void TPgSQLConnection::ReadMoneyUnit() {
-    const auto one = AskForValue(GetProtocol(), "SELECT '1'::pg_catalog.money");
-    const auto digits = std::ranges::count_if(one, IsDigit);
+bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }
+
+// The country of the server decides, or a SET. The answer is $1,000.00, 1.000,00 € or ￥1,000.
+void TPgSQLConnection::ReadMoneyForm() {
+    const auto answer = AskForValue(GetProtocol(), "SELECT '1000'::pg_catalog.money");
+    const auto first = answer.find('1'), thousands = answer.find("000"), last = answer.find_last_of('0');
+    const auto places = std::ranges::count(answer, '0') - 3;
     constexpr int most = std::numeric_limits<std::int32_t>::digits10;
-    if (digits < 1 || digits > most + 1) session_->Protocol.RaiseUnexpected();
-    known_->MoneyUnit = 1;
-    for (auto i = digits; i > 1; --i) *known_->MoneyUnit *= 10;
+    if (first > thousands || thousands == answer.npos || places > most) session_->Protocol.RaiseUnexpected();
+    auto& money = known_->Money;
+    money.Unit = 1;
+    for (auto i = places; i > 0; --i) money.Unit *= 10;
+    money.Point = places > 0 ? answer[thousands + 3] : '.';
+    money.Separator = answer.substr(first + 1, thousands - first - 1);
+    money.Symbol = Trim(answer.substr(0, first) + answer.substr(last + 1));
+    known_->MoneyChanges = session_->Protocol.CountChanges();
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
@@ -197,6 +205,5 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
     auto& types = connection.GetTypes();
     types.LookUp(oids, CatalogQueryOf(connection));
-    const auto isMoney = [&](auto type) { return types.GetWireType(type) == oidMoney; };
-    if (std::ranges::any_of(oids, isMoney)) connection.ReadMoneyUnit();
+    if (std::ranges::any_of(oids, [&](auto type) { return types.HasMoney(type); })) connection.ReadMoneyForm();
 }

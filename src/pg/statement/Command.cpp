@@ -94,12 +94,22 @@ void TPgSQLCommand::SetSQL(std::string_view text) {
 }
 
 void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText) {
+    if (IsRunning()) throw InvalidOperationException("The command is running");
     parsed_ = std::move(sql);
     userSQL_ = std::move(userText);
     Unprepare();
     if (!AutoCreateParams) return;
     Params.Clear();
     for (const auto& name : parsed_->Params) Params.Add(std::make_unique<TParamDesc>(name));
+}
+
+// The program may have made the parameters after the text.
+void TPgSQLCommand::FindParams() {
+    const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
+    if (AutoCreateParams || IsRunning() || std::ranges::equal(Params, parsed_->Params, hasName)) return;
+    auto sql = std::make_shared<ParsedSql>(*parsed_);
+    BindToParams(*sql, Params);
+    parsed_ = std::move(sql);
 }
 
 void TPgSQLCommand::CheckText() const {
@@ -155,6 +165,7 @@ std::vector<std::uint32_t> TPgSQLCommand::GetDeclaredTypes() const {
 
 void TPgSQLCommand::Prepare() {
     if (GetPrepared()) return;
+    FindParams();
     CheckText();
     connection_.TellErrors([this] {
         if (!UsesSimpleProtocol()) columns_ = Describe().Columns;
@@ -181,6 +192,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 }
 
 void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
+    FindParams();
     CheckText();
     if (options.Items == 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
@@ -281,12 +293,18 @@ int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
     return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
 }
 
+bool TPgSQLCommand::IsRunning() {
+    const std::lock_guard guard(breakMutex_);
+    return runs_ > 0;
+}
+
 void TPgSQLCommand::BreakExec() {
     const std::lock_guard guard(breakMutex_);
     if (runs_ > 0) connection_.CancelQuery();
 }
 
-void TPgSQLCommand::CheckBatch(int items) const {
+void TPgSQLCommand::CheckBatch(int items) {
+    FindParams();
     if (!CanBatch()) throw Exception("The SQL statement is not allowable for a bulk operation");
     for (const int param : parsed_->Bound) {
         if (param < Params.Count() && Params[param].GetArraySize() < items) throw Exception("Invalid batch parameters count");

@@ -49,7 +49,7 @@ public:
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
     bool DescribeParamTypes = false;
 
-    void SetSQL(std::string_view text) override;
+    void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.
     void SetSQL(std::shared_ptr<const ParsedSql> sql, std::string userText = {});
     const std::shared_ptr<const ParsedSql>& GetParsedSQL() const { return parsed_; }
@@ -111,6 +111,7 @@ private:
         }
         TPgSQLCommand& command_;
     };
+    bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> AskForParamTypes() const;
@@ -122,7 +123,7 @@ private:
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }
-    void CheckBatch(int items) const;
+    void CheckBatch(int items);
 
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
@@ -131,6 +132,7 @@ private:
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch);
 
+    void FindParams();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(int item) const;

@@ -224,6 +224,7 @@ void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field
 }
 
 void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch) {
+    if (options.Items == 0) return;
     std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
     if (isBatch) items = GetFirstRows(rows, result.Counts, options.Items);
     if (items.empty()) items.push_back(nullptr);

@@ -18,6 +18,7 @@
 #include "pg/statement/RowReader.h"
 
 class TPgExtFieldsInfoThread;
+class TPgSQLLargeObject;
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -126,7 +127,7 @@ private:
     std::shared_ptr<RowReader> reader_;         // reads the rows of stream_
     TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
     RowLayout layout_;                          // of the last result, when SharesFields
-    std::unordered_map<std::uint32_t, Ref<TBlob>> largeObjects_;  // by their OID, when FetchLargeObjects is set
+    std::unordered_map<std::uint32_t, Ref<TPgSQLLargeObject>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;
     std::atomic<bool> breakFetch_ = false;

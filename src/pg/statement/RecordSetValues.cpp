@@ -78,12 +78,12 @@ Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) 
     if (cell.IsNull) return Variant::NullValue();
     if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
     if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) {
-        const auto text = object->GetAsString();
-        return text.empty() ? object->GetServerText() : text;  // an interval of zero
+        // The texts for people leave digits out, but for those of times.
+        return dynamic_cast<const TPgTime*>(object.Get()) ? object->GetAsString() : object->GetServerText();
     }
     auto value = PlainCellToVariant(cell, field);
     const auto* stamp = value.Get<TSQLTimeStamp>();
-    return stamp && IsZoned(field) && &field.Stored() == &field ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
 }
 
 // Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
@@ -102,13 +102,15 @@ Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, co
 
 // Large objects
 
+// What the program does to a blob counts for the record only after SetBlob.
 Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
     if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
     const auto& cell = GetCell(field, record);
-    if (auto* object = FindChangedObject(field, cell)) return object->Clone();
+    if (auto* object = FindChangedObject(field, cell)) return New<TPgSQLLargeObject>(*object);
     const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
     const auto read = largeObjects_.find(oid);
-    return read != largeObjects_.end() ? read->second : New<TPgSQLLargeObject>(command_.GetConnection(), oid);
+    if (read != largeObjects_.end()) return New<TPgSQLLargeObject>(*read->second);
+    return New<TPgSQLLargeObject>(command_.GetConnection(), oid);
 }
 
 void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
@@ -191,9 +193,7 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
         const auto value = GetFieldAsParam(field, record);
         const auto type = connection.GetTypes().GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
         std::optional<std::string> text;
-        if (!value.IsNull()) {
-            text = type == oidMoney ? SpellMoney(value, connection.GetCodecSettings()) : ValueToText(value, type);
-        }
+        if (!value.IsNull()) text = ValueToText(value, type, connection.GetCodecSettings());
         RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
     if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
@@ -202,20 +202,18 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
 namespace {
 
 // The common kind of value that means the same.
-Variant ToCommonValue(const Variant& value, PgFamily family, std::uint32_t type) {
-    if (family == PgFamily::Text) return value.IsText() ? value : ValueToText(value, type);
+Variant ToCommonValue(const Variant& value, PgFamily family) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
     if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
     return value.Get<bool>() ? Variant(value.ToInt64()) : value;
 }
 
-// As many characters as the column takes. Some have two units.
-std::string ToWideText(const Variant& value, const TFieldDesc& field, std::uint32_t type) {
-    const auto text = value.IsText() ? value.ToText() : ValueToText(value, type);
-    const bool isBounded = field.DataType != dtWideMemo && field.Length > 0;
-    const auto wide = DecodeUtf8(isBounded ? CutToCharacters(text, static_cast<std::size_t>(field.Length)) : text);
-    return std::string(AsText(std::as_bytes(std::span(wide))));
+// As many characters as the column takes. Of other types part of a text would be another value.
+std::string_view CutToColumn(std::string_view text, const TPgSQLFieldDesc& field, std::uint32_t type) {
+    const bool hasLimit = (type == oidVarChar || type == oidBpChar) && (field.TypeModifier != -1 || field.ParentField);
+    if (!hasLimit || IsMemoType(field.DataType) || field.Length <= 0) return text;
+    return CutToCharacters(text, static_cast<std::size_t>(field.Length));
 }
 
 }  // namespace
@@ -258,24 +256,25 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (family == PgFamily::WideText) {
-        return cell.SetSlice(memory.Copy(ToWideText(value, field, type)));
+    if (family == PgFamily::Text || family == PgFamily::WideText) {
+        // A text is what the field shows, also the server's text for bytes.
+        const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
+        const auto text = CutToColumn(whole, *column, type);
+        if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));
+        const auto wide = DecodeUtf8(text);
+        return cell.SetSlice(memory.Copy(AsText(std::as_bytes(std::span(wide)))));
     }
     // What the field says of its length and scale counts.
-    const bool isMeasured = family == PgFamily::Text ? type != oidRefCursor : family == PgFamily::Float && type != oidMoney;
-    if (isMeasured || family == PgFamily::Decimal) {
-        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family, type), noRounding);
+    if (family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney)) {
+        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family), noRounding);
     }
     if (field.ObjectType) {
         TPgRow row(field.ObjectType, settings);
         row.SetAsString(ValueToText(value, type));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
-    const bool isBinary = (CanWriteBinary(type, value) || type == oidUuid) && FindDecoder(field.DataType, type, true);
-    ByteBuffer bytes;
-    WriteValue(bytes, value, type, isBinary, settings);
     Cell changed;
-    FindDecoder(field.DataType, type, isBinary)(memory.Copy(AsText(bytes.Data())), changed, {settings, memory});
+    ValueToCell(value, field.DataType, type, changed, {settings, memory});
     record.Records().SetObject(cell, nullptr);
     cell = changed;
 }

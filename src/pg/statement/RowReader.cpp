@@ -93,7 +93,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
         field.Mapping = nullptr;
         const auto& types = connection_.GetTypes();
-        const bool isUnclear = types.GetWireType(field.TypeOID) == oidMoney && !connection_.IsMoneyUnitKnown();
+        const bool isUnclear = types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
         if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(field.TypeOID) || !SetType(field)) {
             laterFields_.push_back(field.ActualFieldNo);
@@ -238,7 +238,7 @@ void RowReader::ReadLaterFields() {
     const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
-    settings_.MoneyUnit = connection_.GetCodecSettings().MoneyUnit;
+    settings_.Money = connection_.GetCodecSettings().Money;
     if (settingsFollow_) ReadLaterSettings();
 
     const DecodeContext context{settings_, storage_->Memory};
@@ -274,8 +274,9 @@ void RowReader::OnRows(RowBatch& rows) {
     if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (OnCheckCancel && !dropsRows_) {
         const auto records = storage_;
+        const auto use = connection_.GetSession()->Protocol.GetUse();
         dropsRows_ = OnCheckCancel();
-        if (records != storage_) throw Exception("The records were closed");
+        if (records != storage_ || use.expired()) throw Exception("The records were closed");
     }
     if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);

@@ -9,6 +9,14 @@
 enum class TDateStyle : std::uint8_t { dsUnknown, dsISO, dsSQL, dsPostgres, dsGerman, dsRedwood };
 enum class TDateOrder : std::uint8_t { doMDY, doDMY, doYMD, doShowTime, doHideTime };
 
+// How money is written: $1,000.50, 1.000,50 €, CHF 1’000.50 or ￥1,000.
+struct MoneyForm {
+    std::int32_t Unit = 100;  // an amount of 1 travels as 100 cents, but as 1 yen
+    char Point = '.';
+    std::string Separator = ",";
+    std::string Symbol = "$";
+};
+
 // What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
 struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
@@ -18,8 +26,8 @@ struct CodecSettings {
     std::string TimeZone;                       // by name; empty with dsISO, where times name their offset
     bool ByteaHex = true;
     bool IntegerDateTimes = true;
-    bool WideMoney = true;         // 64 bits, since server 8.3
-    std::int32_t MoneyUnit = 100;  // an amount of 1 travels as 100 cents, but as 1 yen
+    bool WideMoney = true;  // 64 bits, since server 8.3
+    MoneyForm Money;
     bool UuidWithBraces = true;
     bool TrimFixedChar = true;         // drop the padding of char(n)
     std::int32_t ShownZoneOffset = 0;  // values with a time zone are shown in it: the local offset, or 0 for UTC; seconds east

@@ -1,5 +1,7 @@
 #include "pg/values/Geometric.h"
 
+#include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <limits>
 
@@ -9,29 +11,59 @@
 
 namespace {
 
-[[noreturn]] void RaiseInvalidPoint() { throw EConvertError("Invalid POINT string"); }
-[[noreturn]] void RaiseInvalidText() { throw EConvertError("Invalid geometric string"); }
+constexpr auto InvalidPoint = "Invalid POINT string", InvalidShape = "Invalid geometric string";
 
-// The numbers between the commas, whatever brackets stand around them: the server, too, takes every figure in several forms.
-std::vector<double> ParseCoordinates(std::string_view text) {
-    constexpr std::string_view Marks = "()[]{}<> \t\r\n";
-    std::vector<double> numbers;
-    if (text.find_first_not_of(Marks) == std::string_view::npos) return numbers;
-    for (bool isLast = false; !isLast;) {
-        isLast = text.find(',') == std::string_view::npos;
-        std::string_view number = FetchToken(text, ",");
-        number.remove_prefix(std::min(number.find_first_not_of(Marks), number.size()));
-        number = number.substr(0, number.find_last_not_of(Marks) + 1);
-        numbers.push_back(ParseServerFloat(number));
+// The brackets of the server, with which it is generous: around the points, around all of them, or none at all.
+class ShapeReader {
+public:
+    ShapeReader(std::string_view text, const char* error) : rest_(text), error_(error) {}
+
+    [[noreturn]] void RaiseInvalid() const { throw EConvertError(error_); }
+
+    bool Take(char mark) {
+        SkipBlanks();
+        if (!rest_.starts_with(mark)) return false;
+        rest_.remove_prefix(1);
+        return true;
     }
-    return numbers;
-}
+    void Expect(bool isThere) const {
+        if (!isThere) RaiseInvalid();
+    }
+    void ExpectEnd() {
+        SkipBlanks();
+        Expect(rest_.empty());
+    }
 
-std::vector<double> ParseCoordinates(std::string_view text, std::size_t count) {
-    auto numbers = ParseCoordinates(text);
-    if (numbers.size() != count) RaiseInvalidText();
-    return numbers;
-}
+    double ReadNumber() {
+        SkipBlanks();
+        const auto number = rest_.substr(0, rest_.find_first_of(",()[]{}<> \t\r\n\v\f"));
+        Expect(!number.empty());
+        rest_.remove_prefix(number.size());
+        return ParseServerFloat(number);
+    }
+    TPgPoint ReadPoint() {
+        const bool hasBracket = Take('(');
+        const double x = ReadNumber();
+        Expect(Take(','));
+        const TPgPoint point(x, ReadNumber());
+        Expect(!hasBracket || Take(')'));
+        return point;
+    }
+
+    // Whether a bracket around the whole comes first: another one follows, or there is no other.
+    bool TakeOuterBracket(bool mayBeTheOnly = true) {
+        const auto before = rest_;
+        const bool isOuter = Take('(') && (Take('(') || (mayBeTheOnly && rest_.find('(') == rest_.npos));
+        rest_ = before;
+        return isOuter && Take('(');
+    }
+
+private:
+    void SkipBlanks() { rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n\v\f"), rest_.size())); }
+
+    std::string_view rest_;
+    const char* error_;
+};
 
 double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<double>(wire.data() + index * sizeof(double)); }
 
@@ -44,6 +76,14 @@ double ParseServerFloat(std::string_view text) {
     word.remove_prefix(isNegative || word.starts_with('+'));
     if (EqualsNoCase(word, "nan")) return std::numeric_limits<double>::quiet_NaN();
     if (EqualsNoCase(word, "infinity") || EqualsNoCase(word, "inf")) return isNegative ? -infinity : infinity;
+    constexpr std::string_view hexDigits = "0123456789abcdefABCDEF.";
+    if (word.size() > 2 && EqualsNoCase(word.substr(0, 2), "0x") && hexDigits.find(word[2]) != word.npos) {  // 0x1.8p3
+        double number = 0;
+        const auto* const end = word.data() + word.size();
+        const auto [stop, error] = std::from_chars(word.data() + 2, end, number, std::chars_format::hex);
+        if (error == std::errc::result_out_of_range) RaiseOutOfRange();
+        if (error == std::errc() && stop == end) return isNegative ? -number : number;
+    }
     const double number = ParseDouble(text);
     const bool isTooSmall = number == 0 && word.substr(0, word.find_first_of("eE")).find_first_of("123456789") != word.npos;
     if (std::isinf(number) || isTooSmall) RaiseOutOfRange();
@@ -53,14 +93,10 @@ double ParseServerFloat(std::string_view text) {
 std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }
 
 void TPgPoint::SetAsString(std::string_view text) {
-    text = Trim(text);
-    if (text.starts_with('(')) {
-        if (!text.ends_with(')')) RaiseInvalidPoint();
-        text = text.substr(1, text.size() - 2);
-    }
-    if (text.find(',') == std::string_view::npos) RaiseInvalidPoint();
-    const double x = ParseServerFloat(FetchToken(text, ","));
-    *this = TPgPoint(x, ParseServerFloat(text));
+    ShapeReader reader(text, InvalidPoint);
+    const auto point = reader.ReadPoint();
+    reader.ExpectEnd();
+    *this = point;
 }
 
 void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }
@@ -75,16 +111,25 @@ std::string TPgPointsArray::ToText(int digits) const {
 }
 
 void TPgPointsArray::SetAsString(std::string_view text) {
-    text = Trim(text);
-    const bool isOpen = text.starts_with('[');
-    if (isOpen && !text.ends_with(']')) RaiseInvalidText();
-    const std::vector<double> numbers = ParseCoordinates(text);
-    if (numbers.size() % 2 != 0) RaiseInvalidText();
+    const auto commas = std::ranges::count(text, ',');
+    if (commas % 2 == 0 && commas > 0) throw EConvertError(InvalidShape);
+    ReadPoints(text, (commas + 1) / 2);
+}
+
+void TPgPointsArray::ReadPoints(std::string_view text, std::ptrdiff_t count) {
+    ShapeReader reader(text, InvalidShape);
+    const bool isOpen = reader.Take('['), hasBracket = !isOpen && reader.TakeOuterBracket();
+    std::vector<TPgPoint> points;
+    for (; count > 0; --count) {
+        points.push_back(reader.ReadPoint());
+        reader.Take(',');
+    }
+    reader.Expect(isOpen ? reader.Take(']') || reader.Take(')') : !hasBracket || reader.Take(')'));
+    reader.ExpectEnd();
 
     SetIsNull(false);
     SetClosed(!isOpen);
-    Points.clear();
-    for (std::size_t i = 0; i < numbers.size(); i += 2) Points.emplace_back(numbers[i], numbers[i + 1]);
+    Points = std::move(points);
 }
 
 void TPgPointsArray::ReadWire(std::string_view bytes) {
@@ -97,10 +142,7 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     }
 }
 
-void TPgTwoPoints::SetAsString(std::string_view text) {
-    ParseCoordinates(text, 4);
-    TPgPointsArray::SetAsString(text);
-}
+void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }
 
 std::string TPgLSeg::GetServerText() const {
     auto text = ToText(0);
@@ -122,10 +164,17 @@ void TPgPath::ReadWire(std::string_view bytes) {
 std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + FloatToText(Radius, digits) + ">"; }
 
 void TPgCircle::SetAsString(std::string_view text) {
-    const auto numbers = ParseCoordinates(text, 3);
+    ShapeReader reader(text, InvalidShape);
+    const bool isAngled = reader.Take('<'), hasBracket = !isAngled && reader.TakeOuterBracket(false);
+    const auto center = reader.ReadPoint();
+    reader.Take(',');
+    const double radius = reader.ReadNumber();
+    reader.Expect(!(radius < 0));
+    reader.Expect(!(isAngled || hasBracket) || reader.Take(')') || reader.Take('>'));
+    reader.ExpectEnd();
     SetIsNull(false);
-    Center = TPgPoint(numbers[0], numbers[1]);
-    Radius = numbers[2];
+    Center = center;
+    Radius = radius;
 }
 
 void TPgCircle::ReadWire(std::string_view bytes) {
@@ -139,18 +188,30 @@ std::string TPgLine::ToText(int digits) const {
 }
 
 void TPgLine::SetAsString(std::string_view text) {
-    auto numbers = ParseCoordinates(text);
-    if (numbers.size() == 4) {  // two points on it
-        const double x = numbers[0], y = numbers[1], width = numbers[2] - x, height = numbers[3] - y;
-        if (width == 0 && height == 0) RaiseInvalidText();
-        const double slope = height / width;
-        numbers = width == 0 ? std::vector{-1.0, 0.0, x} : std::vector{slope, -1.0, y - slope * x};
+    ShapeReader reader(text, InvalidShape);
+    double a = 0, b = 0, c = 0;
+    if (reader.Take('{')) {
+        a = reader.ReadNumber();
+        reader.Expect(reader.Take(','));
+        b = reader.ReadNumber();
+        reader.Expect(reader.Take(','));
+        c = reader.ReadNumber();
+        reader.Expect(reader.Take('}') && (a != 0 || b != 0));
+        reader.ExpectEnd();
+    } else {
+        TPgLSeg part;  // of the line
+        part.SetAsString(text);
+        const auto &from = part.Points[0], &to = part.Points[1];
+        const double width = to.X - from.X, height = to.Y - from.Y;
+        reader.Expect(width != 0 || height != 0);
+        a = width == 0 ? -1 : height / width + 0.0;  // no negative zero
+        b = width == 0 ? 0 : -1;
+        c = width == 0 ? from.X : from.Y - a * from.X;
     }
-    if (numbers.size() != 3 || (numbers[0] == 0 && numbers[1] == 0)) RaiseInvalidText();
     SetIsNull(false);
-    A = numbers[0];
-    B = numbers[1];
-    C = numbers[2];
+    A = a;
+    B = b;
+    C = c;
 }
 
 void TPgLine::ReadWire(std::string_view bytes) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -47,6 +48,7 @@ public:
 
 protected:
     virtual void SetClosed(bool) {}
+    void ReadPoints(std::string_view text, std::ptrdiff_t count);
 };
 
 class TPgTwoPoints : public TPgPointsArray {

@@ -39,11 +39,13 @@ constexpr std::int32_t MaxServerZone = 16 * 3600;  // the server refuses such an
 
 bool IsTimeOfDay(std::uint32_t typeOid) { return typeOid == oidTime || typeOid == oidTimeTZ; }
 
-Moment MomentOf(const TSQLTimeStamp& value) {
+Moment MomentOf(const TSQLTimeStamp& value, std::uint32_t typeOid) {
     Moment moment;
     moment.HasDate = value.Month != 0;
     if (moment.HasDate) moment.Days = EncodePgDate(FieldsOf(value));
     moment.Ticks = EncodePgTime(FieldsOf(value));
+    // Fields show times on the first day of 2000, and 24:00 as its end.
+    if (IsTimeOfDay(typeOid) && moment.Days == 1 && moment.Ticks == 0) moment.Ticks = PgDayTicks;
     return moment;
 }
 
@@ -57,7 +59,7 @@ Moment MomentOf(const TCustomPgTimeStamp& object) {
 
 Moment MomentOf(DateTime value, std::uint32_t typeOid) {
     if (std::isinf(value.Days)) return {0, value.Days > 0 ? PgInfinity : PgMinusInfinity};
-    const auto [days, ticks] = SplitTicks(TicksOf(value));
+    const auto [days, ticks] = EncodePgTimeStamp(value);
     Moment moment{days, ticks};
     moment.HasTime = ticks != 0;
     if (!IsTimeOfDay(typeOid)) return moment;
@@ -90,9 +92,9 @@ std::int32_t Moment::ZoneOrLocal() const {
 }
 
 std::optional<Moment> FindMoment(const Variant& value, std::uint32_t typeOid) {
-    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) return MomentOf(*stamp, typeOid);
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
-        Moment moment = MomentOf(*stamp);
+        Moment moment = MomentOf(*stamp, typeOid);
         moment.Zone = ZoneMinutes(*stamp) * 60;
         return moment;
     }

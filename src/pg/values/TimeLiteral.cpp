@@ -114,7 +114,8 @@ private:
         const bool hasMark = DateMarks.find(next) != DateMarks.npos;
         if (next == ':') return ReadTime();
         if (HasDate() || (IsTimeOfDay() && (!hasMark || digits == 6))) return ReadShortTime(digits);
-        if (!hasMark && (digits == 8 || digits == 6)) {  // 20240203
+        const bool hasTime = digits > 6 && (next == 'T' || next == 't');
+        if (!hasMark && (digits == 8 || digits == 6 || hasTime)) {  // 20240203
             date_ = {Take(digits - 4), Take(2), Take(2)};
             order_ = TDateOrder::doYMD;
         } else {
@@ -148,13 +149,21 @@ private:
         return true;
     }
 
-    // 10:00:00.5 or 10:00+02
+    // 10:00:00.5 or 10:00+02, or minutes and seconds: 10:00.5
     void ReadTime() {
         DateTimeSyntax syntax;
         syntax.ServerStyle = true;  // words come later
         const auto text = rest_;
         if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
         hasTime_ = true;
+        if (rest_.starts_with('.')) {
+            const auto fraction = rest_.substr(1);
+            rest_.remove_prefix(1);
+            clock_ = {.Minute = clock_.Hour, .Second = clock_.Minute};
+            clock_.Microsecond = ParseInt32((std::string(TakeWhile(IsDigit)) + "000000").substr(0, 6));
+            roundsUp_ = TakesMore(fraction);
+            return;
+        }
         const auto point = text.substr(0, text.size() - rest_.size()).find('.');
         if (point != text.npos) roundsUp_ = TakesMore(text.substr(point + 1));
     }

@@ -63,12 +63,12 @@ DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks) {
     return fields;
 }
 
-std::int64_t TicksOf(DateTime value) {
-    constexpr double maxDays = 106'000'000;  // what 64 bits can count
+DaysAndTicks EncodePgTimeStamp(DateTime value) {
+    constexpr double maxDays = 2'147'000'000;  // dates go that far
     if (!(std::fabs(value.Days) < maxDays)) throw EConvertError("Value is either too large or too small for PgTimeStamp");
     const double day = std::trunc(value.Days);
-    const auto days = static_cast<std::int64_t>(day) + DayOf1899 - DayOf2000;
-    return days * PgDayTicks + std::llrint(std::fabs(value.Days - day) * static_cast<double>(PgDayTicks));
+    const auto time = SplitTicks(std::llrint(std::fabs(value.Days - day) * static_cast<double>(PgDayTicks)));
+    return {static_cast<std::int32_t>(day) + DayOf1899 - DayOf2000 + time.Days, time.Ticks};
 }
 
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
@@ -145,7 +145,7 @@ void TPgTimeStamp::SetAsString(std::string_view text) {
 DateTime TPgTimeStamp::GetAsDateTime() const { return ToDateTime(Days, Ticks); }
 
 void TPgTimeStamp::SetAsDateTime(DateTime value) {
-    const auto [days, ticks] = SplitTicks(TicksOf(value));
+    const auto [days, ticks] = EncodePgTimeStamp(value);
     SetTo(days, ticks);
 }
 
@@ -163,7 +163,7 @@ void TPgDate::SetAsString(std::string_view text) { SetTo(ParseDate(text, TDateSt
 
 DateTime TPgDate::GetAsDateTime() const { return ToDateTime(Days, 0); }
 
-void TPgDate::SetAsDateTime(DateTime value) { SetTo(SplitTicks(TicksOf(value)).Days, 0); }
+void TPgDate::SetAsDateTime(DateTime value) { SetTo(EncodePgTimeStamp(value).Days, 0); }
 
 TSQLTimeStamp TPgDate::GetAsSQLTimeStamp() const { return ToRecord(Days, 0); }
 
@@ -183,7 +183,7 @@ void TPgTime::SetAsString(std::string_view text) {
 
 DateTime TPgTime::GetAsDateTime() const { return {static_cast<double>(Ticks) / static_cast<double>(PgDayTicks)}; }
 
-void TPgTime::SetAsDateTime(DateTime value) { SetTo(0, SplitTicks(TicksOf(value)).Ticks); }
+void TPgTime::SetAsDateTime(DateTime value) { SetTo(0, EncodePgTimeStamp(value).Ticks); }
 
 TSQLTimeStamp TPgTime::GetAsSQLTimeStamp() const {
     TSQLTimeStamp record = ToSQLTimeStamp(DecodePgTimeStamp(0, Ticks));

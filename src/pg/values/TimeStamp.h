@@ -20,8 +20,8 @@ std::int32_t EncodePgDate(const DateTimeFields& date);
 std::int64_t EncodePgTime(const DateTimeFields& time);
 DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks);
 
-// The microseconds since 2000-01-01 of a day count, whose fraction counts forward from midnight.
-std::int64_t TicksOf(DateTime value);
+// Of a day count, whose fraction counts forward from midnight.
+DaysAndTicks EncodePgTimeStamp(DateTime value);
 
 // Moves a finite time stamp by less than a day.
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds);

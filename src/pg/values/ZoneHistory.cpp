@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "runtime/Bytes.h"
+#include "runtime/DateTime.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -124,10 +125,19 @@ int FindOffset(const std::string& timeZone, std::string_view abbreviation, std::
 }
 
 std::optional<int> FindRegionOffset(const std::string& region, std::int64_t localTime) {
-    // Beyond it there is only a rule. The calendar repeats itself after 28 years, and with it the days on which clocks change.
-    constexpr std::int64_t lastKnown = 2'114'380'800, cycle = 10'227 * std::int64_t{86400};
-    if (localTime > lastKnown) localTime -= ((localTime - lastKnown) / cycle + 1) * cycle;
-    const auto periods = ReadPeriods(region);
+    // Beyond 2036 there is only a rule. Clocks change on the same days as in a known year with the same calendar.
+    constexpr int lastKnown = 2036;
+    constexpr std::int64_t daySeconds = 86400;
+    const int year = DateOfDay(static_cast<std::int32_t>(localTime / daySeconds) + DayOf1970).Year;
+    if (year > lastKnown) {
+        const auto first = DayNumber(year, 1, 1), size = DayNumber(year + 1, 1, 1) - first;
+        int known = lastKnown;
+        while ((first - DayNumber(known, 1, 1)) % 7 != 0 || DayNumber(known + 1, 1, 1) - DayNumber(known, 1, 1) != size) --known;
+        localTime -= (first - DayNumber(known, 1, 1)) * daySeconds;
+    }
+    auto periods = ReadPeriods(region);
+    if (periods.empty()) periods = ReadRule(region);
+    if (periods.size() > 1 && periods[1].Start == periods[0].Start) return std::nullopt;  // when does which one hold?
     for (auto period = periods.rbegin(); period != periods.rend(); ++period) {
         if (localTime - period->Offset >= period->Start) return period->Offset;
     }

@@ -3,6 +3,7 @@
 #include <structmember.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
@@ -199,6 +200,9 @@ PyRef FindDecimal() {
     return {};
 }
 
+// An int of any size.
+Ref<TPgNumeric> ReadInt(PyObject* value) { return New<TPgNumeric>(GetText(Check(PyNumber_ToBase(value, 10)).Get())); }
+
 PyObject* Compare(PyObject* self, PyObject* other, int operation) {
     return Guard([&] {
         if (GetPythonType(other) == TPythonType::ptUnknown) {
@@ -209,10 +213,12 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
             }
         }
         try {
-            const bool isInt = GetPythonType(other) == TPythonType::ptLong;  // of any size
+            const TPythonType type = GetPythonType(other);
             const Ref<TPgNumeric> a = GetNumeric(self);
-            const Ref<TPgNumeric> b =
-                isInt ? New<TPgNumeric>(GetText(Check(PyNumber_ToBase(other, 10)).Get())) : PythonToNumeric(other);
+            Ref<TPgNumeric> b = type == TPythonType::ptLong ? ReadInt(other) : PythonToNumeric(other);
+            // Such a float is a whole number. It equals that one, as well as what its shortest text says.
+            const bool isLarge = type == TPythonType::ptFloat && std::fabs(PyFloat_AS_DOUBLE(other)) >= 0x1p53;
+            if (isLarge && b->Digits.size() > 0 && ::Compare(*a, *b) != 0) b = ReadInt(Check(PyNumber_Long(other)).Get());
             return Check(PyBool_FromLong(b && Holds(*a, *b, operation)));
         } catch (const EConvertError&) {
             RaiseMisuse("illegal comparison");

@@ -20,7 +20,7 @@ std::exception_ptr Failure(const char* text) { return std::make_exception_ptr(Ex
 
 TEST(Pipe, CarriesMessagesInPiecesWithBoundedMemory) {
     constexpr int count = 20'000;
-    TQsPipe pipe(4096, 1024);
+    TQsPipe pipe(4096, 0);
     std::size_t mostUnread = 0;
     std::thread writer([&] {
         std::string all;

@@ -1,5 +1,6 @@
 #include "net/Tcp.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -383,6 +384,8 @@ TEST_F(OutputTest, EachRunOfABatchHasItsOwn) {
     balance.SetValue(5);
     command.ExecuteBatch(4, 1);
     EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
+    command.ExecuteBatch(0, 1);
+    EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
     command.Params[0].SetValue(2);
     command.Execute();
     EXPECT_EQ(ValuesOf(balance), "-");
@@ -469,6 +472,31 @@ TEST_F(CommandTest, ANoticeHandlerMayRunStatements) {
     connection.OnNotice = nullptr;
 }
 
+// What runs is not pulled from under the driver's feet.
+TEST_F(CommandTest, HandlersLeaveTheStatementThatRuns) {
+    Run("CREATE FUNCTION pg_temp.tell(i int) RETURNS int LANGUAGE plpgsql AS 'BEGIN RAISE NOTICE ''x''; RETURN i; END'");
+    TPgSQLRecordSet rows(connection);
+    rows.FetchAll = false;
+    rows.GetCommand().SetSQL("SELECT pg_temp.tell(:i)");
+    rows.GetCommand().Params[0].SetValue(5);
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { rows.GetCommand().SetSQL("SELECT 1"); }, "The command is running"},
+        {[&] { rows.Close(), rows.Open(); }, "The records are being opened"}};
+    for (const auto& [action, error] : cases) {
+        connection.OnNotice = [&](const TPgErrors&) { action(); };
+        EXPECT_EQ(ErrorOf([&] { rows.Open(); }), error);
+        connection.OnNotice = nullptr;
+        rows.Open();
+        EXPECT_EQ(Show(rows), "5;");
+        rows.Close();
+    }
+
+    // The rows that were about to be read have gone with the session.
+    rows.OnCheckCancel = [&] { return connection.Disconnect(), connection.Connect(), false; };
+    EXPECT_THROW(rows.Open(), Exception);
+    EXPECT_EQ(Run("SELECT 42"), "42;");
+}
+
 TEST_F(CommandTest, CountsTheRowsOfATableBehindAQuery) {
     TPgSQLCommand command(connection);
     command.SetSQL("SELECT 1; CREATE TEMP TABLE five AS SELECT generate_series(1, 5)");
@@ -528,8 +556,19 @@ TEST_F(CommandTest, MarkersTakeParametersByName) {
         rows.Execute();
         EXPECT_EQ(Show(rows), expected) << text;
     }
-    command.SetSQL("SELECT :third::text");
+    command.SetSQL("SELECT :third::text, :First::text, :third::text");
     EXPECT_THROW(rows.Execute(), Exception);
+    // They may also be made behind it, in any order.
+    for (const char* name : {"third", "first"}) {
+        command.Params.Clear();
+        command.Params.Add(std::make_unique<TParamDesc>("unused"));
+        command.Params.Add(std::make_unique<TParamDesc>(name)).SetValue(name);
+        command.Params.Add(std::make_unique<TParamDesc>(*name == 't' ? "first" : "third"))
+            .SetValue(*name == 't' ? "first" : "third");
+        rows.Execute();
+        EXPECT_EQ(Show(rows), "third,first,third;");
+    }
+    command.SetSQL("SELECT :third::text");
 
     // Switched on, it reads the present text.
     command.AutoCreateParams = true;

@@ -167,8 +167,8 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
              Case{"no parameters for a batch", batch, Repeat('t', 0)},
              Case{"two answers for a batch", batch, Repeat('D', 2, "INSERT")},
              Case{"money with 16 digits", statement("SELECT 1::money"),
-                  Replace('D', "SELECT '1'::pg_catalog.money", Row({"$1." + std::string(16, '0')}))},
-             Case{"no money", statement("SELECT 1::money"), Repeat('D', 0, "SELECT '1'::pg_catalog.money")},
+                  Replace('D', "SELECT '1000'::pg_catalog.money", Row({"$1,000." + std::string(16, '0')}))},
+             Case{"no money", statement("SELECT 1::money"), Repeat('D', 0, "SELECT '1000'::pg_catalog.money")},
              Case{"a row with more columns", statement("SELECT 1, 2"), Replace('D', "SELECT 1, 2", Row({"1", "2", "3"}))},
              Case{"COPY data that were not announced", statement("SELECT 1; SELECT 2"),
                   [](std::string_view, const ServerAnswer& message) {

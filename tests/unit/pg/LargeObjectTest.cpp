@@ -171,8 +171,10 @@ TEST_F(StoredObjectTest, AnUndoneStatementIsRepeated) {
     transaction.Rollback();
     EXPECT_TRUE(object->HasChanges());
     EXPECT_EQ(StoredText(), "new;");
+    const auto oid = object->GetOID();
     Update(object);
     EXPECT_EQ(StoredText(), "newer;");
+    EXPECT_EQ(object->GetOID(), oid);  // which is still there
 
     transaction.Savepoint("s");
     object->SetAsString("newest");
@@ -194,6 +196,52 @@ TEST_F(StoredObjectTest, AnUndoneStatementIsRepeated) {
     transaction.Rollback();
     Update(object);
     EXPECT_EQ(StoredText(), "othert;");
+}
+
+// It stands for a new one, which gets the content in memory.
+TEST_F(StoredObjectTest, ANewObjectTakesThePlaceOfTheOldOne) {
+    for (const bool isCached : {true, false}) {
+        const auto empty = New<TPgSQLLargeObject>(connection);
+        empty->Cached = isCached;
+        empty->CreateObject();
+        Insert(empty);
+        EXPECT_EQ(StoredText(), ";") << isCached;
+
+        const auto object = NewObject("first");
+        Insert(object);
+        const auto oid = object->GetOID();
+        object->Cached = isCached;
+        if (!isCached) object->Write(0, AsBytes("F"));
+        object->CreateObject();
+        if (!isCached) object->Write(0, AsBytes("second"));
+        Update(object);
+        EXPECT_EQ(StoredText(), isCached ? "first;" : "second;");
+        EXPECT_EQ(AsText(Stored(oid)), isCached ? "first" : "First");
+    }
+}
+
+// A program may do all of it once more.
+TEST_F(StoredObjectTest, WhatIsUndoneOnTheServerIsWrittenAgain) {
+    const auto object = New<TPgSQLLargeObject>(connection);
+    object->Cached = false;
+    for (int i = 0; i < 2; ++i) {
+        object->SetAsString("new");
+        Insert(object);
+        EXPECT_EQ(StoredText(), "new;");
+        transaction.Rollback();
+    }
+    // But content that is gone is not taken for none.
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Failure("INSERT INTO files VALUES (1, :c)", {object}),
+                  "The large object is gone with the transaction that has made it");
+    }
+    object->SetSize(0);
+    object->Write(0, AsBytes("newer"));
+    Insert(object);
+    transaction.Commit();
+    object->UnlinkObject();
+    transaction.Rollback();
+    EXPECT_EQ(object->GetAsString(), "newer");
 }
 
 TEST_F(StoredObjectTest, TheStatementsConnectionWrites) {
@@ -271,6 +319,7 @@ TEST_F(StoredObjectTest, CachedUpdatesWaitForTheirStatement) {
         return TUpdateRecAction::urApplied;
     };
     rows.GetCommand().SetSQL("SELECT id, content FROM files");
+    rows.FetchLargeObjects = true;
     rows.Open();
     rows.SetCachedUpdates(true);
     const auto& content = rows.Fields()[1];

@@ -44,21 +44,30 @@ protected:
             return text.replace(text.find('$'), 1, "(" + value + "::" + column.Type + ")");
         };
         TPgSQLRecordSet rows(connection);
-        if (column.Rule != dtUnknown) rows.MapRules.AddRule({.FieldName = "value", .FieldType = column.Rule});
-        rows.GetCommand().SetSQL("SELECT v::" + column.Type + " AS value, " + textOf("v") + " AS text FROM unnest(ARRAY[" +
-                                 column.Values + "]) v");
+        for (const char* name : {"value", "other"}) {
+            if (column.Rule != dtUnknown) rows.MapRules.AddRule({.FieldName = name, .FieldType = column.Rule});
+        }
+        rows.GetCommand().SetSQL("SELECT v::" + column.Type + " AS value, NULL::" + column.Type + " AS other, " + textOf("v") +
+                                 " AS text FROM unnest(ARRAY[" + column.Values + "]) v");
         rows.Execute();
-        const auto& field = rows.Fields()[0];
+        const auto &field = rows.Fields()[0], &other = rows.Fields().FieldByName("other");
         while (rows.GetNextRecord()) {
             const auto& row = *rows.GetCurrentItem();
             const auto text = rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), row).ToText();
             SCOPED_TRACE(column.Type + " " + text);
-            const auto putBack = [&](const Variant& value) {
+            const auto send = [&](const Variant& value) { return Run("SELECT " + textOf(":value"), {value}); };
+            const auto put = [&](const TFieldDesc& target, const Variant& value) {
                 auto record = rows.GetRecord();
-                rows.PutFieldAsVariant(field, record, value);
-                return Run("SELECT " + textOf(":value"), {rows.GetFieldAsParam(field, record)});
+                rows.PutFieldAsVariant(target, record, value);
+                return send(rows.GetFieldAsParam(target, record));
             };
-            EXPECT_EQ(putBack(rows.GetFieldAsVariant(field, row)), text + ";") << "as it is shown";
+            const auto putBack = [&](const Variant& value) { return put(field, value); };
+            const auto shown = rows.GetFieldAsVariant(field, row);
+            EXPECT_EQ(putBack(shown), text + ";") << "as it is shown";
+            EXPECT_EQ(put(other, shown), text + ";") << "in another field";
+            if (column.Rule == dtUnknown) {
+                EXPECT_EQ(send(shown), text + ";") << "as a parameter";
+            }
             if (const auto object = rows.GetFieldObject(field, row)) {
                 EXPECT_EQ(putBack(object), text + ";") << "as an object";
             }
@@ -86,14 +95,14 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
         {"text", R"('','it''s','a\b',' é ')"},
         {"varchar(6)", "'😀😀😀😀😀😀'"},
         {"char(6)", "'é'"},
-        {"\"char\"", "'x'"},
+        {"\"char\"", R"('x','\377')"},
         {"name", "'n'"},
         {"json", "'{\"a\": 1}'"},
         {"jsonb", "'5'"},
         {"uuid", "'6f9619ff-8b86-d011-b42d-00c04fc964ff'"},
         {"bytea", R"('\x','\x00ff','abc','\x5c783431')"},
         {"bit(3)", "'101'"},
-        {"date", "'2024-02-03','0044-03-15 BC','infinity'"},
+        {"date", "'2024-02-03','0044-03-15 BC','5874897-12-31','infinity'"},
         {"time", "'10:11:12.123456','24:00'"},
         {"timetz", "'10:11:12.5+00','10:11:12-05:30'", "($ AT TIME ZONE 'UTC')::text"},  // shown in the local zone
         {"timetz", "'24:00-05'"},
@@ -110,6 +119,8 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
         {"pg_temp.visit", R"('(2024-02-03,"2024-07-29 10:00:00+00",$2.50,"\\x00ff",t,"{a,""b c""}")','(,,,,,)')"},
         {"integer", "'5'", "$::text", {}, dtString},
         {"integer", "'5'", "$::text", {}, dtFloat},
+        {"money", "'90071992547409.93'", "$::text", {}, dtString},
+        {"money", "'90071992547409.93'", "$::text", {}, dtFMTBCD},
         {"numeric", "'1.50','12345678901234567890.123456789'", "$::text", {}, dtString},
         {"numeric(10,2)", "'19.99'", "$::text", {}, dtFMTBCD},
         {"boolean", "'t','f'", "$::text", {}, dtInt32},

@@ -64,9 +64,7 @@ TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
         }
         Run("INSERT INTO kept VALUES (1)");
         EXPECT_EQ(Read(5), 5);  // had come before
-        if (!isPartial) {
-            EXPECT_EQ(ErrorOf([&] { Read(); }), "The transaction of these rows is over");
-        }
+        EXPECT_EQ(ErrorOf([&] { Read(); }), "The transaction of these rows is over");
         Transaction().Commit();
     }
     EXPECT_EQ(Run("SELECT count(*) FROM kept"), "2;");

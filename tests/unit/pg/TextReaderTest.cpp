@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "pg/format/Encoders.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 
@@ -22,12 +23,18 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
         {"int", oidInt4, {" 12 ", "+5", "-7", "12x", "$10", "1.5", "", "3000000000"}},
         {"float8",
          oidFloat8,
-         {"1e3", "nan", "-inf", "Infinity", ".5", "1e400", "1e-400", "0e-400", "+inf", "-nan", "--inf", "x", ""}},
+         {"1e3", "nan", "-inf", "Infinity", ".5", "1e400", "1e-400", "0e-400", "+inf", "-nan", "--inf", "x", "0x1.8p3", "0x-1",
+          ""}},
         {"numeric", oidNumeric, {" 1.50 ", "1.5e2", "nan", "+infinity", "-.5", "1,5", "x", ""}},
         {"money",
          oidMoney,
          {"$12.50", "-$1,234.56", "($2.5)", "12", "2.125", "1,234", "$90,071,992,547,409.93", "-0.50", "1,2,3", "2024-07-03",
           "x"}},
+        {"oid", oidOid, {"4294967295", "-1", "-2147483648", "-2147483649"}},
+        {"point", oidPoint, {"(1,2)", " 1 , 2 ", "(1,2", "((1,2))", "(1,2)x", "(1 2)"}},
+        {"box", oidBox, {"(3,4),(1,2)", "((3,4),(1,2))", "3,4,1,2", "(3,4)(1,2)", "((3,4),(1,2)", "((3,4),(1,2,5))"}},
+        {"path", oidPath, {"[(1,2),(3,4)]", "((1,2),(3,4))", "(1,2)", "1,2,3", "[(1,2),(3,4)", "[(1,2)},(3,4)]"}},
+        {"circle", oidCircle, {"<(1,2),3>", "((1,2),3)", "(1,2),3", "1,2,3", "(1,2,3)", "<(1,2),-3>", "<(1,2),3"}},
         {"line", oidLine, {"{1,2,3}", "[(1,2),(3,4)]", "((1,2),(1,4))", "1,2,3,2", "[(1,2),(1,2)]", "{0,0,1}"}},
         {"interval",
          oidInterval,
@@ -70,23 +77,39 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
           "0000-02-03",
           "2024-02-03 today",
           "today today"}},
-        {"time",
-         oidTime,
-         {"10:00", "10:11:12.5", "10:00 PM", "24:00", "25:00", "1000", "1", "10 PM", "10:00:00.1234567", "2024-02-03 10:00", "x",
-          "", "allballs", "today", "epoch", "23:59:60", "23:59:61", "0:30 AM", "101112.5"}},
+        {"time", oidTime, {"10:00", "10:11:12.5",       "10:00 PM",         "24:00",   "25:00",    "1000",     "1",
+                           "10 PM", "10:00:00.1234567", "2024-02-03 10:00", "x",       "",         "allballs", "today",
+                           "epoch", "23:59:60",         "23:59:61",         "0:30 AM", "101112.5", "10:11.5"}},
         {"timetz", oidTimeTZ, {"10:00+02", "10:00 -05:30", "10:00Z", "24:00-05", "2024-07-03 10:00", "allballs", "040506-08"}},
         {"timestamp",
          oidTimeStamp,
          {"2024-02-03", "2024-02-03T10:00:00", "20240203T101112", "2024-02-03 10:00:00+05", "3/2/2024 10:00 PM", "-infinity",
           "294276-12-31 23:59", "294277-01-01", "2024-02-03 24:00", "2024-02-03 10:00 XYZ", "2024-02-03 10:00 America", "10:00",
-          "epoch", "today 10:00", "10:00 tomorrow", "20240203T101112.5", "yesterday allballs", "now 10:00"}},
+          "epoch", "today 10:00", "10:00 tomorrow", "20240203T101112.5", "120240203T101112", "yesterday allballs", "now 10:00"}},
         {"timestamptz",
          oidTimeStampTZ,
-         {"2024-07-03 10:00", "2024-01-03 10:00", "2024-07-03T10:00Z", "2024-07-03 10:00 PST",
-          "2024-07-03 10:00 America/New_York", "2024-01-03 10:00 America/New_York", "2060-07-03 10:00 Europe/Berlin",
-          "Wed Jul 03 10:00:00.5 2024 CEST", "0044-03-15 10:00:00+01 BC", "epoch", "today", "tomorrow 10:00+05", "today allballs",
-          "2024-07-03 EST", "2024-07-03 europe/paris", "2024-02-03 10:00 EST5EDT", "2024-02-03 10:00 IST",
-          "2024-07-03 10:00 MESZ", "20240203 1011+02"}},
+         {"2024-07-03 10:00",
+          "2024-01-03 10:00",
+          "2024-07-03T10:00Z",
+          "2024-07-03 10:00 PST",
+          "2024-07-03 10:00 America/New_York",
+          "2024-01-03 10:00 America/New_York",
+          "2060-07-03 10:00 Europe/Berlin",
+          "Wed Jul 03 10:00:00.5 2024 CEST",
+          "0044-03-15 10:00:00+01 BC",
+          "epoch",
+          "today",
+          "tomorrow 10:00+05",
+          "today allballs",
+          "2024-07-03 EST",
+          "2024-07-03 europe/paris",
+          "2024-02-03 10:00 EST5EDT",
+          "2024-02-03 10:00 IST",
+          "2024-07-03 10:00 MESZ",
+          "2024-07-03 10:00 GMT+2",
+          "2105-03-29 10:00 America/New_York",
+          "9999-07-03 10:00 America/New_York",
+          "20240203 1011+02"}},
     };
     Run("SET timezone = 'Europe/Berlin'");
     for (const std::string style : {"ISO, DMY", "ISO, MDY", "SQL, DMY", "German", "Postgres, MDY"}) {
@@ -115,6 +138,27 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
     }
     unsetenv("TZ");
     tzset();
+}
+
+// Texts of money follow the country of the session: a program that reads 2,50 € and writes 2.50 back has written 250 €.
+TEST(TextReader, MoneyHasThePointOfTheSession) {
+    const struct {
+        MoneyForm Form;
+        std::string Text;
+        std::string Written;
+    } cases[] = {
+        {{100, '.', ",", "$"}, "-$1,234.50", "-1234.50"},
+        {{100, ',', ".", "\u00A0€"}, "-1.234,50\u00A0€", "-1234,50"},
+        {{100, ',', "\u202F", "\u00A0€"}, "1\u202F234,50", "1234,50"},
+        {{100, '.', "’", "CHF"}, "CHF- 1’234.50", "-1234.50"},
+        {{1000, '.', ",", "د.ت."}, "د.ت. 1,234.500", "1234.500"},
+        {{1, '.', ",", "￥"}, "￥-1,234", "-1234"},
+    };
+    for (const auto& [form, text, written] : cases) {
+        CodecSettings settings;
+        settings.Money = form;
+        EXPECT_EQ(ValueToText(ReadText(text, dtCurrency, settings), oidMoney, settings), written) << text;
+    }
 }
 
 }  // namespace

@@ -274,7 +274,7 @@ TEST(Decoders, OtherStorageTypes) {
     settings.ByteaHex = false;
     EXPECT_EQ(DecodeCell(memory, dtBlob, oidBytea, false, "\\\\a\\001\\377", settings).Text(), "\\a\1\xFF");
     EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, false, "($1,234.56)").Number, -1234.56);
-    settings.MoneyUnit = 1;
+    settings.Money.Unit = 1;
     EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, false, "\uFFE5-1,234", settings).Number, -1234);
     EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, true, Wire(std::int64_t{1234}), settings).Number, 1234);
 }

@@ -12,6 +12,7 @@
 
 #include "crypto/QsError.h"
 #include "pki/File.h"
+#include "pki/SshKey.h"
 #include "unit/crypto/CodeOf.h"
 
 namespace {
@@ -73,6 +74,24 @@ TEST_F(StorageTest, TheFormatOfStoredKeysStays) {
         std::ofstream(folder_ / "gw026434889C6F.pub") << damage;
         EXPECT_THROW(storage.FindKey("gw026434889C6F"), Exception) << damage;
     }
+}
+
+TEST_F(StorageTest, FindsFilesThatPeopleHaveNamed) {
+    const TQsKey key = TQsKey::GenerateEC(TQsECName::x25519).GetPublic();
+    TQsFileStorage storage(folder_.string());
+    for (const std::string name : {"our gateway", "100% sure", "a%41", "%"}) {
+        std::ofstream(folder_ / (name + ".pub")) << ExportSSHPublicKey(key);
+        EXPECT_EQ(storage.GetNames(TQsItemKind::ikKey), std::vector<std::string>{name});
+        ASSERT_TRUE(storage.FindKey(name)) << name;
+        EXPECT_EQ(CodeOf([&] { storage.AddKey(name, key); }), TQsErrorCode::seDuplicateObjName);
+        EXPECT_TRUE(storage.DeleteItem(TQsItemKind::ikKey, name)) << name;
+    }
+    // A list that is overlooked makes revoked certificates valid.
+    std::ofstream(folder_ / "revoked in May.crl") << "not a list";
+    EXPECT_THROW(storage.GetCRLs(), Exception);
+    storage.AddKey("gw", key);
+    storage.Clear();
+    EXPECT_EQ(CountFiles(), 0u);
 }
 
 TEST_F(StorageTest, PrivateKeysStayInMemoryAndTakeNobodysPlace) {

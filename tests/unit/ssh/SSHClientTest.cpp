@@ -431,18 +431,15 @@ TEST(SSHClient, TellsWhatEndsAForwardedConnection) {
 // Those that are called by the threads that receive, too.
 TEST(SSHClient, LetsHandlersUseIt) {
     const SshServer server;
-    enum { Reconnects, Disconnects, RunsACommand };
-    for (const auto action : {Reconnects, Disconnects, RunsACommand}) {
-        for (const std::string event : {"error", "disconnected", "channel", "data", "forwarding"}) {
-            SCOPED_TRACE(event + std::to_string(action));
+    for (const bool disconnects : {true, false}) {
+        for (const std::string event : {"error", "disconnected", "channel", "data", "direct data", "forwarding"}) {
+            SCOPED_TRACE(event + (disconnects ? " disconnects" : " connects and runs a command"));
             std::promise<void> done;
             std::atomic<bool> isTold = false;
             TQsSSHClient* user = nullptr;
             const auto handle = [&] {
                 if (isTold.exchange(true)) return;
-                if (action == Reconnects) user->Connect();
-                if (action == Disconnects) user->Disconnect();
-                if (action == RunsACommand) RunCommand(*user, "true");
+                disconnects ? user->Disconnect() : void(RunCommand(*user, "true"));
                 done.set_value();
                 throw Exception("a handler's own trouble");
             };
@@ -457,7 +454,8 @@ TEST(SSHClient, LetsHandlersUseIt) {
             const TQsSSHPortForwarding forwarding(client, settings);
             TQsSSHShell shell(client);
             if (event == "channel") shell.OnDisconnect = handle;
-            if (event == "data") shell.OnAsyncReceive = handle;
+            if (event.ends_with("data")) shell.OnAsyncReceive = handle;
+            if (event == "direct data") shell.EventsCallMode = TQsEventCallMode::ecDirectly;
             shell.StartCommand("sleep 0.1; kill -KILL $PPID");
             ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
             EXPECT_EQ(RunCommand(client, "echo still"), "still\n");
@@ -622,17 +620,20 @@ TEST(SSHClient, GoesOnAfterRefusedRequests) {
 TEST(SSHClient, TellsWhenDataArrive) {
     const SshServer server;
     TQsSSHClient client(server.Options());
-    TQsSSHSubSystem sftp(client, "sftp");
-    std::promise<Bytes> answer;
-    sftp.OnAsyncReceive = [&] {
-        Bytes version(9);
-        if (sftp.InDataLength() >= version.size() && sftp.Read(version) == version.size()) answer.set_value(version);
-    };
-    sftp.Connect();
-    sftp.Write(AsBytes(std::string_view("\0\0\0\5\1\0\0\0\3", 9)));  // INIT of version 3
-    auto answered = answer.get_future();
-    ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    EXPECT_EQ(BytesToHex(answered.get()).substr(8), "0200000003");
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        TQsSSHSubSystem sftp(client, "sftp");
+        std::promise<Bytes> answer;
+        sftp.EventsCallMode = mode;
+        sftp.OnAsyncReceive = [&] {
+            Bytes version(9);
+            if (sftp.InDataLength() >= version.size() && sftp.Read(version) == version.size()) answer.set_value(version);
+        };
+        sftp.Connect();
+        sftp.Write(AsBytes(std::string_view("\0\0\0\5\1\0\0\0\3", 9)));  // INIT of version 3
+        auto answered = answer.get_future();
+        ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(BytesToHex(answered.get()).substr(8), "0200000003");
+    }
 
     // A handler may have heard enough.
     for (int i = 0; i < 20; ++i) {
