@@ -82,15 +82,27 @@ void TVkLoader::ResolveColumnIndexes() {
 
 // Rows
 
+void TVkLoader::CheckIdle() const {
+    if (isAsking_) throw InvalidOperationException("The loader is busy");
+}
+
+template <class Action> void TVkLoader::Ask(Action&& action) {
+    const auto reset = [](bool* flag) { *flag = false; };
+    isAsking_ = true;
+    const std::unique_ptr<bool, decltype(reset)> guard(&isAsking_, reset);
+    action();
+}
+
 void TVkLoader::Prepare() {
     GetTableSQL();
     Reset();
-    InternalPrepare();
+    Ask([this] { InternalPrepare(); });
     kept_ = values_ = std::vector<Variant>(Columns.size());
     started_ = true;
 }
 
 void TVkLoader::PutColumnData(int column, std::int64_t row, Variant value) {
+    CheckIdle();
     if (column < 0 || static_cast<std::size_t>(column) >= Columns.size()) throw Exception("Invalid column number");
     const auto present = loadedRows_ + 1;
     if (row != present && !(inRow_ && row == present + 1)) throw Exception("Invalid row number");
@@ -101,8 +113,9 @@ void TVkLoader::PutColumnData(int column, std::int64_t row, Variant value) {
 }
 
 void TVkLoader::FlushRow() {
+    CheckIdle();
     if (!inRow_) return;
-    WriteRow(values_);
+    Ask([this] { WriteRow(values_); });
     ++loadedRows_;
     inRow_ = false;
     if (ClearValuesAfterRow) std::ranges::fill(values_, Variant());
@@ -110,6 +123,7 @@ void TVkLoader::FlushRow() {
 }
 
 void TVkLoader::DiscardRow() {
+    CheckIdle();
     inRow_ = false;
     values_ = kept_;
 }
@@ -117,11 +131,16 @@ void TVkLoader::DiscardRow() {
 void TVkLoader::Finish() {
     if (!started_) throw Exception("There is no load to finish");
     FlushRow();
-    InternalFinish();
+    Ask([this] { InternalFinish(); });
     started_ = false;
 }
 
 void TVkLoader::Reset() {
+    CheckIdle();
+    GiveUp();
+}
+
+void TVkLoader::GiveUp() {
     started_ = inRow_ = false;
     loadedRows_ = 0;
     values_.clear();

@@ -72,12 +72,16 @@ protected:
     virtual void InternalFinish() = 0;
     virtual void InternalReset() = 0;
 
+    void GiveUp();  // Reset in the middle of a call
+
     TVkCommand& GetCommand() { return rows_->GetCommand(); }
     std::string GetTableSQL() const;  // the name for statements
     std::string GetColumnsSQL(std::string_view separator) const;
 
 private:
     void DescribeTable();
+    void CheckIdle() const;  // raises in handlers that are called while the server is asked
+    template <class Action> void Ask(Action&& action);
 
     std::unique_ptr<TVkRecordSet> rows_;
     const TSQLInfo& info_;
@@ -86,6 +90,7 @@ private:
     std::int64_t loadedRows_ = 0;
     bool started_ = false;
     bool inRow_ = false;
+    bool isAsking_ = false;
 };
 
 // Loads with one INSERT for each row, on any server. The INSERTs belong to the connection's transaction.

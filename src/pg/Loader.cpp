@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pg/format/Encoders.h"
+#include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/RecordSet.h"
@@ -48,14 +49,16 @@ TPgSQLLoader::~TPgSQLLoader() { InternalReset(); }
 
 // Errors end the load, and those of the session go the way they take for every statement.
 template <class Action> void TPgSQLLoader::Guarded(Action&& action) {
-    if (use_.expired()) {
-        Reset();
-        throw InvalidOperationException("The COPY has ended");
-    }
+    if (use_.expired()) GiveUp();  // the connection may be gone as well
+    CheckUse();
     connection_.TellErrors([&] {
-        const OnFailure giveUp([this] { Reset(); });
+        const OnFailure giveUp([this] { GiveUp(); });
         action();
     });
+}
+
+void TPgSQLLoader::CheckUse() const {
+    if (use_.expired()) throw InvalidOperationException("The COPY has ended");
 }
 
 void TPgSQLLoader::InternalPrepare() {
@@ -116,9 +119,11 @@ void TPgSQLLoader::EndCopy() {
     if (!copy_) return;
     if (binary_) message_.AppendBE<std::int16_t>(-1);
     copy_->Write(message_.Data());
+    hasPart_ = true;
     copy_->Finish();
     copy_.reset();
     message_.Clear();
+    CheckUse();  // a handler may have closed the session
 }
 
 // A large object is written first, since a session that takes in rows can do nothing else.
@@ -144,13 +149,22 @@ void TPgSQLLoader::InternalFinish() {
     Guarded([this] {
         EndCopy();
         if (hasBegun_ && commits_) connection_.GetInternalTransaction().Commit();
-        hasBegun_ = false;
+        hasBegun_ = hasPart_ = false;
     });
 }
 
 void TPgSQLLoader::InternalReset() {
     copy_.reset();
     message_.Clear();
-    // The connection may be gone by now, or have another user.
-    if (std::exchange(hasBegun_, false) && !use_.expired()) connection_.GetInternalTransaction().StatementFailed(true);
+    const bool hasBegun = std::exchange(hasBegun_, false), hasPart = std::exchange(hasPart_, false);
+    if (use_.expired()) return;  // the connection may be gone by now, or have another user
+    if (hasBegun) return connection_.GetInternalTransaction().StatementFailed(true);
+    // A part of the load must not be committed. So the program's transaction fails, as it does when rows were on their way.
+    try {
+        if (hasPart && connection_.GetProtocol().TransactionStatus() == 'T') {
+            QueryText(connection_.GetProtocol(), "load given up by the client");
+        }
+    } catch (const std::exception&) {
+        // It has.
+    }
 }

@@ -30,6 +30,7 @@ private:
     void BeginWork();
     void WriteText(const Variant& value, std::uint32_t typeOid);
     void EndCopy();
+    void CheckUse() const;
     template <class Action> void Guarded(Action&& action);
 
     TPgSQLConnection& connection_;
@@ -39,6 +40,7 @@ private:
     bool binary_ = false;               // the present rows
     bool hasBegun_ = false;             // a transaction, which it also
     bool commits_ = false;
+    bool hasPart_ = false;  // of the rows is in the table
     ByteBuffer message_;
     std::optional<TPgSQLCopyIn> copy_;
 };

@@ -432,7 +432,8 @@ PyMethodDef methods[] = {
      "methods. Each item is a Python type, `None`, or an `int` for a text. They count for every\r\n"
      "statement until the next call; without arguments it forgets them.\r\n"
      "\r\n"
-     "A value becomes the type that is named for it, or is refused."},
+     "A value becomes the type that is named for it, or is refused. A text is read as the\r\n"
+     "server reads a constant."},
     {"execute", Execute, METH_VARARGS,
      "execute($self, operation, /, *parameters)\n--\n\n"
      "Prepares and executes a database operation.\r\n"

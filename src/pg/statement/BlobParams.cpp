@@ -46,18 +46,14 @@ BlobKind FindBlobs(const TParamDescs& params) {
     return kind;
 }
 
-BlobParams::BlobParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection) {
-    for (int index = 0; index < params.Count(); ++index) {
-        auto& param = params[index];
+TParamDescs GetSentParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection) {
+    TParamDescs sent;
+    for (const auto& param : params) sent.Add(std::make_unique<TParamDesc>(*param));
+    for (int index = 0; index < sent.Count(); ++index) {
         const auto place = static_cast<std::size_t>(index);
-        const auto type = place < types.size() ? types[place] : 0;
-        std::vector<Variant> sent;
-        for (const auto& value : param.GetValues()) sent.push_back(GetSentValue(value, type, connection));
-        given_.emplace_back(&param, param.GetValues());
-        param.SetValueArray(std::move(sent));
+        auto values = sent[index].GetValues();
+        for (auto& value : values) value = GetSentValue(value, place < types.size() ? types[place] : 0, connection);
+        sent[index].SetValueArray(std::move(values));
     }
-}
-
-BlobParams::~BlobParams() {
-    for (auto& [param, values] : given_) param->SetValueArray(std::move(values));
+    return sent;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 #include "access/Params.h"
@@ -19,14 +18,6 @@ bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& c
 enum class BlobKind : std::uint8_t { None, Content, LargeObject };
 BlobKind FindBlobs(const TParamDescs& params);
 
-// While this object lives, parameters that were given blobs have what the server is sent for them.
-class BlobParams {
-public:
-    // `types` are those of the parameters; where there is none, a large object travels as its OID.
-    BlobParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection);
-    BlobParams(const BlobParams&) = delete;
-    ~BlobParams();
-
-private:
-    std::vector<std::pair<TParamDesc*, std::vector<Variant>>> given_;
-};
+// The parameters with what the server is sent for their blobs. `types` are those of the parameters; where there is none, a large
+// object travels as its OID.
+TParamDescs GetSentParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection);

@@ -139,15 +139,15 @@ bool TPgSQLCommand::UsesSimpleProtocol() const {
 }
 
 // For markers in dollar blocks, where the server sees no parameters.
-std::string TPgSQLCommand::WriteValuesIntoSQL(int item) const {
+std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int item) const {
     const auto& sql = parsed_->Text;
     std::string text;
     std::size_t copied = 0;
     for (const auto& marker : parsed_->Markers) {
         if (!marker.InDollarBlock) continue;
-        if (marker.Param >= Params.Count()) throw Exception("Invalid parameters specified");
+        if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
         text.append(sql, copied, marker.Start - copied);
-        text += ValueToLiteral(Params[marker.Param].GetItemValue(item), true);
+        text += ValueToLiteral(params[marker.Param].GetItemValue(item), true);
         copied = marker.End;
     }
     return text.append(sql, copied);
@@ -209,29 +209,30 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     });
 
     const TimeLimit limit(AfterSeconds(CommandTimeout));
-    std::optional<BlobParams> blobs;
+    std::optional<TParamDescs> sent;
     if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
-        blobs.emplace(Params, kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>(), connection_);
+        const auto types = kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>();
+        sent = GetSentParams(Params, types, connection_);
     }
+    const auto& params = sent ? *sent : Params;
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
     BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
-    const auto parsed = parsed_;  // functions of the program are asked meanwhile, and may set another text
-    StatementRun run(connection_, *parsed, Params, options, result);
+    StatementRun run(connection_, *parsed_, params, options, result);
     const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
-    if (parsed->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
-        auto sql = parsed->HasDollarMarkers ? WriteValuesIntoSQL(options.Item) : parsed->Text;
+    if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
+        auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(params, options.Item) : parsed_->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
         isSimple ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
     } else if (isSimple) {
-        RunText(parsed->Text, result);
+        RunText(parsed_->Text, result);
     } else {
         run.Run();
     }
-    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed->Text)) protocol.MeaningChanged();
+    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
     transaction.StatementDone();
     savepoint.Release();
-    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed->Text)) transaction.RaiseRolledBack();
-    Finished(result, parsed->Type == qtCopyOut ? 0 : result.RowsAffected);
+    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
+    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
 // For each parameter the type of its first marker.

@@ -135,7 +135,7 @@ private:
     void FindParams();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
-    std::string WriteValuesIntoSQL(int item) const;
+    std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
 
     TPgSQLConnection& connection_;
     std::shared_ptr<const ParsedSql> parsed_ = std::make_shared<ParsedSql>();

@@ -257,6 +257,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
     if (family == PgFamily::Text || family == PgFamily::WideText) {
+        // A text is what the field shows, also the server's text for bytes.
         const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
         const auto text = CutToColumn(whole, *column, type);
         if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));

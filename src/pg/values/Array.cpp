@@ -2,6 +2,9 @@
 
 #include <fmt/printf.h>
 
+#include <algorithm>
+
+#include "pg/values/Geometric.h"
 #include "pg/values/Spelling.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -18,8 +21,20 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
-// Takes the text up to the comma or the bracket that ends the element, and leaves that mark in front.
-std::string_view ReadElement(std::string_view& text) {
+// Boxes have commas of their own, so that their arrays have semicolons.
+char FindSeparator(std::string_view elements) {
+    elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    if (!elements.starts_with('(')) return ',';
+    try {
+        TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
+        return ';';
+    } catch (const Exception&) {
+        return ',';  // of texts that begin like one
+    }
+}
+
+// Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
+std::string_view ReadElement(std::string_view& text, char separator) {
     bool isQuoted = false;
     int depth = 0;
     std::size_t end = 0;
@@ -30,7 +45,7 @@ std::string_view ReadElement(std::string_view& text) {
         } else if (c == '"') {
             isQuoted = !isQuoted;
         } else if (!isQuoted) {
-            if (depth == 0 && (c == ',' || c == '}')) break;
+            if (depth == 0 && (c == separator || c == '}')) break;
             depth += c == '{' ? 1 : c == '}' ? -1 : 0;
         }
     }
@@ -80,9 +95,14 @@ void TPgArray::SetItem(int index, Variant value) {
 }
 
 std::string TPgArray::GetAsString() const {
+    const auto isBox = [](const Variant& item) {
+        const auto* object = item.Get<Ref<TSharedObject>>();
+        return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
+    };
+    const char separator = std::ranges::any_of(items_, isBox) ? ';' : ',';
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
-        if (&item != items_.data()) text += ',';
+        if (&item != items_.data()) text += separator;
         text += ItemToText(item);
     }
     return text += '}';
@@ -95,9 +115,10 @@ void TPgArray::SetAsString(std::string_view text) {
     const std::string_view bounds = text.substr(0, open);
     text.remove_prefix(open + 1);
 
+    const char separator = FindSeparator(text);
     std::vector<Variant> items;
     for (bool isLast = false; !isLast; text.remove_prefix(1)) {
-        const std::string_view element = ReadElement(text);
+        const std::string_view element = ReadElement(text, separator);
         isLast = text.front() == '}';
         if (element.empty() && isLast && items.empty()) continue;  // {}
         if (element.empty()) throw Exception("Invalid vector string");

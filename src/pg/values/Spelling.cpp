@@ -61,7 +61,7 @@ Moment MomentOf(DateTime value, std::uint32_t typeOid) {
     if (std::isinf(value.Days)) return {0, value.Days > 0 ? PgInfinity : PgMinusInfinity};
     const auto [days, ticks] = EncodePgTimeStamp(value);
     Moment moment{days, ticks};
-    moment.HasTime = ticks != 0;
+    moment.HasTime = ticks != 0 || (typeOid == 0 && value.Days == 0);  // which may be a time of day
     if (!IsTimeOfDay(typeOid)) return moment;
     constexpr double midnight = 1;  // at the end of a day
     moment.HasTime = true;

@@ -115,7 +115,7 @@ private:
         if (next == ':') return ReadTime();
         if (HasDate() || (IsTimeOfDay() && (!hasMark || digits == 6))) return ReadShortTime(digits);
         const bool hasTime = digits > 6 && (next == 'T' || next == 't');
-        if (!hasMark && (digits == 8 || digits == 6 || hasTime)) {  // 20240203
+        if (!hasMark && date_.empty() && (digits == 8 || digits == 6 || hasTime)) {  // 20240203
             date_ = {Take(digits - 4), Take(2), Take(2)};
             order_ = TDateOrder::doYMD;
         } else {

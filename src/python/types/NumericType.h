@@ -9,7 +9,8 @@
 // The Python form of a NUMERIC value. Fields are those of TPgNumeric.
 //
 // Large results hold hundreds of thousands of them, so a value of up to 20 digits carries its groups along, and the tuple that
-// programs see as `digits` is only made when somebody looks at it.
+// programs see as `digits` is only made when somebody looks at it. For the same reason the garbage collector does not know them:
+// it would add a third to each, for the sake of programs that put a value into its own digits.
 struct NumericObject {
     static constexpr std::size_t MaxInlineGroups = 5;
 

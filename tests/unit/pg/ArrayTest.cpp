@@ -25,6 +25,8 @@ TEST_F(ArrayServerTest, RoundTrip) {
              Case{"'{}'::int[]", ""},
              Case{"'{{1,2},{3,4}}'::int[]", "<{1,2}><{3,4}>"},
              Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
+             Case{"ARRAY['(a)','(b','3)']", "<(a)><(b><3)>"},
+             Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3,4),(1,2)><(1,1),(0,0)>"},
              Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
                   R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
          }) {
@@ -34,7 +36,7 @@ TEST_F(ArrayServerTest, RoundTrip) {
         const auto array = CellToObject(rows.GetStorage()->Items[0]->Cells()[0], dtPgArray, 0).As<TPgArray>();
         ASSERT_TRUE(array) << sql;
         EXPECT_EQ(ShowItems(*array), items);
-        EXPECT_EQ(Run("SELECT :p IS NOT DISTINCT FROM " + sql, {array}), "True;") << array->GetAsString();
+        EXPECT_EQ(Run("SELECT coalesce(:p, " + sql + ")::text = (" + sql + ")::text", {array}), "True;") << array->GetAsString();
     }
 }
 

@@ -491,6 +491,19 @@ TEST_F(CommandTest, HandlersLeaveTheStatementThatRuns) {
         rows.Close();
     }
 
+    // Its values are its own.
+    rows.GetCommand().SetSQL("SELECT pg_temp.tell(:i), :b::text");
+    rows.GetCommand().Params[0].SetValue(5);
+    const auto blob = New<TBlob>();
+    blob->SetAsString("long");
+    rows.GetCommand().Params[1].SetValue(blob);
+    connection.OnNotice = [&](const TPgErrors&) { rows.GetCommand().Params.Clear(); };
+    rows.Open();
+    EXPECT_EQ(Show(rows), "5,long;");
+    connection.OnNotice = nullptr;
+    rows.Close();
+    rows.GetCommand().SetSQL("SELECT 5");
+
     // The rows that were about to be read have gone with the session.
     rows.OnCheckCancel = [&] { return connection.Disconnect(), connection.Connect(), false; };
     EXPECT_THROW(rows.Open(), Exception);

@@ -218,6 +218,34 @@ TEST_F(LoaderTest, GivenUpItUndoesItsOwnTransaction) {
     EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
 }
 
+// The third row travels in another form than the two before it, whose part is complete by then.
+TEST_F(LoaderTest, HandlersDoNotDisturbIt) {
+    Run("CREATE TEMP TABLE loaded (a int)");
+    Run("CREATE FUNCTION pg_temp.tell() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RAISE NOTICE ''x''; RETURN NEW; END'");
+    Run("CREATE TRIGGER tell BEFORE INSERT ON loaded FOR EACH ROW EXECUTE FUNCTION pg_temp.tell()");
+    std::optional<TPgSQLLoader> loader;
+    const std::string busy = "The loader is busy";
+    const std::pair<std::function<void()>, std::string> cases[] = {
+        {[&] { loader->Reset(); }, busy},
+        {[&] { loader->Prepare(); }, busy},
+        {[&] { loader->Finish(); }, busy},
+        {[&] { loader->PutColumnData(0, 3, 7); }, busy},
+        {[&] { throw Exception("from the handler"); }, "from the handler"},
+        {[] {}, "no error"},
+    };
+    for (const auto& [action, error] : cases) {
+        Run("BEGIN");
+        loader.emplace(connection);
+        loader->TableName = "loaded";
+        loader->Columns = {{.Name = "a"}};
+        connection.OnNotice = [&](const TPgErrors&) { action(); };
+        EXPECT_EQ(ErrorOf([&] { Load(*loader, {{1}, {2}, {" 3 "}}); }), error);
+        connection.OnNotice = nullptr;
+        ErrorOf([&] { connection.GetInternalTransaction().Commit(); });
+        EXPECT_EQ(Run("SELECT count(*) FROM loaded"), error == "no error" ? "3;" : "0;");
+    }
+}
+
 TEST_F(LoaderTest, BelongsToTheTransaction) {
     Run("CREATE TEMP TABLE loaded (id int)");
     connection.AutoCommit = false;
