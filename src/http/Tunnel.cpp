@@ -95,7 +95,10 @@ public:
         }
         TVkHttpWebRequest request(std::move(options));
         const std::stop_callback abort(stop, [&] { request.Abort(); });
-        Bytes reply = request.GetResponse()->ReadAsBytes(maxReplySize);
+        const auto response = request.GetResponse();
+        // A redirection may have made a GET of it, without the body.
+        if (response->Method != request.Options().Method) throw HttpException("The web server has sent the data elsewhere");
+        Bytes reply = response->ReadAsBytes(maxReplySize);
         CheckReply(AsText(reply));
         return reply;
     }

@@ -17,7 +17,10 @@ std::string TextOf(const std::string& text) { return text; }
 
 template <class T> std::string Join(const std::vector<T>& items) {
     std::string text;
-    for (const T& item : items) AddToList(text, TextOf(item));
+    for (const T& item : items) {
+        if (&item != &items.front()) text += ", ";  // also behind an empty one
+        text += TextOf(item);
+    }
     return text;
 }
 

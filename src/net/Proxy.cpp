@@ -58,22 +58,15 @@ template <class Buffer> void AppendShortText(Buffer& buffer, std::string_view te
     buffer.Append(text);
 }
 
-SocketAddress ResolveTarget(const std::string& host, TIPVersion version) {
-    int error = 0;
-    auto address = ResolveHost(host, version, error);
-    if (!address) RaiseUnknownHost(host, error);
-    return *address;
-}
-
-void AppendSocks5Address(ByteBuffer& buffer, const std::string& host, int port, const std::optional<SocketAddress>& address) {
-    if (address) {
+void AppendSocks5Address(ByteBuffer& buffer, const std::string& host, int port) {
+    if (const auto address = SocketAddress::FromLiteral(host, TIPVersion::ivIPBoth)) {
         buffer.AppendBE<std::uint8_t>(address->Family() == AF_INET6 ? ipv6Type : ipv4Type);
         buffer.Append(address->AddressBytes());
     } else {
         buffer.AppendBE<std::uint8_t>(nameType);
         AppendShortText(buffer, host);
     }
-    buffer.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(port));
+    buffer.AppendBE<std::uint16_t>(CheckPort(port));
 }
 
 // The address block of a request or a reply.
@@ -167,7 +160,7 @@ SocksRequest ReadSocks5Request(TVkVio& vio) {
 
 }  // namespace
 
-void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy, const std::string& userAgent) {
+void HttpConnect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& proxy, const std::string& userAgent) {
     constexpr std::string_view lineEnds("\r\n\0", 3);
     if ((target.Host + userAgent).find_first_of(lineEnds) != std::string::npos) {
         throw ArgumentException("A host name or user agent must not contain line breaks");
@@ -188,25 +181,23 @@ void HttpConnect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& pr
     CheckHttpResponse(ReadHttpResponseHeader(vio));
 }
 
-void Socks4Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy) {
+void Socks4Connect(TVkVio& vio, const SocketAddress& target, const TProxyOptions& proxy) {
     if (proxy.Username.find('\0') != std::string::npos) throw ArgumentException("A user name must not contain a zero byte");
     ByteBuffer request;
     AppendNumbers(request, {socks4, connectCommand});
-    request.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(target.Port));
-    request.Append(ResolveTarget(target.Host, TIPVersion::ivIPv4).AddressBytes());
+    request.AppendBE<std::uint16_t>(CheckPort(target.Port()));
+    request.Append(target.AddressBytes());
     request.Append(proxy.Username);
     AppendNumbers(request, {0});
     Send(vio, request);
     if (ReadNumbers<8>(vio)[1] != socks4Granted) throw SocketException("Socks access denided", 0);
 }
 
-void Socks5Connect(TVkVio& vio, const ProxyTarget& target, const TProxyOptions& proxy) {
+void Socks5Connect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& proxy) {
     LogInToSocks5(vio, proxy);
-    auto address = SocketAddress::FromLiteral(target.Host, TIPVersion::ivIPBoth);
-    if (!address && proxy.ResolveDNS) address = ResolveTarget(target.Host, target.IPVersion);
     ByteBuffer request;
     AppendNumbers(request, {socks5, connectCommand, 0});
-    AppendSocks5Address(request, target.Host, target.Port, address);
+    AppendSocks5Address(request, target.Host, target.Port);
     Send(vio, request);
 
     auto [version, reply, reserved, type] = ReadNumbers<4>(vio);
@@ -231,7 +222,9 @@ void WriteSocksReply(TVkVio& vio, const SocksRequest& request) {
         AppendNumbers(reply, {0, socks4Granted, 0, 0, 0, 0, 0, 0});
     } else if (request.Version == TVkSocksVersion::svSocks5) {
         AppendNumbers(reply, {socks5, 0, 0});
-        AppendSocks5Address(reply, request.Host, request.Port, SocketAddress::FromLiteral(request.Host, TIPVersion::ivIPBoth));
+        // Some clients understand nothing but an address here.
+        const bool isName = !SocketAddress::FromLiteral(request.Host, TIPVersion::ivIPBoth);
+        AppendSocks5Address(reply, isName ? "0.0.0.0" : request.Host, request.Port);
     } else {
         throw SocketException("Unknown Socks version", 0);
     }

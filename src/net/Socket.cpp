@@ -74,8 +74,9 @@ std::string DescribeSocketError(std::string what, int code) {
 
 void RaiseSocketError(std::string what, int code) { throw SocketException(DescribeSocketError(std::move(what), code), code); }
 
-void RaiseUnknownHost(const std::string& host, int code) {
-    throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, code, code), code);
+std::uint16_t CheckPort(int port) {
+    if (!std::in_range<std::uint16_t>(port)) throw SocketException("There is no port " + std::to_string(port), EINVAL);
+    return static_cast<std::uint16_t>(port);
 }
 
 int ToMilliseconds(int seconds) { return seconds <= 0 || seconds > INT_MAX / 1000 ? -1 : seconds * 1000; }
@@ -141,16 +142,11 @@ int SocketAddress::Port() const {
     return ntohs(reinterpret_cast<const sockaddr_in*>(&storage_)->sin_port);
 }
 
-void SocketAddress::SetPort(int port) {
-    if (!std::in_range<std::uint16_t>(port)) throw SocketException("There is no port " + std::to_string(port), EINVAL);
-    reinterpret_cast<sockaddr_in*>(&storage_)->sin_port = htons(static_cast<std::uint16_t>(port));
-}
+void SocketAddress::SetPort(int port) { reinterpret_cast<sockaddr_in*>(&storage_)->sin_port = htons(CheckPort(port)); }
 
-std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error, const Deadline& deadline,
-                                         std::stop_token stop) {
+std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error, std::stop_token stop) {
     error = 0;
     if (auto literal = SocketAddress::FromLiteral(host, version)) return literal;
-    if (deadline.Left() < 0 && !stop.stop_possible()) return LookUp(host, version, error);
 
     // The name service cannot be interrupted. A thread that nobody waits for asks it; the last of the two frees the answer.
     struct Question {
@@ -163,7 +159,7 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
         question->address = LookUp(host, version, question->error);
         question->answered.Set();
     }).detach();
-    if (!question->answered.Wait(deadline.Left(), stop)) {
+    if (!question->answered.Wait(-1, stop)) {
         error = stop.stop_requested() ? ECANCELED : EAGAIN;
         return std::nullopt;
     }
@@ -184,7 +180,7 @@ void Socket::Shutdown(int mode) const {
 
 void Socket::SetOption(int level, int name, int value) const { setsockopt(handle_, level, name, &value, sizeof value); }
 
-int Socket::Connect(const SocketAddress& address, const Deadline& deadline, std::stop_token stop) const {
+int Socket::Connect(const SocketAddress& address, std::stop_token stop) const {
     std::stop_callback wake(stop, [this] { Shutdown(); });
     const int flags = fcntl(handle_, F_GETFL);
     fcntl(handle_, F_SETFL, flags | O_NONBLOCK);
@@ -194,7 +190,7 @@ int Socket::Connect(const SocketAddress& address, const Deadline& deadline, std:
     if (result != 0) {
         // An interrupted connect goes on by itself, like one that would block.
         if (reason != EINPROGRESS && reason != EINTR) return reason;
-        if (!Wait(POLLOUT, deadline)) return EAGAIN;
+        if (!Wait(POLLOUT, Deadline(-1))) return EAGAIN;
     }
     if (stop.stop_requested()) return ECANCELED;
     int error = 0;

@@ -16,7 +16,8 @@
 // "<what>:\r\n<the system's message>.\r\nSocket Error Code: <code>"
 std::string DescribeSocketError(std::string what, int code);
 [[noreturn]] void RaiseSocketError(std::string what, int code);
-[[noreturn]] void RaiseUnknownHost(const std::string& host, int code);
+
+std::uint16_t CheckPort(int port);  // or SocketException
 
 // For time-outs. 0 and less mean without limit, which is -1 in milliseconds.
 int ToMilliseconds(int seconds);
@@ -47,11 +48,9 @@ private:
     sockaddr_storage storage_{};
 };
 
-// The first address of a host: IPv6 is asked for first when both versions will do. Waits for the name service no longer
-// than the deadline allows, or until stop is asked. Without an address `error` is an errno value: EAGAIN when time was over,
-// ECANCELED, or 0 for an unknown name.
-std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error,
-                                         const Deadline& deadline = Deadline(-1), std::stop_token stop = {});
+// The first address of a host: IPv6 is asked for first when both versions will do. Waits for the name service until stop
+// is asked. Without an address `error` is an errno value: EAGAIN when time was over, ECANCELED, or 0 for an unknown name.
+std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion version, int& error, std::stop_token stop);
 
 // The outcome of one transfer. Count 0: the end of the stream, or Error is an errno value, EAGAIN when time was over.
 struct Transfer {
@@ -72,7 +71,7 @@ public:
     void SetOption(int level, int name, int value) const;
 
     // 0, or an errno value: EAGAIN when time was over, ECANCELED when stop was asked.
-    int Connect(const SocketAddress& address, const Deadline& deadline, std::stop_token stop) const;
+    int Connect(const SocketAddress& address, std::stop_token stop) const;
 
     Transfer TryRead(std::span<std::byte> to) const;  // never waits
     Transfer TryWrite(std::span<const std::byte> from) const;

@@ -9,6 +9,7 @@
 
 #include "net/Proxy.h"
 #include "runtime/Error.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -20,6 +21,18 @@ namespace {
 
 constexpr auto connecting = "Cannot connect to server on host";
 constexpr auto binding = "Cannot bind to address";
+
+SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_token stop) {
+    int error = 0;
+    auto address = ResolveHost(to.Host, version, error, stop);
+    if (!address) {
+        if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
+        const auto text = fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", to.Host, error, error);
+        throw SocketException(text, error);
+    }
+    address->SetPort(to.Port);
+    return *address;
+}
 
 }  // namespace
 
@@ -66,17 +79,6 @@ bool TVkVioTcp::HasProxy() const {
     return ownProxy && (systemProxyFound_ || !proxy_.Hostname.empty());
 }
 
-SocketAddress TVkVioTcp::Resolve(const ProxyAddress& to, const Deadline& deadline, std::stop_token stop) const {
-    int error = 0;
-    auto address = ResolveHost(to.Host, ipVersion_, error, deadline, stop);
-    if (!address) {
-        if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
-        RaiseUnknownHost(to.Host, error);
-    }
-    address->SetPort(to.Port);
-    return *address;
-}
-
 std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
     int handle = socket(family, SOCK_STREAM | SOCK_CLOEXEC, IPPROTO_TCP);
     if (handle < 0) RaiseSocketError("Cannot create TCP/IP socket", errno);
@@ -94,19 +96,19 @@ std::shared_ptr<Socket> TVkVioTcp::MakeBoundSocket(const SocketAddress& address)
 
 void TVkVioTcp::Connect() {
     std::stop_token stop = Begin();
-    Deadline deadline = AfterSeconds(GetConnectionTimeout());
+    const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
         ProxyAddress to = FirstHop();
-        SocketAddress address = Resolve(to, deadline, stop);
+        SocketAddress address = Resolve(to, ipVersion_, stop);
         auto socket = GetSocket();  // one that Bind made
-        if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, deadline, stop));
+        if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, ipVersion_, stop));
         if (!socket) socket = MakeSocket(address.Family());
-        if (int error = socket->Connect(address, deadline, stop)) FailToReach(to.Host, connecting, error);
+        if (int error = socket->Connect(address, stop)) FailToReach(to.Host, connecting, error);
         socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
         Adopt(socket);
         remote_ = address;
         if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
-        if (HasProxy()) PassProxy();
+        if (HasProxy()) PassProxy(stop);
     } catch (const SocketException& failure) {
         InternalClose();
         SetError(failure.what(), failure.ErrorCode);
@@ -117,15 +119,22 @@ void TVkVioTcp::Connect() {
     }
 }
 
-void TVkVioTcp::PassProxy() {
-    ProxyTarget target{host_, port_, ipVersion_};
-    switch (proxy_.SocksVersion) {
-        case TVkSocksVersion::svNoSocks:
-            return HttpConnect(*this, target, proxy_, userAgent_);
-        case TVkSocksVersion::svSocks4:
-            return Socks4Connect(*this, target, proxy_);
-        case TVkSocksVersion::svSocks5:
-            return Socks5Connect(*this, target, proxy_);
+void TVkVioTcp::PassProxy(std::stop_token stop) {
+    ProxyAddress target{host_, port_};
+    try {
+        switch (proxy_.SocksVersion) {
+            case TVkSocksVersion::svNoSocks:
+                return HttpConnect(*this, target, proxy_, userAgent_);
+            case TVkSocksVersion::svSocks4:
+                return Socks4Connect(*this, Resolve(target, TIPVersion::ivIPv4, stop), proxy_);
+            case TVkSocksVersion::svSocks5:
+                const bool isAddress = SocketAddress::FromLiteral(host_, TIPVersion::ivIPBoth).has_value();
+                if (proxy_.ResolveDNS && !isAddress) target.Host = Resolve(target, ipVersion_, stop).Text();
+                return Socks5Connect(*this, target, proxy_);
+        }
+    } catch (const SocketException&) {
+        if (stop.stop_requested()) FailToReach(host_, connecting, ECANCELED);
+        throw;
     }
 }
 
@@ -137,10 +146,11 @@ void TVkVioTcp::SetBindAddress(std::string address, int port) {
 
 void TVkVioTcp::Bind() {
     if (GetConnected()) throw SocketException("Socket error", 0);
+    const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));
     if (bindAddress_.empty()) bindAddress_ = ipVersion_ == TIPVersion::ivIPv4 ? "0.0.0.0" : "::";
     std::stop_token stop = Begin();
     try {
-        SocketAddress address = Resolve({bindAddress_, bindPort_}, AfterSeconds(GetConnectionTimeout()), stop);
+        SocketAddress address = Resolve({bindAddress_, bindPort_}, ipVersion_, stop);
         Adopt(MakeBoundSocket(address));
         remote_ = address;
     } catch (const SocketException& failure) {

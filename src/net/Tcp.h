@@ -41,10 +41,9 @@ private:
     std::stop_token Begin();
     ProxyAddress FirstHop();  // the proxy, or else the target
     bool HasProxy() const;
-    SocketAddress Resolve(const ProxyAddress& to, const Deadline& deadline, std::stop_token stop) const;
     std::shared_ptr<Socket> MakeSocket(int family) const;
     std::shared_ptr<Socket> MakeBoundSocket(const SocketAddress& address) const;
-    void PassProxy();
+    void PassProxy(std::stop_token stop);
     SocketAddress LocalAddress() const;
     SocketAddress RemoteAddress() const;
 

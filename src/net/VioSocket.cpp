@@ -81,6 +81,16 @@ void TVkVioSocket::Shutdown(int mode) {
 
 void TVkVioSocket::SetSocketOption(int level, int name, int value) { Required()->SetOption(level, name, value); }
 
+int TVkVioSocket::GetSocketOption(int level, int name) {
+    int value = 0;
+    socklen_t size = sizeof value;
+    if (getsockopt(Required()->Handle(), level, name, &value, &size) != 0) {
+        const int error = errno;
+        Fail(DescribeSocketError("Error on retrieving socket options", error), error);
+    }
+    return value;
+}
+
 std::size_t TVkVioSocket::ReadNoWait(std::span<std::byte> to) {
     Reading socket(*this);
     if (socket.HasEarly()) return TakeEarly(to);

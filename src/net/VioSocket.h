@@ -26,6 +26,7 @@ public:
     std::size_t WriteBesideReader(std::span<const std::byte> from, bool waits) override;
     bool WaitForData(int milliseconds) override;
     void SetSocketOption(int level, int name, int value);
+    int GetSocketOption(int level, int name);
 
     std::shared_ptr<Socket> GetSocket() const override;
 

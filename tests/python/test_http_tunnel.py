@@ -146,7 +146,7 @@ class TunnelTest(DatabaseTest):
         """Whatever happened to the request or its reply: a right answer or an error, then errors."""
         create_table("written", "n int")
         cases = ["%s.%d.%s" % (action, number, how) for action in "rw" for number in (1, 3, 5, 6, 7, 8)
-                 for how in ("gone", "cut2", "502", "error", "odd")]
+                 for how in ("gone", "cut2", "502", "303", "error", "odd")]
         done = [0] * len(cases)
         failures = 0
         for number, case in enumerate(cases):

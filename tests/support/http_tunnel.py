@@ -11,7 +11,8 @@ behaves, as words with "-" between them:
   serial       one request at a time for each tunnel, apart from the first
   login        asks for the user me with the password secret
   NAME.N.HOW   the request number N for the action NAME (r, w, s, l) goes wrong, after its work was done:
-               gone (no reply), cutN (N bytes of the reply), 502, error ("ER:broken"), odd (something else)
+               gone (no reply), cutN (N bytes of the reply), 502, 303 (to the same address),
+               error ("ER:broken"), odd (something else)
 
 /log answers with the actions of all requests; /connections with the number of HTTP connections.
 """
@@ -130,6 +131,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.wfile.write(data[:int(how[3:])])
         elif how == "502":
             self.reply(b"bad gateway", 502)
+        elif how == "303":
+            self.send_response(303)
+            self.send_header("Location", self.path)
+            self.send_header("Content-Length", 0)
+            self.end_headers()
         elif how in ("error", "odd"):
             self.reply(b"ER:broken" if how == "error" else b"<html>")
 

@@ -175,8 +175,9 @@ TEST(HubProtocol, ShakesHands) {
 }
 
 TEST(HubProtocol, DescribesMessages) {
-    EXPECT_EQ(ToString(TQsInvocationMessage{{"1"}, "Send", {Variant(std::int32_t{1}), Variant()}, false, {"a", "b"}}),
-              R"(InvocationMessage { InvocationId: "1", Target: "Send", Arguments: [ 1, <null> ], StreamIds: [ a, b ] })");
+    EXPECT_EQ(
+        ToString(TQsInvocationMessage{{"1"}, "Send", {Variant(""), Variant(std::int32_t{1}), Variant()}, false, {"a", "b"}}),
+        R"(InvocationMessage { InvocationId: "1", Target: "Send", Arguments: [ , 1, <null> ], StreamIds: [ a, b ] })");
     EXPECT_EQ(ToString(TQsCompletionMessage{{"1"}, "", {}}), R"(Completion { InvocationId: "1", Error: <null> })");
     EXPECT_EQ(ToString(TQsCompletionMessage{{"1"}, "", Variant(New<TPoint>())}),
               R"(Completion { InvocationId: "1", Error: <null>, Result: {"x":0,"y":0} })");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstring>
 #include <fstream>
 #include <thread>
 
@@ -139,12 +140,48 @@ TEST(Proxy, SpeaksToTheByte) {
     }
 }
 
+TEST(Proxy, ASlowAnswerEndsWithTheConnectOrWhenItIsClosed) {
+    std::vector<std::string> actions{"recv:1"};
+    for (int i = 0; i < 6; ++i) actions.insert(actions.end(), {"send:" + Hex("H"), "sleep:0.5"});
+    for (const bool closes : {false, true}) {
+        const Peer peer(actions);
+        TVkVioTcp vio("db.test", 5432, TIPVersion::ivIPv4, {.Hostname = "127.0.0.1", .Port = peer.Port});
+        vio.SetConnectionTimeout(closes ? 0 : 1);
+        auto failure = std::async(std::launch::async, [&]() -> std::string {
+            try {
+                vio.Connect();
+            } catch (const SocketException& error) {
+                return error.what();
+            }
+            return "no failure";
+        });
+        if (closes) {
+            while (!vio.GetConnected()) std::this_thread::yield();  // to the proxy
+            vio.Close();
+        }
+        EXPECT_TRUE(failure.get().find(closes ? "Socket was aborted" : "Connection timed out") != std::string::npos);
+    }
+}
+
 TEST(Proxy, RefusesTextThatWouldSplitTheRequest) {
     Peer peer({"recv:1"});
     TProxyOptions proxy{.Hostname = "127.0.0.1", .Port = peer.Port};
     TVkVioTcp vio("db.test\r\nX: y", 5432, TIPVersion::ivIPv4, proxy);
     EXPECT_THROW(vio.Connect(), ArgumentException);
     EXPECT_EQ(peer.ReadLine(), "");
+}
+
+// Many clients take the reply for ten bytes, or know no names there.
+TEST(Proxy, AnswersWithAnAddressWhateverItWasAskedFor) {
+    for (const auto& [host, address] : {std::pair{"db.test", "00000000"}, std::pair{"127.0.0.9", "7f000009"}}) {
+        Peer client(
+            {"send:050100", "recv:2", "send:05010003" + Hex(char(std::strlen(host)) + std::string(host)) + "1538", "recv:10"});
+        TVkVioTcp vio("127.0.0.1", client.Port, TIPVersion::ivIPv4);
+        vio.Connect();
+        WriteSocksReply(vio, ReadSocksRequest(vio));
+        EXPECT_EQ(client.ReadLine(), "0500");
+        EXPECT_EQ(client.ReadLine(), "05000001" + std::string(address) + "1538");
+    }
 }
 
 // The client side above is proven against real proxies; here it proves the server side.

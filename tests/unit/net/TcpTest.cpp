@@ -283,6 +283,9 @@ TEST(Tcp, ListensAndAccepts) {
         EXPECT_EQ(server->GetRemotePort(), client.GetLocalPort());
         EXPECT_EQ(server->GetRemoteAddress(), text);
         EXPECT_EQ(client.GetRemoteAddress(), text);
+        EXPECT_EQ(server->GetSocketOption(SOL_SOCKET, SO_KEEPALIVE), 1);
+        EXPECT_EQ(FailureOf([&] { server->GetSocketOption(SOL_SOCKET, -1); }),
+                  "Error on retrieving socket options:\r\nProtocol not available.\r\nSocket Error Code: 92($5C)");
 
         auto waiting = StartWaiting([&] { return FailureOf([&] { listener.Accept(); }); });
         listener.Close();
