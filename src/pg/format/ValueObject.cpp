@@ -232,6 +232,7 @@ void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell) 
         case dtPgTimeStamp:
             if (isInfinite) return cell.SetInteger(isLast ? PgInfinity : PgMinusInfinity);
             if (type == dtPgDate) return cell.SetInteger(std::int64_t{moment.Days} + DayOf2000);
+            if (moment.Days >= PgInfinity / PgDayTicks) RaiseOutOfRange();  // dates go further
             return cell.SetInteger(moment.Days * PgDayTicks + moment.Ticks - zone * std::int64_t{1'000'000},
                                    static_cast<std::uint32_t>(zone));
         case dtPgTime:
