@@ -174,7 +174,7 @@ thread.join()
         """Whatever Python reads from a disk for one of them, the other one can run meanwhile."""
         self.assertEqual(run_program("""
 def work():
-    print(connect().cursor().execute("SELECT :a::int", (number for number in (5,))).fetchone())
+    os.write(1, b"%d " % connect().cursor().execute("SELECT :a::int", (number for number in (5,))).fetchone())
 
 class Disk:
     def find_spec(self, name, path, target=None):
@@ -187,7 +187,7 @@ threads = [threading.Thread(target=work) for _ in range(2)]
 first = threads.pop()
 first.start()
 first.join()
-"""), "(5,)\n" * 2)
+"""), "5 5 ")
 
     @unittest.skipIf(sys.version_info < (3, 13), "older versions have another module for it")
     def test_a_second_interpreter(self):
