@@ -169,8 +169,9 @@ std::vector<ResultColumn> RowBuilder::GetColumns() const {
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         const auto& field = Field(i);
         const MappedColumn* cast = columns_[i].Cast;
-        columns.push_back({field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
-                           cast ? cast->Length() : field.Length, cast ? cast->Scale() : field.Scale, field.Size, field.Required});
+        columns.emplace_back(field.Name, field.DatabaseType, cast ? cast->DataType() : field.DataType,
+                             cast ? cast->Length() : field.Length, cast ? cast->Scale() : field.Scale, field.Size,
+                             field.Required);
     }
     return columns;
 }
