@@ -16,6 +16,7 @@ TVkLoaderColumn MakeColumn(const TFieldDesc& field) {
         column.Scale = field.Scale;
     } else {
         column.Size = field.Length;
+        column.DataSize = field.Size;
     }
     return column;
 }

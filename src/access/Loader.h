@@ -15,7 +15,8 @@ struct TVkLoaderColumn {
     int ActualFieldNo = -1;  // position in the table, from 0; -1 when the table did not give it
     TDataType DataType = dtUnknown;
     std::uint16_t SubDataType = 0;
-    int Size = 0;  // of strings and bytes
+    int Size = 0;      // of strings and bytes
+    int DataSize = 0;  // what they take in a record
     int Precision = 0;
     int Scale = 0;
 };

@@ -88,7 +88,11 @@ void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAP
 bool TPgSQLLargeObject::IsOpen() const { return descriptor_ >= 0 && fate_->IsOpen && !IsUndone(); }
 
 void TPgSQLLargeObject::CloseObject() {
-    if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
+    try {
+        if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
+    } catch (const EPgError&) {
+        // The transaction has failed, and the server closes the object with it.
+    }
     descriptor_ = -1;
 }
 

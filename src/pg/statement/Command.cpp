@@ -194,7 +194,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
 void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
-    if (options.Items == 0) return Finished(result, 0);
+    if (options.Items <= 0) return Finished(result, 0);
     auto& protocol = connection_.GetProtocol();
     auto& transaction = connection_.GetInternalTransaction();
     const auto lock = protocol.Lock();

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "access/Command.h"
+#include "pg/format/TypeRegistry.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
@@ -48,6 +49,9 @@ public:
 
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
     bool DescribeParamTypes = false;
+
+    // What CreateProcCall makes of the parameters, such as an OID: a large object or an integer.
+    PgFieldOptions ParamOptions;
 
     void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.

@@ -115,7 +115,7 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     connection_.GetTypes().LookUp(types, CatalogQueryOf(connection_));
     for (int i = 0; i < Params.Count(); ++i) {
         const auto& known = connection_.GetTypes();  // a result has the type below a domain
-        const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, {});
+        const auto field = known.GetFieldType(known.GetWireType(types[static_cast<std::size_t>(i)]), -1, ParamOptions);
         Params[i].DataType = field.DataType;
         Params[i].SubDataType = field.SubDataType;
     }
@@ -224,7 +224,7 @@ void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field
 }
 
 void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch) {
-    if (options.Items == 0) return;
+    if (options.Items <= 0) return;
     std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
     if (isBatch) items = GetFirstRows(rows, result.Counts, options.Items);
     if (items.empty()) items.push_back(nullptr);

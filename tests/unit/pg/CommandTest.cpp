@@ -384,8 +384,11 @@ TEST_F(OutputTest, EachRunOfABatchHasItsOwn) {
     balance.SetValue(5);
     command.ExecuteBatch(4, 1);
     EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
-    command.ExecuteBatch(0, 1);
-    EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
+    for (const int none : {0, -1}) {
+        command.ExecuteBatch(none, 1);
+        EXPECT_EQ(ValuesOf(balance), "5,90,-,290,80");
+        EXPECT_EQ(command.GetRowsAffected(), 0);
+    }
     command.Params[0].SetValue(2);
     command.Execute();
     EXPECT_EQ(ValuesOf(balance), "-");

@@ -83,6 +83,13 @@ TEST_F(LargeObjectTest, OnTheServer) {
     } catch (const Exception& error) {
         EXPECT_STREQ(error.what(), "Active transaction is required for operations with large objects");
     }
+
+    // A transaction that has failed takes the open object along.
+    connection.GetInternalTransaction().StartTransaction();
+    EXPECT_EQ(object.Read(0, part), 5U);
+    EXPECT_THROW(Run("SELECT 1 / 0"), EPgError);
+    object.CloseObject();
+    connection.GetInternalTransaction().Rollback();
     Run("SELECT lo_unlink(" + std::to_string(oid) + ")");
 }
 

@@ -202,6 +202,12 @@ TEST_F(MetaDataTest, OutputParametersTakeWhatComesBack) {
     command.Execute();
     EXPECT_EQ(command.Params[1].GetItemValue().ToInt64(), 11);
 
+    for (const bool asInteger : {false, true}) {
+        command.ParamOptions.OidAsInteger = asInteger;
+        command.CreateProcCall("pg_catalog.lo_unlink");
+        EXPECT_EQ(command.Params[1].DataType, asInteger ? dtInt32 : dtPgLargeObject);
+    }
+
     // A parameter that cannot hold the result.
     command.SetSQL("SELECT 1 WHERE 1 = :a");
     command.Params[0].SetValue(std::int32_t{1});
