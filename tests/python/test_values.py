@@ -347,7 +347,8 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
                 runs = set()
                 for _ in range(4):
                     result = self.fetch("SELECT " + value)
-                    runs.add((type(result), str(result), getattr(result, "digits", None), *self.cursor.description[0]))
+                    own = getattr(result, "digits", None), getattr(result, "scale", None)
+                    runs.add((type(result), str(result), *own, *self.cursor.description[0]))
                 self.assertEqual(len(runs), 1, runs)
 
     def test_dates_and_times_that_come_as_text(self):

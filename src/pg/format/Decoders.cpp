@@ -136,9 +136,13 @@ void StoreNumericFmtBcd(const TPgNumeric& value, Cell& cell, const DecodeContext
     cell.SetSlice(context.Memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd}));
 }
 
-std::string_view NumericWire(std::string_view value, const DecodeContext&) {
+std::string_view NumericWire(std::string_view value, const DecodeContext& context) {
     if (value.size() < 8 || value.size() != 8 + std::size_t{LoadBE<std::uint16_t>(value.data())} * 2) RaiseMalformed();
-    return value;
+    if (LoadBE<std::uint16_t>(value.data() + 4) <= TPgNumeric::Negative) [[likely]]
+        return value;
+    ByteBuffer wire;  // without the scale that the server gives infinity
+    BinaryNumeric(value, context).WriteWire(wire);
+    return KeepBytes(wire, context);
 }
 std::string_view NumericWireOfText(std::string_view value, const DecodeContext& context) {
     TPgNumeric numeric(value);

@@ -4,14 +4,17 @@
 #include "pg/gis/Wkt.h"
 #include "runtime/Error.h"
 
+[[noreturn]] static void RaiseNull() { throw Exception("Variable not allow the null value"); }
+
 void TPgGisGeometry::SetGeometry(TPgGisBaseGeom geometry) {
+    if (geometry.Kind == GeometryKind::None) RaiseNull();
     CheckGeometry(geometry);
     geometry_ = std::move(geometry);
     SetIsNull(false);
 }
 
 const TPgGisBaseGeom& TPgGisGeometry::GetAs(GeometryKind kind) const {
-    if (GetIsNull()) throw Exception("Variable not allow the null value");
+    if (GetIsNull()) RaiseNull();
     if (geometry_.Kind != kind) RaiseInvalidGeometryType();
     return geometry_;
 }

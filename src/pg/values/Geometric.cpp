@@ -101,6 +101,13 @@ void TPgPoint::SetAsString(std::string_view text) {
 
 void TPgPoint::ReadWire(std::string_view bytes) { *this = TPgPoint(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1)); }
 
+bool TPgPointsArray::GetIsNull() const { return TPgGeometric::GetIsNull() && std::ranges::all_of(Points, &TPgPoint::GetIsNull); }
+
+void TPgPointsArray::SetIsNull(bool value) {
+    if (value) Points.clear();
+    TPgGeometric::SetIsNull(value);
+}
+
 std::string TPgPointsArray::ToText(int digits) const {
     std::string text(1, GetClosed() ? '(' : '[');
     for (const TPgPoint& point : Points) {
@@ -172,13 +179,11 @@ void TPgCircle::SetAsString(std::string_view text) {
     reader.Expect(!(radius < 0));
     reader.Expect(!(isAngled || hasBracket) || reader.Take(')') || reader.Take('>'));
     reader.ExpectEnd();
-    SetIsNull(false);
     Center = center;
     Radius = radius;
 }
 
 void TPgCircle::ReadWire(std::string_view bytes) {
-    SetIsNull(false);
     Center.ReadWire(bytes);
     Radius = LoadCoordinate(bytes, 2);
 }
@@ -208,15 +213,9 @@ void TPgLine::SetAsString(std::string_view text) {
         b = width == 0 ? 0 : -1;
         c = width == 0 ? from.X : from.Y - a * from.X;
     }
-    SetIsNull(false);
-    A = a;
-    B = b;
-    C = c;
+    *this = TPgLine(a, b, c);
 }
 
 void TPgLine::ReadWire(std::string_view bytes) {
-    SetIsNull(false);
-    A = LoadCoordinate(bytes, 0);
-    B = LoadCoordinate(bytes, 1);
-    C = LoadCoordinate(bytes, 2);
+    *this = TPgLine(LoadCoordinate(bytes, 0), LoadCoordinate(bytes, 1), LoadCoordinate(bytes, 2));
 }

@@ -40,6 +40,8 @@ class TPgPointsArray : public TPgGeometric {
 public:
     std::vector<TPgPoint> Points;
 
+    bool GetIsNull() const override;  // a point that is set makes it a value
+    void SetIsNull(bool value) override;
     std::string ToText(int digits) const override;  // ((0,0),(1,1)), or [(0,0),(1,1)] for an open path
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
@@ -83,6 +85,8 @@ public:
     TPgPoint Center;
     double Radius = 0;
 
+    bool GetIsNull() const override { return Center.GetIsNull(); }
+    void SetIsNull(bool value) override { Center.SetIsNull(value); }
     std::string ToText(int digits) const override;  // <(1,2),3>
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
@@ -94,6 +98,9 @@ public:
     double A = 0;
     double B = 0;
     double C = 0;
+
+    TPgLine() = default;  // null
+    TPgLine(double a, double b, double c) : A(a), B(b), C(c) { SetIsNull(false); }
 
     std::string ToText(int digits) const override;  // {1,-1,0}
     void SetAsString(std::string_view text) override;

@@ -217,7 +217,7 @@ void TPgNumeric::ReadWire(std::string_view bytes) {
     for (std::size_t i = 0; i < Digits.size(); ++i) Digits[i] = word(4 + i);
     Weight = static_cast<std::int16_t>(word(1));
     Sign = word(2);
-    Scale = word(3);
+    Scale = IsFinite() ? word(3) : 0;  // the server gives infinity one, too
     SetIsNull(false);
 }
 

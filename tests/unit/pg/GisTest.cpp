@@ -270,6 +270,7 @@ TEST(Gis, Editing) {
 TEST(Gis, TypedAccess) {
     TPgGisGeometry value;
     EXPECT_EQ(ErrorOf([&] { value.GetAs(GeometryKind::Point); }), "Variable not allow the null value");
+    EXPECT_EQ(ErrorOf([&] { value.SetGeometry(TPgGisGeometry().Geometry()); }), "Variable not allow the null value");
     value.SetAsString("POINTM(1 2 3)");
     EXPECT_EQ(ErrorOf([&] { value.GetAs(GeometryKind::LineString); }), "Invalid type of variable");
     const auto& point = value.GetAs(GeometryKind::Point);

@@ -7,6 +7,7 @@
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
@@ -82,6 +83,18 @@ TEST(Numeric, Order) {
     }
     EXPECT_EQ(Compare(TPgNumeric("0.5"), TPgNumeric(".50")), std::partial_ordering::equivalent);
     EXPECT_EQ(Compare(TPgNumeric("NaN"), TPgNumeric("NaN")), std::partial_ordering::unordered);
+}
+
+TEST(Geometric, IsNullUntilItIsSet) {
+    TPgBox box;
+    TPgCircle circle;
+    EXPECT_TRUE(box.GetIsNull() && circle.GetIsNull() && TPgLine().GetIsNull());
+    box.Points = {{1, 1}, {0, 0}};
+    circle.Center = {1, 2};
+    EXPECT_FALSE(box.GetIsNull() || circle.GetIsNull() || TPgLine(1, -1, 0).GetIsNull());
+    box.SetIsNull(true);
+    circle.SetIsNull(true);
+    EXPECT_TRUE(box.GetIsNull() && circle.GetIsNull());
 }
 
 TEST(TimeStamps, TextsOfPeople) {
