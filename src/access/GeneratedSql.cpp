@@ -48,11 +48,23 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
     return conditions;
 }
 
+namespace {
+
+// VALUES and TABLE give rows as SELECT does.
+bool IsQuery(const TVkCommand& command) {
+    const auto type = command.GetSQLType();
+    TSQLParser lexer(command.GetUserSQL(), command.GetSQLInfo().Lexer());
+    lexer.SkipComments = true;
+    std::string_view first;
+    return lexer.GetNext(first) == kwValues || EqualsNoCase(first, "table") || type == TParsedSQLType::qtSelect ||
+           type == TParsedSQLType::qtSelectProc;
+}
+
+}  // namespace
+
 TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(info), text_(command.GetUserSQL()) {
     if (Trim(text_).empty()) throw Exception("No SQL statement provided");
-    const auto type = command.GetSQLType();
-    const bool isSelect = type == TParsedSQLType::qtSelect || type == TParsedSQLType::qtSelectProc;
-    if (!isSelect) throw Exception("Only SELECT statement is allowed");
+    if (!IsQuery(command)) throw Exception("Only SELECT statement is allowed");
     TSQLParser lexer(text_, command.GetSQLInfo().Lexer());
     if (lexer.ToLexem(sySemicolon, true) != lkEnd) text_.resize(static_cast<std::size_t>(lexer.LexemPos()));
     for (const auto& param : command.Params) params_.push_back(*param);

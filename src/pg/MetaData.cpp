@@ -61,7 +61,7 @@ constexpr CatalogQuery queries[] = {
       "current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
       " CASE p.kind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE"},
      "(SELECT *, prokind AS kind FROM pg_catalog.pg_proc) p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace",
-     "p.kind IN ('f', 'p')",
+     "",
      "n.nspname, p.proname, p.oid",
      {{{"PROCEDURE_NAME", "p.proname"}}},
      "PROCEDURE_SCHEMA"},
@@ -160,14 +160,14 @@ struct WordRestriction {
     std::string_view Kind;
     std::string_view Name;
     std::array<Word, 5> Words;  // the word without a text holds when there is no restriction
-    std::string_view Column;    // is compared with other values, if there is one
+    std::string_view Other;     // the condition for any other value, which stands for "?"; may be empty
 };
 
 constexpr WordRestriction wordRestrictions[] = {
     {"tables",
      "TABLE_TYPE",
      {{{"table", "c.relkind IN ('r', 'p')"}, {"view", "c.relkind = 'v'"}, {"", "c.relkind IN ('r', 'v', 'p')"}}},
-     "c.relkind"},
+     "c.relkind = ?"},
     {"procedures", "PROCEDURE_TYPE", {{{"procedure", "p.kind = 'p'"}, {"function", "p.kind = 'f'"}}}, ""},
     {"indexcolumns", "UNIQUE", {{{"1", "i.indisunique"}, {"0", "NOT i.indisunique"}}}, ""},
     {"constraints",
@@ -176,7 +176,7 @@ constexpr WordRestriction wordRestrictions[] = {
        {"foreign key", "s.contype = 'f'"},
        {"primary key", "s.contype = 'p'"},
        {"unique", "s.contype = 'u'"}}},
-     "s.contype"},
+     "s.contype = pg_catalog.lower(?)::\"char\""},
     {"datatypes",
      "DATATYPE_TYPE",
      {{{"base", "t.typtype = 'b'"},
@@ -184,10 +184,10 @@ constexpr WordRestriction wordRestrictions[] = {
        {"domain", "t.typtype = 'd'"},
        {"enum", "t.typtype = 'e'"},
        {"pseudo", "t.typtype = 'p'"}}},
-     "t.typtype"},
-    {"datatypes", "DATATYPE_CATEGORY", {}, "t.typcategory"},
-    {"datatypes", "TYPINPUT", {}, "t.typinput::text"},
-    {"datatypes", "TYPOUTPUT", {}, "t.typoutput::text"},
+     "t.typtype = pg_catalog.lower(?)::\"char\""},
+    {"datatypes", "DATATYPE_CATEGORY", {}, "t.typcategory = ?"},
+    {"datatypes", "TYPINPUT", {}, "t.typinput = ?::regproc"},
+    {"datatypes", "TYPOUTPUT", {}, "t.typoutput = ?::regproc"},
 };
 
 std::string_view GetValue(const NameValues& restrictions, std::string_view name) {
@@ -220,9 +220,9 @@ public:
         for (const auto& word : restriction.Words) {
             if (EqualsNoCase(word.Text, value)) return Add(word.Condition);
         }
-        if (!value.empty() && !restriction.Column.empty()) {
-            Add(std::string(restriction.Column) + " = " + PgSQLInfo.QuoteStr(value));
-        }
+        if (value.empty() || restriction.Other.empty()) return;
+        std::string condition(restriction.Other);
+        Add(condition.replace(condition.find('?'), 1, PgSQLInfo.QuoteStr(value)));
     }
 
     const std::string& Text() const { return text_; }

@@ -24,6 +24,7 @@ public:
 
     // All columns of any table. A negative `limit` is none; 0 gives no rows.
     std::string GenerateTableSQL(std::string_view table, std::string_view orderBy = {}, int limit = -1, int offset = 0) const;
+    std::string GenerateSelectValues(std::string_view values) const { return "SELECT " + std::string(values); }
     std::string GenerateEmptyTableSQL(std::string_view table) const { return "TRUNCATE TABLE " + GetTableName(table); }
 
 private:

@@ -304,7 +304,8 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
         field.DataType = GetStorageType(type.DataType, options);
         if (IsNumeric(field.DataType)) SetNumericType(field, options);
         SetStringType(field, options);
-        if (options.AllFieldsAsText) field.WireType = oidText;  // the server's text, whatever the type
+        // The server's text, whatever the type. The padding of char(n) is no part of it.
+        if (options.AllFieldsAsText && type.Oid != oidBpChar) field.WireType = oidText;
     }
     SetOwnLength(field);
 

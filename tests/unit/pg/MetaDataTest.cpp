@@ -137,9 +137,15 @@ TEST_F(MetaDataTest, Restrictions) {
     EXPECT_EQ(Ask("tables", {{"TABLE_NAME", "x' OR 'a' = 'a"}}, name), "");
     EXPECT_EQ(Ask("tables", {{"TABLE_TYPE", "view"}, {"SCOPE", "LOCAL"}}, name), "A View;");
     EXPECT_EQ(Ask("procedures", {{"PROCEDURE_TYPE", "PROCEDURE"}, {"SCOPE", "LOCAL"}}, {"PROCEDURE_NAME"}), "work;");
+    EXPECT_EQ(Ask("procedures", {{"PROCEDURE_NAME", "bool_and"}}, {"PROCEDURE_NAME", "PROCEDURE_TYPE"}), "bool_and,FUNCTION;");
     EXPECT_EQ(Ask("indexcolumns", {{"INDEX_NAME", "\"By a\""}}, {"COLUMN_NAME", "DESCENDING"}), "a,1;B,0;");
     EXPECT_EQ(Ask("constraints", {{"CONSTRAINT_TYPE", "Foreign Key"}, {"TABLE_NAME", "\"Order's\""}}, {"CONSTRAINT_TYPE"}),
               "FOREIGN KEY;");
+    EXPECT_EQ(Ask("constraints", {{"CONSTRAINT_TYPE", "F"}, {"TABLE_NAME", "\"Order's\""}}, {"CONSTRAINT_TYPE"}), "FOREIGN KEY;");
+    EXPECT_EQ(Ask("datatypes", {{"DATATYPE_TYPE", "D"}, {"DATATYPE_NAME", "positive"}}, {"DATATYPE_TYPE"}), "domain;");
+    for (const auto* name : {"int4in", "pg_catalog.int4in", "INT4IN"}) {
+        EXPECT_EQ(Ask("datatypes", {{"TYPINPUT", name}}, {"DATATYPE_NAME"}), "int4;") << name;
+    }
 
     Run("CREATE TYPE pg_temp.place AS (x int, y text)");
     const auto place = Ask("datatypes", {{"DATATYPE_NAME", "place"}}, {"TABLE_OID"});

@@ -769,10 +769,13 @@ TEST_F(RecordSetTest, TidiesTextsForTheProgramAlone) {
 TEST_F(RecordSetTest, TrimsAndDeclares) {
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().SetSQL("SELECT 'ab'::char(4)");
-    for (const bool trims : {true, false}) {
-        rows.TrimFixedChar = trims;
-        rows.Execute();
-        EXPECT_EQ(Show(rows), trims ? "ab;" : "ab  ;");
+    for (const bool isText : {true, false}) {
+        rows.FieldOptions.AllFieldsAsText = isText;
+        for (const bool trims : {true, false}) {
+            rows.TrimFixedChar = trims;
+            rows.Execute();
+            EXPECT_EQ(Show(rows), trims ? "ab;" : "ab  ;") << isText;
+        }
     }
     rows.GetCommand().SetSQL("SELECT pg_typeof(:p)");
     for (const bool declares : {true, false, true}) {

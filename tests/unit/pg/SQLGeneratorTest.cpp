@@ -568,6 +568,8 @@ TEST_F(SQLGeneratorTest, CountsTheRowsOfAnyQuery) {
         {"(SELECT 1) UNION ALL SELECT 2 ORDER BY 1", "2;"},
         {"SELECT 1 -- one", "1;"},
         {"SELECT DISTINCT x, x FROM (VALUES (1), (1)) v(x)", "1;"},
+        {"-- two\nVALUES (1), (2) ORDER BY 1", "2;"},
+        {"TABLE pg_am LIMIT 1", "1;"},
     };
     for (const auto& [sql, expected] : cases) {
         TPgSQLRecordSet records(connection);
