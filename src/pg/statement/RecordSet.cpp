@@ -242,7 +242,27 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
     return true;
 }
 
+namespace {
+
+[[noreturn]] void RaiseNoRows() { throw Exception("SQL statement doesn't return rows"); }
+
+}  // namespace
+
+bool TPgSQLRecordSet::NeverReturnsRows() const {
+    using enum TParsedSQLType;
+    constexpr TParsedSQLType types[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete, qtSelectInto};  // without RETURNING
+    const auto& sql = *command_.GetParsedSQL();
+    if (sql.HasSeveralStatements) return false;
+    if (std::ranges::find(types, sql.Type) != std::end(types)) return true;
+    const bool isUnclear = sql.Type == qtUnknown && sql.Params.empty() && !Trim(sql.Text).empty();  // CREATE, SHOW...
+    const bool canAsk = !command_.GetConnection().GetProtocol().TakesOnlyTexts;
+    return isUnclear && canAsk && command_.Describe().Columns.empty();
+}
+
 void TPgSQLRecordSet::InternalOpen() {
+    command_.GetConnection().TellErrors([this] {
+        if (NeverReturnsRows()) RaiseNoRows();  // before it has changed anything
+    });
     if (const auto* cursor = command_.FindRefCursorParam()) {
         returnsRows_ = false;
         command_.Execute();
@@ -250,7 +270,7 @@ void TPgSQLRecordSet::InternalOpen() {
     } else {
         Run(1);
     }
-    if (!returnsRows_) throw Exception("SQL statement doesn't return rows");
+    if (!returnsRows_) RaiseNoRows();
     TVkRecordSet::AfterOpen();  // a filter or an order that does not fit fails Open, but not Execute
 }
 

@@ -110,6 +110,7 @@ private:
     void FieldsDescribed(TFieldDescs& fields);
     void Run(int iterations);
     void ExecuteCursor(std::string_view name);
+    bool NeverReturnsRows() const;  // known before it runs
     void RunAll(int iterations);
     void RunOne(int item, bool isOnly);
     bool RunAsCursor(RowReader& reader, const std::string& name);

@@ -755,6 +755,20 @@ TEST_F(RecordSetTest, ReadsLargeObjectsWithTheirRows) {
     EXPECT_EQ(rows.GetBlob(rows.Fields()[0], *rows.GetNextRecord())->GetAsString(), "content");
 }
 
+TEST_F(RecordSetTest, OpensNothingThatOnlyChanges) {
+    Run("CREATE TEMPORARY TABLE t AS SELECT 1 AS n");
+    TPgSQLRecordSet rows(connection);
+    for (const std::string sql : {"INSERT INTO t VALUES (2)", "UPDATE t SET n = 3", "DELETE FROM t", "DROP TABLE t",
+                                  "WITH w AS (SELECT 2) INSERT INTO t SELECT * FROM w", "SELECT 1 INTO TEMPORARY u"}) {
+        rows.GetCommand().SetSQL(sql);
+        EXPECT_THROW(rows.Open(), Exception) << sql;
+    }
+    EXPECT_EQ(Run("SELECT n, to_regclass('u') FROM t"), "1,-;");
+    rows.GetCommand().SetSQL("INSERT INTO t VALUES (2) RETURNING n");
+    rows.Open();
+    EXPECT_EQ(Show(rows), "2;");
+}
+
 // A statement that looks for the value must find it.
 TEST_F(RecordSetTest, TidiesTextsForTheProgramAlone) {
     connection.Settings.LineBreakConversion = true;
