@@ -76,6 +76,52 @@ void TBlob::SetIsUnicode(bool value) {
     if (!text.empty()) SetAsString(text);
 }
 
+// Positions in text of the other width
+
+namespace {
+
+// The same place in a text of either width, in bytes.
+struct TextPosition {
+    std::size_t Ansi = 0;
+    std::size_t Wide = 0;
+};
+
+TextPosition FindPosition(std::string_view text, std::size_t TextPosition::*width, std::size_t position) {
+    TextPosition place;
+    while (place.*width < position && place.Ansi < text.size()) {
+        auto end = place.Ansi + 1;
+        while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
+        place.Wide += DecodeUtf8(text.substr(place.Ansi, end - place.Ansi)).size() * sizeof(char16_t);
+        place.Ansi = end;
+    }
+    if (place.*width != position) throw Exception("Invalid BLOB position");
+    return place;
+}
+
+void CheckWidth(bool isRight) { VK_ASSERT(isRight, "The text has the other width", "MemData"); }
+
+}  // namespace
+
+std::size_t TBlob::GetAnsiSize() {
+    CheckWidth(isUnicode_);
+    return GetAsString().size();
+}
+
+std::size_t TBlob::GetWideSize() {
+    CheckWidth(!isUnicode_);
+    return GetAsWideString().size() * sizeof(char16_t);
+}
+
+std::size_t TBlob::AnsiToUniPos(std::size_t position) {
+    CheckWidth(isUnicode_);
+    return FindPosition(GetAsString(), &TextPosition::Ansi, position).Wide;
+}
+
+std::size_t TBlob::UniToAnsiPos(std::size_t position) {
+    CheckWidth(!isUnicode_);
+    return FindPosition(GetAsString(), &TextPosition::Wide, position).Ansi;
+}
+
 // Streams and copies
 
 namespace {

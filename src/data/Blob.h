@@ -36,6 +36,14 @@ public:
     std::u16string GetAsWideString();
     void SetAsWideString(std::u16string_view text);
 
+    // The bytes that the text has in the other width. Each function is for content of one width: UTF-16, or UTF-8.
+    std::size_t GetAnsiSize();
+    std::size_t GetWideSize();
+    // Where a position of the text in the other width lies in the content, in bytes. Raises "Invalid BLOB position" inside a
+    // character and behind the end.
+    std::size_t AnsiToUniPos(std::size_t position);
+    std::size_t UniToAnsiPos(std::size_t position);
+
     void LoadFromStream(std::istream& stream);  // all of it, from its start if it has one
     void SaveToStream(std::ostream& stream);
 

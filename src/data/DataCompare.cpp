@@ -72,7 +72,7 @@ std::string TextOf(const Cell& cell, TDataType type) {
             return FormatDateTime("tt", DecodeDateTime({cell.Number}));
         case dtSQLTimeStamp:
         case dtSQLTimeStampOffset:
-            return SQLTimeStampToStr(UnpackTimeStamp(cell.Integer), {});
+            return SQLTimeStampToText(UnpackTimeStamp(cell.Integer), {});
         default:
             return TData::GetDataAsVariant(cell, type).ToText();
     }

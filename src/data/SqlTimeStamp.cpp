@@ -96,11 +96,37 @@ TSQLTimeStampOffset ParseSQLTimeStampOffset(std::string_view text) {
     throw EConvertError("Could not parse SQL TimeStamp Offset string");
 }
 
-std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits,
-                              const FormatSettings& settings) {
+namespace {
+
+TSQLTimeStamp StampOfDays(const Variant& value) {
+    const auto* days = value.Get<double>();
+    if (!days && !value.Get<DateTime>()) throw EVariantError("Invalid variant type cast");
+    return ToSQLTimeStamp(DecodeDateTime(days ? DateTime{*days} : *value.Get<DateTime>()));
+}
+
+}  // namespace
+
+TSQLTimeStamp VarToSQLTimeStamp(const Variant& value) {
+    if (value.IsNull()) return {};
+    const auto* stamp = value.Get<TSQLTimeStamp>();
+    return stamp ? *stamp : StampOfDays(value);
+}
+
+TSQLTimeStampOffset VarToSQLTimeStampOffset(const Variant& value) {
+    if (value.IsNull()) return {};
+    if (value.IsText()) return ParseSQLTimeStampOffset(value.ToText());
+    const auto* stamp = value.Get<TSQLTimeStampOffset>();
+    return stamp ? *stamp : WithLocalOffset(StampOfDays(value));
+}
+
+std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, const FormatSettings& settings) {
+    return FormatDateTime(format, FieldsOf(value), settings);
+}
+
+std::string SQLTimeStampToText(const TSQLTimeStamp& value, std::string_view format, int fractionDigits,
+                               const FormatSettings& settings) {
     const auto fields = FieldsOf(value);
     auto text = FormatDateTime(format, fields, settings);
-    // The usual pattern leaves midnight out.
     if (!value.Hour && !value.Minute && !value.Second && !value.Fractions) text += ' ' + FormatDateTime("tt", fields, settings);
     if (fractionDigits <= 0) return text;
     const std::string places(static_cast<std::size_t>(std::min(fractionDigits, 6)), 'z');

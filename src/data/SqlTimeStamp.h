@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "runtime/DateTime.h"
+#include "runtime/Variant.h"
 
 // The rules of the time-stamp records. All fields zero is the empty stamp; without a date it is a time of day.
 
@@ -35,8 +36,16 @@ std::optional<ParsedDateTime> TryStrToSQLTimeStamp(std::string_view text, std::s
 std::optional<TSQLTimeStampOffset> TryParseSQLTimeStampOffset(std::string_view text);
 TSQLTimeStampOffset ParseSQLTimeStampOffset(std::string_view text);  // "Could not parse SQL TimeStamp Offset string"
 
-// By a pattern of FormatDateTime, or the usual one. A time of midnight is added behind it, then fractionDigits decimals.
-std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,
+// What a variant of the same kind or a day count holds; null is the empty stamp. A day count is local time. For a zone, texts are
+// read as well. Any other kind raises EVariantError.
+TSQLTimeStamp VarToSQLTimeStamp(const Variant& value);
+TSQLTimeStampOffset VarToSQLTimeStampOffset(const Variant& value);
+
+// By a pattern of FormatDateTime, or the usual one, which leaves midnight out.
+std::string SQLTimeStampToStr(const TSQLTimeStamp& value, std::string_view format,
                               const FormatSettings& settings = DefaultFormatSettings);
+// The same for fields of text: a time of midnight is added behind it, then fractionDigits decimals.
+std::string SQLTimeStampToText(const TSQLTimeStamp& value, std::string_view format, int fractionDigits = 0,
+                               const FormatSettings& settings = DefaultFormatSettings);
 
 std::string ZoneToStr(const TSQLTimeStampOffset& value);  // +05:30

@@ -299,6 +299,10 @@ int Compare(const TVkVector& a, const TVkVector& b) {
     if (a.GetElementType() != b.GetElementType()) throw Exception("Invalid compare type");
     const auto &left = a.GetIndexedValues(), &right = b.GetIndexedValues();
     if (left.size() != right.size()) return left.size() < right.size() ? -1 : 1;
+    if (a.GetElementType() == dtVectorBit) {
+        const auto order = a.GetBuffer() <=> b.GetBuffer();
+        return (order > 0) - (order < 0);
+    }
     const double tolerance = GetTolerance(a.GetElementType());
     for (std::size_t i = 0; i < left.size(); ++i) {
         const double difference = left[i].Value - right[i].Value;

@@ -97,7 +97,8 @@ private:
     std::vector<Item> items_;
 };
 
-// The vector with more stored elements is greater; then the first element that differs decides. Both are of one element type.
+// The vector with more stored elements is greater; then the first element that differs decides, of bits the first
+// byte. Both are of one element type.
 int Compare(const TVkVector& a, const TVkVector& b);
 
 // The nearest IEEE half-precision number; beyond its range an infinity.

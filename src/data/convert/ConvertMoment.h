@@ -62,9 +62,9 @@ template <TDataType Type>
 std::string MomentText(const TValueConvertInfo& info, const Stored<Type>& value, const DateTimeFields& fields) {
     const auto format = TrimDateTimeFormat(info.Format, info.DestLen);
     if constexpr (Type == dtSQLTimeStamp) {
-        return SQLTimeStampToStr(value, format, info.SourceScale, *info.FormatSettings);
+        return SQLTimeStampToText(value, format, info.SourceScale, *info.FormatSettings);
     } else if constexpr (Type == dtSQLTimeStampOffset) {
-        return SQLTimeStampToStr(value, format, info.SourceScale) + ' ' + ZoneToStr(value);
+        return SQLTimeStampToText(value, format, info.SourceScale) + ' ' + ZoneToStr(value);
     } else {
         constexpr auto usual = Type == dtDate ? "ddddd" : Type == dtTime ? "tt" : "c";
         return FormatDateTime(format.empty() ? usual : format, fields);

@@ -79,10 +79,20 @@ template <TDataType From, TDataType To> TConvertStatus FromImage(TValueConvertIn
         status = From == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
         if (!info.IgnoreConvertErrors) return status;
     }
+    // Bytes that are missing stay what they were.
+    if (status != csSuccess && To < dtDate) value = LoadStored<To>(info.Dest);
     if (!bytes.empty()) std::memcpy(static_cast<void*>(&value), bytes.data(), std::min(bytes.size(), StoredSize<To>));
     if constexpr (To == dtBoolean) {
         value = value != 0 ? -1 : 0;
     } else if constexpr (IsMomentType(To)) {
+        // A part of a floating-point number is another one.
+        if (To == dtDateTime && status != csSuccess) return StoreMoment<To>(info, {.Status = status});
+        if constexpr (To == dtSQLTimeStampOffset) {
+            if (IsValidSQLTimeStamp(value) && std::abs(value.TimeZoneMinute) > 59) {
+                value.TimeZoneMinute = 0;  // the rest is kept
+                return Refuse<To>(info, status == csSuccess ? csInvalidSQLTimeStampValue : status, value);
+            }
+        }
         if (const auto moment = MomentOfValue<To>(value); moment.Status != csSuccess) {
             const auto problem = StoreMoment<To>(info, moment);
             return status == csSuccess ? problem : status;

@@ -5,6 +5,9 @@
 #include <random>
 #include <sstream>
 
+#include "runtime/Error.h"
+#include "unit/runtime/ErrorOf.h"
+
 namespace {
 
 std::string Text(TBlob& blob) { return std::string(AsText(blob.GetAsBytes())); }
@@ -66,6 +69,24 @@ TEST(Blob, UnicodeText) {
     blob.SetIsUnicode(false);
     EXPECT_EQ(Text(blob), "é€😀");
     EXPECT_EQ(blob.GetAsWideString(), u"é€😀");
+}
+
+TEST(Blob, FindsPositionsOfTheOtherWidth) {
+    TBlob ansi, wide(true);
+    ansi.SetAsString("é€😀");
+    wide.SetAsString("é€😀");
+    EXPECT_EQ(ansi.GetWideSize(), 8U);
+    EXPECT_EQ(wide.GetAnsiSize(), 9U);
+    for (const auto& [ansiPosition, widePosition] : {std::pair{0U, 0U}, {2U, 2U}, {5U, 4U}, {9U, 8U}}) {
+        EXPECT_EQ(wide.AnsiToUniPos(ansiPosition), widePosition);
+        EXPECT_EQ(ansi.UniToAnsiPos(widePosition), ansiPosition);
+    }
+    for (const auto inside : {6U, 10U}) {
+        EXPECT_EQ(ErrorOf([&] { wide.AnsiToUniPos(inside); }), "Invalid BLOB position");
+        EXPECT_EQ(ErrorOf([&] { ansi.UniToAnsiPos(inside); }), "Invalid BLOB position");
+    }
+    EXPECT_THROW(ansi.AnsiToUniPos(0), EAssertionFailed);
+    EXPECT_THROW(wide.GetWideSize(), EAssertionFailed);
 }
 
 TEST(Blob, ShowsWhatItWas) {

@@ -336,6 +336,9 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, odd, dtSQLTimeStamp), (Outcome{csInvalidSQLTimeStampValue, untouched}));
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, odd, dtSQLTimeStamp, {lenient}),
               (Outcome{csInvalidSQLTimeStampValue, "2024-02-29 23:40:00.000000"}));
+    const std::string_view image(reinterpret_cast<const char*>(&odd), sizeof odd);
+    EXPECT_EQ(converter.Run(dtBlob, image, dtSQLTimeStampOffset, {lenient}),
+              (Outcome{csInvalidSQLTimeStampValue, "2024-03-01 00:10:00.000000"}));
     SetUtcOffsetSeconds(offset);
 }
 
@@ -351,6 +354,10 @@ TEST(Converters, CutTextsAndBytesOnlyWhenErrorsAreIgnored) {
     EXPECT_EQ(converter.Run(dtBytes, std::string_view("AB\0\0", 4), dtString), (Outcome{csSuccess, "AB"}));
     EXPECT_EQ(converter.Run(dtBytes, std::string_view("\1\0\0\0", 4), dtInt32), (Outcome{csSuccess, "1"}));
     EXPECT_EQ(converter.Run(dtBytes, std::string_view("\1\0\0", 3), dtInt32), (Outcome{csInvalidBinaryValue, untouched}));
+    EXPECT_EQ(converter.Run(dtBytes, std::string_view("\1\0\0", 3), dtInt32, {lenient}),
+              (Outcome{csInvalidBinaryValue, std::to_string(0x55000001)}));  // the last byte stays
+    EXPECT_EQ(converter.Run(dtBlob, std::string_view("\1\0\0", 3), dtDateTime, {lenient}),
+              (Outcome{csInvalidBlobValue, "59926521600000"}));  // 1899-12-30
     EXPECT_EQ(converter.Run(dtGuid, guid, dtVarBytes), (Outcome{csSuccess, "00112233445566778899aabbccddeeff"}));
     EXPECT_EQ(converter.Run(dtString, guid.substr(1, 36), dtGuid), (Outcome{csSuccess, std::string(guid)}));
     EXPECT_EQ(converter.Run(dtString, std::string_view("123"), dtGuid), (Outcome{csInvalidGUIDValue, untouched}));

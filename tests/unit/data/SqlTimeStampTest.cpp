@@ -5,6 +5,8 @@
 #include "runtime/Error.h"
 #include "unit/runtime/ErrorOf.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 // What a pattern has written is read back by it, as far as the pattern tells.
@@ -27,12 +29,33 @@ TEST(SqlTimeStamp, ReadsItsOwnPatterns) {
     }
     EXPECT_FALSE(TryStrToSQLTimeStamp("20201318", "yyyymmdd"));
     EXPECT_TRUE(TryStrToSQLTimeStamp("18.6.2020 10:00", "dd.mm.yyyy"));  // the order of the pattern is enough
+    EXPECT_EQ(SQLTimeStampToStr({2020, 6, 18}, {}), "2020-06-18");
+}
+
+TEST(SqlTimeStamp, ComesOutOfVariants) {
+    const int offset = GetUtcOffsetSeconds();
+    SetUtcOffsetSeconds(-210 * 60);
+    const TSQLTimeStamp noon{1899, 12, 31, 12};
+    const TSQLTimeStampOffset local{noon, -3, 30}, east{noon, 2, 0};
+    EXPECT_EQ(VarToSQLTimeStamp(Variant(noon)), noon);
+    EXPECT_EQ(VarToSQLTimeStamp(Variant(1.5)), noon);
+    for (const auto& [value, expected] : {std::pair{Variant(), TSQLTimeStampOffset()},
+                                          {Variant(1.5), local},
+                                          {Variant(DateTime{1.5}), local},
+                                          {Variant("1899-12-31 12:00 +02:00"), east},
+                                          {Variant(u"1899-12-31 12:00 +02:00"s), east},
+                                          {Variant(east), east}}) {
+        EXPECT_EQ(VarToSQLTimeStampOffset(value), expected);
+    }
+    SetUtcOffsetSeconds(offset);
+    EXPECT_EQ(ErrorOf([] { VarToSQLTimeStamp(Variant("2020-01-01")); }), "Invalid variant type cast");
+    EXPECT_EQ(ErrorOf([] { VarToSQLTimeStampOffset(Variant(true)); }), "Invalid variant type cast");
 }
 
 TEST(SqlTimeStamp, ReadsZones) {
     const auto parse = [](std::string_view text) {
         const auto value = TryParseSQLTimeStampOffset(text);
-        return value ? SQLTimeStampToStr(*value, {}) + ' ' + ZoneToStr(*value) : "none";
+        return value ? SQLTimeStampToText(*value, {}) + ' ' + ZoneToStr(*value) : "none";
     };
     for (const auto& [text, expected] : {std::pair{"2020-01-01 10:00:00 -03:30", "2020-01-01 10:00:00 -03:30"},
                                          {"2020-01-01 10:00 -00:30", "2020-01-01 10:00:00 -00:30"},

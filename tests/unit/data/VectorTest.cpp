@@ -167,6 +167,10 @@ TEST(Vector, Compares) {
     EXPECT_EQ(compare("[1,2]", "[1,3]"), -1);
     EXPECT_EQ(compare("[9]", "[1,1]"), -1);
     EXPECT_EQ(compare("[2,1]", "[1,2]"), 1);
+    TVkVector one(dtVectorBit, 8), two(dtVectorBit, 8);
+    one.SetElement(1, 1);
+    two.SetElement(2, 1);
+    EXPECT_EQ(Compare(one, two), -1);
     EXPECT_THROW(Compare(TVkVector(dtVectorFloat32), TVkVector(dtVectorInt8)), Exception);
 }
 
