@@ -5,7 +5,12 @@
 #include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
-// Names of users, servers and databases count without case.
+// For the server, Sales is another database than sales.
+static bool HasSameNames(const PgSettings& one, const PgSettings& other) {
+    return one.Username == other.Username && one.Database == other.Database;
+}
+
+// Names of users, servers and databases count without case: they share a pool, but no session.
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
     if (&other == this) return true;
     const auto fold = [](PgSettings settings) {
@@ -26,6 +31,7 @@ std::string TPgConnectionParameters::AsString() const {
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
 void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     if (connection.SharesSession()) throw Exception("Another connection uses the session, too");
+    if (!Overflow && !HasSameNames(connection.Settings, Settings)) throw Exception("The session is that of another name");
     connection.OnError = nullptr;
     connection.OnReconnected = nullptr;
     connection.OnConnectionLost = nullptr;
@@ -50,6 +56,7 @@ TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     const std::shared_ptr<const TPgConnectionParameters>& parameters) {
     Lease lease = FindPool(parameters)->Take();
     if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
+    if (!HasSameNames(lease.Connection->Settings, parameters->Settings)) lease.Connection->Disconnect();
     lease.Connection->Settings = parameters->Settings;
     lease.Connection->Handlers = parameters->Handlers;
     lease.Connection->OnError = parameters->OnError;

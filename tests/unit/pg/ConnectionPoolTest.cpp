@@ -127,6 +127,9 @@ TEST_F(ConnectionPoolTest, TheSettingsHoldForEveryUser) {
         EXPECT_EQ(lease.Connection, session);
         EXPECT_EQ(Ask(*session, question), answer);
     }
+    const auto other = NewParameters();
+    other->Settings.Database = "Postgres";
+    EXPECT_THROW(pools.GetConnection(other), EPgError);  // not the session of the database postgres
 }
 
 // Whatever the last one has left behind, and whoever still holds something of it.
