@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/FlagWhile.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -88,9 +89,7 @@ void TVkLoader::CheckIdle() const {
 }
 
 template <class Action> void TVkLoader::Ask(Action&& action) {
-    const auto reset = [](bool* flag) { *flag = false; };
-    isAsking_ = true;
-    const std::unique_ptr<bool, decltype(reset)> guard(&isAsking_, reset);
+    const FlagWhile isAsking(isAsking_);
     action();
 }
 

@@ -148,8 +148,9 @@ void TSmartFetch::InitSortColumn(TSortColumn& column) const {
 void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool isToStay) {
     if (IsFirst(field)) return;
     isToStay ? ReadRecord(record) : CheckRecordFetched(record);
+    if (IsColumn(field)) return;
     const auto found = indexes_.find(&record);
-    if (found != indexes_.end() && !IsColumn(field)) CalculateRead(found->second);
+    if (found != indexes_.end()) CalculateRead(found->second);
 }
 
 bool TSmartFetch::IsRead(const Item& record) const {

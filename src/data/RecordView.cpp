@@ -5,18 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
-namespace {
-
-class FlagWhile {
-public:
-    explicit FlagWhile(bool& flag) : flag_(flag) { flag_ = true; }
-    ~FlagWhile() { flag_ = false; }
-
-private:
-    bool& flag_;
-};
-
-}  // namespace
+#include "runtime/FlagWhile.h"
 
 // Records that arrive or change
 

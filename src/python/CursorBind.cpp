@@ -196,12 +196,10 @@ constexpr const char* WrongCount = "incorrect number of parameter values";
 
 class ParamBinding {
 public:
-    ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names) {
+    ParamBinding(std::span<const std::string> names, const InputSizes* sizes) : names_(names), sizes_(sizes) {
         values_.Rows = 0;
         values_.Params.resize(names_.size());
-        if (!sizes) return;
-        CheckInputSizes(*sizes, names.size());
-        sizes_ = *sizes;
+        if (sizes_) CheckInputSizes(*sizes_, names_.size());
     }
 
     void Reserve(Py_ssize_t rows) {
@@ -224,7 +222,7 @@ public:
             if (!key && param == count) RaiseWrongCount(names_);
             if (param == NotFound || std::ssize(values_.Params[param]) == values_.Rows) RaiseWrongNames(sequence);
             Variant value = PythonToVariant(item);
-            if (!sizes_.empty()) value = ConvertTo(sizes_[param], std::move(value));
+            if (sizes_) value = ConvertTo((*sizes_)[param], std::move(value));
             auto& values = values_.Params[param];
             if (values.size() == values.capacity()) values.reserve(values.size() * 4);  // of many rows whose number nobody knew
             values.push_back(std::move(value));
@@ -281,7 +279,7 @@ private:
 
     std::span<const std::string> names_;
     std::vector<std::size_t> byName_;  // their order; empty until a dict asks
-    InputSizes sizes_;                 // empty without
+    const InputSizes* sizes_;          // may be null
     ParamValues values_;
 };
 

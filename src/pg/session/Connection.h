@@ -11,6 +11,7 @@
 #include "pg/session/Session.h"
 #include "pg/session/Transaction.h"
 #include "pg/values/CodecSettings.h"
+#include "runtime/FlagWhile.h"
 
 // A connection to a PostgreSQL server.
 //
@@ -118,10 +119,8 @@ private:
 
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
-    const auto reset = [](bool* flag) { *flag = false; };
     try {
-        tellsErrors_ = true;
-        const std::unique_ptr<bool, decltype(reset)> guard(&tellsErrors_, reset);
+        const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
         ProcessPgError(error);

@@ -157,15 +157,19 @@ private:
         if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
         hasTime_ = true;
         if (rest_.starts_with('.')) {
-            const auto fraction = rest_.substr(1);
-            rest_.remove_prefix(1);
             clock_ = {.Minute = clock_.Hour, .Second = clock_.Minute};
-            clock_.Microsecond = ParseInt32((std::string(TakeWhile(IsDigit)) + "000000").substr(0, 6));
-            roundsUp_ = TakesMore(fraction);
-            return;
+            return ReadFraction();
         }
         const auto point = text.substr(0, text.size() - rest_.size()).find('.');
         if (point != text.npos) roundsUp_ = TakesMore(text.substr(point + 1));
+    }
+
+    // The point, and the digits behind it.
+    void ReadFraction() {
+        rest_.remove_prefix(1);
+        const auto digits = TakeWhile(IsDigit);
+        clock_.Microsecond = ParseInt32((std::string(digits) + "000000").substr(0, 6));
+        roundsUp_ = TakesMore(digits);
     }
 
     // Whether a fraction has a seventh digit that counts.
@@ -191,10 +195,7 @@ private:
         if (hasTime_ || (digits != 4 && digits != 6)) RaiseInvalid();
         clock_ = {.Hour = ParseInt32(Take(2)), .Minute = ParseInt32(Take(2)), .Second = digits == 6 ? ParseInt32(Take(2)) : 0};
         hasTime_ = true;
-        if (digits != 6 || !rest_.starts_with('.')) return;
-        rest_.remove_prefix(1);
-        roundsUp_ = TakesMore(rest_);
-        clock_.Microsecond = ParseInt32((std::string(TakeWhile(IsDigit)) + "000000").substr(0, 6));
+        if (digits == 6 && rest_.starts_with('.')) ReadFraction();
     }
 
     void SetHalfDay(int hours) {
