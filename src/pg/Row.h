@@ -35,8 +35,9 @@ public:
     // Raises "Cannot convert type" for a value that is none of the attribute's type.
     void SetAttributeValue(std::string_view path, const Variant& value);
 
-    // (1,"two words"), in a form that means the same in every session.
+    // (1,"two words"), in a form that means the same in every session. Only money is written as in the row's own.
     std::string GetAsString() const override;
+    std::string JoinTexts(SpellMember spell) const override;
     void SetAsString(std::string_view text) override;
 
 private:

@@ -14,6 +14,7 @@
 #include "data/SharedObject.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
+#include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
@@ -284,6 +285,15 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
     return value ? "True" : "False";
 }
 
+// Elements are written like values for columns of their type.
+std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
+    return array.JoinTexts([&](const Variant& element) {
+        if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, elementOid, settings);
+        if (element.IsText() || elementOid == 0) return SpellValue(element);
+        return ValueToText(element, elementOid, settings);
+    });
+}
+
 constexpr auto OtherType = "the value is of another type";
 
 // An object stands for its own type alone, or gives a text. A number can be more.
@@ -444,6 +454,10 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
     if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
+    if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, FindElementType(typeOid), settings);
+    if (const auto* row = ObjectOf<TDBObject>(value)) {
+        return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
+    }
     const auto* single = value.Get<float>();
     if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
     return SpellValue(value);

@@ -115,6 +115,97 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     }
 }
 
+// Learning of dates
+
+namespace {
+
+using Parts = std::unordered_map<std::uint32_t, PgTextParts>;
+
+// What types have inside, one level down. Only servers that have ranges know pg_range, and only later ones its multiranges.
+Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& query) {
+    Parts found;
+    std::string ranges, multiranges;
+    const auto types = query(
+        "SELECT t.oid, t.typtype, pg_catalog.array_to_string(CASE t.typtype WHEN 'd' THEN ARRAY[t.typbasetype] WHEN 'c' THEN"
+        " ARRAY(SELECT a.atttypid FROM pg_catalog.pg_attribute a WHERE a.attrelid = t.typrelid AND a.attnum > 0"
+        " AND NOT a.attisdropped ORDER BY a.attnum) ELSE ARRAY[t.typelem] END, ',')"
+        " FROM pg_catalog.pg_type t WHERE t.oid IN (" +
+            oids + ")",
+        3);
+    for (const auto& type : types) {
+        const std::string &oid = type.at(0), &kind = type.at(1);
+        auto& parts = found[ToOid(oid)];
+        parts.Marks = kind == "d" ? "" : kind == "c" ? PgTextParts::Row : PgTextParts::Array;
+        for (std::string_view rest = type.at(2); !rest.empty();) {
+            parts.Types.push_back(ToOid(rest.substr(0, rest.find(','))));
+            rest.remove_prefix(std::min(rest.find(','), rest.size() - 1) + 1);
+        }
+        if (kind == "r") AddToList(ranges, oid);
+        if (kind == "m") AddToList(multiranges, oid);
+    }
+    const auto askForRanges = [&](const std::string& list, const std::string& column, std::string_view marks) {
+        if (list.empty()) return;
+        const auto sql = "SELECT " + column + ", rngsubtype FROM pg_catalog.pg_range WHERE " + column + " IN (" + list + ")";
+        for (const auto& range : query(sql, 2)) found[ToOid(range.at(0))] = {marks, {ToOid(range.at(1))}};
+    };
+    askForRanges(ranges, "rngtypid", PgTextParts::Range);
+    askForRanges(multiranges, "rngmultitypid", PgTextParts::Multirange);
+    return found;
+}
+
+// The types for which that holds, and those that have one of them inside.
+template <class Holds> std::unordered_set<std::uint32_t> FindAround(const Parts& types, Holds holds) {
+    std::unordered_set<std::uint32_t> found;
+    std::size_t before;
+    do {
+        before = found.size();
+        for (const auto& [oid, parts] : types) {
+            const auto isFound = [&](std::uint32_t part) { return found.contains(part) || holds(part); };
+            if (holds(oid) || std::ranges::any_of(parts.Types, isFound)) found.insert(oid);
+        }
+    } while (found.size() != before);
+    return found;
+}
+
+}  // namespace
+
+bool TPgSQLTypes::NeedsDates(std::uint32_t oid) const { return oid >= FirstUserOid && !lastingTypes_.contains(oid); }
+
+void TPgSQLTypes::LookUpDates(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
+    constexpr int maxDepth = 100;
+    Parts types;
+    std::vector<std::uint32_t> next(oids.begin(), oids.end());
+    for (int depth = 0;; ++depth) {
+        std::string list;
+        for (const auto oid : next) {
+            if (NeedsDates(oid) && types.try_emplace(oid).second) AddToList(list, std::to_string(oid));
+        }
+        if (list.empty()) break;
+        if (depth == maxDepth) RaiseUnexpectedResponse();  // no server has a type that contains itself
+        next.clear();
+        for (auto& [oid, parts] : AskForParts(list, query)) {
+            next.insert(next.end(), parts.Types.begin(), parts.Types.end());
+            types[oid] = std::move(parts);
+        }
+    }
+    if (types.empty()) return;
+
+    CodecSettings known;
+    known.DatedTypes = datedTypes_;
+    const auto dated = FindAround(types, [&](auto oid) { return !types.contains(oid) && HasDates(oid, known); });
+    const auto changing = FindAround(types, [&](auto oid) {
+        const auto found = types.find(oid);
+        return found != types.end() && found->second.Marks == PgTextParts::Row;
+    });
+    auto all = datedTypes_ ? *datedTypes_ : PgDatedTypes();
+    for (auto& [oid, parts] : types) {
+        if (!changing.contains(oid)) lastingTypes_.insert(oid);
+        all.erase(oid);
+        if (dated.contains(oid)) all.emplace(oid, std::move(parts));
+    }
+    datedTypes_ = std::make_shared<const PgDatedTypes>(std::move(all));
+}
+
 Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {
     const auto found = rowTypes_.find(oid);
     return found == rowTypes_.end() ? nullptr : found->second;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "pg/values/Geometric.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -55,20 +56,6 @@ std::string_view ReadElement(std::string_view& text, char separator) {
     return element;
 }
 
-std::string ItemToText(const Variant& item) {
-    if (item.IsNull()) return "NULL";
-    const auto text = SpellValue(item);
-    const auto* object = item.Get<Ref<TSharedObject>>();
-    if (item.IsText() || (object && object->As<TPgArray>())) return text;
-    if (!text.empty() && text.find_first_of(" \t\r\n\v\f\"\\{},") == text.npos && !EqualsNoCase(text, "NULL")) return text;
-    std::string quoted = "\"";
-    for (const char c : text) {
-        if (c == '"' || c == '\\') quoted += '\\';
-        quoted += c;
-    }
-    return quoted += '"';
-}
-
 }  // namespace
 
 void TPgArray::SetCount(int count) {
@@ -95,6 +82,10 @@ void TPgArray::SetItem(int index, Variant value) {
 }
 
 std::string TPgArray::GetAsString() const {
+    return JoinTexts([](const Variant& element) { return SpellValue(element); });
+}
+
+std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell) const {
     const auto isBox = [](const Variant& item) {
         const auto* object = item.Get<Ref<TSharedObject>>();
         return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
@@ -103,7 +94,14 @@ std::string TPgArray::GetAsString() const {
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += separator;
-        text += ItemToText(item);
+        const auto* object = item.Get<Ref<TSharedObject>>();
+        if (item.IsNull()) {
+            text += "NULL";
+        } else if (item.IsText() || (object && object->As<TPgArray>())) {
+            text += spell(item);
+        } else {
+            AppendQuoted(text, spell(item), "{},");
+        }
     }
     return text += '}';
 }
