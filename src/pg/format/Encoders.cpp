@@ -289,7 +289,8 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
     return array.JoinTexts([&](const Variant& element) {
         if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, elementOid, settings);
-        if (element.IsText() || elementOid == 0) return SpellValue(element);
+        const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
+        if (element.IsText() || !isKnown) return SpellValue(element);
         return ValueToText(element, elementOid, settings);
     });
 }
@@ -401,6 +402,15 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
+    if (const auto* array = ObjectOf<TPgArray>(value)) {
+        const auto elementOid = FindElementType(typeOid);
+        for (int i = 1; i <= array->GetCount(); ++i) {
+            const auto& element = array->GetItem(i);
+            if (!element.IsText() && !element.IsNull() && !FitsAnyType(elementOid, element, isStored)) return false;
+        }
+        return true;
+    }
+    if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
         // The time of day makes a date a time stamp, and as such it would lose its zone.
         if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
@@ -461,6 +471,26 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     const auto* single = value.Get<float>();
     if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
     return SpellValue(value);
+}
+
+bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
+    if (value.IsNull() || value.IsText()) return false;
+    if (const auto* array = ObjectOf<TPgArray>(value)) {
+        const auto elementOid = array->GetCount() > 0 ? FindElementType(typeOid) : 0;
+        for (int i = 1; i <= array->GetCount(); ++i) {
+            const auto& element = array->GetItem(i);
+            if (SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid)) return true;
+        }
+        return false;
+    }
+    const auto* row = ObjectOf<TDBObject>(value);
+    if (!row) return typeOid == oidMoney;
+    bool isFound = false;
+    row->JoinTexts([&](const Variant& member, std::uint32_t type) {
+        isFound |= SpellsMoney(member, type);
+        return std::string();
+    });
+    return isFound;
 }
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars) {

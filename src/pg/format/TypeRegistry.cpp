@@ -18,11 +18,13 @@ bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 8
 
 bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamily::Numeric; }
 
-// One row for each type. A domain is followed down to what it is made of.
+// One row for each type, and one for that of its elements. A domain is followed down to what it is made of.
 std::string CatalogSql(const std::string& oids) {
     return "WITH RECURSIVE base(oid, type) AS (SELECT oid, oid FROM pg_catalog.pg_type WHERE oid IN (" + oids +
-           ") UNION ALL SELECT b.oid, t.typbasetype FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype = 'd')"
-           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput"
+           ") UNION SELECT CASE t.typtype WHEN 'd' THEN b.oid ELSE t.typelem END,"
+           " CASE t.typtype WHEN 'd' THEN t.typbasetype ELSE t.typelem END FROM base b JOIN pg_catalog.pg_type t"
+           " ON t.oid = b.type AND (t.typtype = 'd' OR t.typinput = 'pg_catalog.array_in'::pg_catalog.regproc))"
+           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput, t.typelem"
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
 }
 
@@ -48,7 +50,7 @@ constexpr ExtensionType ExtensionTypes[] = {
 bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
     const bool hasSwitches =
         Options.CompositeTypes || Options.DomainTypes || Options.EnablePgGIS || Options.VectorTypes || Options.ArrayTypes;
-    if (!hasSwitches || FindBuiltInType(oid)) return false;
+    if (!hasSwitches || FindBuiltInType(oid) || FindElementType(oid)) return false;
     if (userTypes_.contains(oid)) return Options.CompositeTypes && IsRow(oid) && !rowTypes_.contains(oid);
     return oid >= FirstUserOid || Options.ArrayTypes || (Options.CompositeTypes && IsCatalogRow(oid));
 }
@@ -62,8 +64,16 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
             AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
     }
     if (!list.empty()) {
-        for (const std::vector<std::string>& row : query(CatalogSql(list), 6)) {
+        const auto rows = query(CatalogSql(list), 7);
+        for (const auto& row : rows) {
             if (const std::uint32_t oid = ToOid(row.at(0))) userTypes_[oid] = ReadUserType(row);
+        }
+        // An array of domains has the form of one of the type below them.
+        for (const auto& row : rows) {
+            const auto type = userTypes_.find(ToOid(row.at(0)));
+            if (type == userTypes_.end() || type->second.Known.DataType != dtPgArray) continue;
+            const auto* element = FindBuiltInType(GetWireType(ToOid(row.at(6))));
+            if (element && element->ArrayOid != 0) type->second.Known.Oid = element->ArrayOid;
         }
     }
     for (std::uint32_t oid : oids) {
@@ -245,6 +255,7 @@ TPgSQLTypes::UserType TPgSQLTypes::ReadUserType(const std::vector<std::string>& 
 
 PgBuiltInType TPgSQLTypes::Identify(std::uint32_t oid) const {
     if (const PgBuiltInType* type = FindBuiltInType(oid)) return *type;
+    if (FindElementType(oid)) return {oid, 0, Options.ArrayTypes ? dtPgArray : dtUnknown};
     const auto found = userTypes_.find(oid);
     if (found == userTypes_.end()) return {oid};
     const UserType& type = found->second;

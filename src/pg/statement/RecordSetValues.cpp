@@ -248,7 +248,9 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
 
     auto value = given;
     auto& memory = record.Memory;
-    auto settings = command_.GetConnection().GetCodecSettings();
+    auto& connection = command_.GetConnection();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    auto settings = connection.GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
@@ -274,7 +276,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     }
     if (field.ObjectType) {
         TPgRow row(field.ObjectType, settings);
-        row.SetAsString(ValueToText(value, type));
+        row.SetAsString(ValueToText(value, type, settings));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
     Cell changed;

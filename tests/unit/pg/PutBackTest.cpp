@@ -190,14 +190,23 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
                                        "date",        "time",          "timetz", "timestamp", "timestamptz",
                                        "interval",    "point",         "circle", "int[]",     "pg_temp.visit"}) {
             const auto text = type == "timetz" ? "(value AT TIME ZONE 'UTC')::text" : "value::text";  // shown in the local zone
-            Run("DROP TABLE IF EXISTS pg_temp.stored");
+            Run("DROP TABLE IF EXISTS pg_temp.stored, pg_temp.listed");
             Run("CREATE TABLE pg_temp.stored (value " + type + ")");
-            const auto send = [&](const Variant& value) {
+            Run("CREATE TABLE pg_temp.listed (items " + type + "[])");
+            const auto store = [&](const std::string& columns, const Variant& value) {
                 try {
-                    return Run(std::string("INSERT INTO pg_temp.stored VALUES (:value) RETURNING ") + text, {value});
+                    return Run("WITH new AS (INSERT INTO pg_temp." + columns + " AS value) SELECT " + text + " FROM new",
+                               {value});
                 } catch (const Exception&) {
                     return std::string("refused");
                 }
+            };
+            const auto send = [&](const Variant& value) { return store("stored VALUES (:value) RETURNING value", value); };
+            const auto sendElement = [&](const Variant& value) {
+                const auto array = New<TPgArray>();
+                array->SetCount(1);
+                array->SetItem(1, value);
+                return store("listed VALUES (:value) RETURNING items[1]", array);
             };
             TPgSQLRecordSet rows(connection);
             rows.GetCommand().SetSQL("SELECT NULL::" + type);
@@ -213,6 +222,9 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
                 } catch (const Exception&) {
                 }
                 EXPECT_EQ(put, send(value)) << name << " in a " << type << (objects ? ", with objects" : "");
+                if (type != "int[]" && name != "an array") {
+                    EXPECT_EQ(sendElement(value), send(value)) << name << " in a " << type << "[]";
+                }
             }
         }
     }
