@@ -287,12 +287,12 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
 
 // Elements are written like values for columns of their type.
 std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
-    return array.JoinTexts([&](const Variant& element) {
+    const auto spell = [&](const Variant& element) {
         if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, elementOid, settings);
         const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
-        if (element.IsText() || !isKnown) return SpellValue(element);
-        return ValueToText(element, elementOid, settings);
-    });
+        return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
+    };
+    return array.JoinTexts(spell, elementOid == oidBox ? ';' : elementOid != 0 ? ',' : array.GetSeparator());
 }
 
 constexpr auto OtherType = "the value is of another type";

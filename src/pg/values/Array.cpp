@@ -25,6 +25,9 @@ void CheckCount(std::size_t count) {
 // Boxes have commas of their own, so that their arrays have semicolons.
 char FindSeparator(std::string_view elements) {
     elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    const bool beginsWithNulls = elements.starts_with("NULL;");
+    while (elements.starts_with("NULL;")) elements.remove_prefix(5);
+    if (beginsWithNulls && elements.starts_with("NULL}")) return ';';
     if (!elements.starts_with('(')) return ',';
     try {
         TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
@@ -81,16 +84,19 @@ void TPgArray::SetItem(int index, Variant value) {
     SetIsNull(false);
 }
 
-std::string TPgArray::GetAsString() const {
-    return JoinTexts([](const Variant& element) { return SpellValue(element); });
-}
-
-std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell) const {
+char TPgArray::GetSeparator() const {
     const auto isBox = [](const Variant& item) {
         const auto* object = item.Get<Ref<TSharedObject>>();
         return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
     };
-    const char separator = std::ranges::any_of(items_, isBox) ? ';' : ',';
+    return std::ranges::any_of(items_, isBox) ? ';' : ',';
+}
+
+std::string TPgArray::GetAsString() const {
+    return JoinTexts([](const Variant& element) { return SpellValue(element); }, GetSeparator());
+}
+
+std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const {
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += separator;

@@ -26,7 +26,8 @@ public:
     void SetAsString(std::string_view text) override;
 
     // The same text, where `spell` says what an element is. The result is quoted where it must be; texts are as they stand.
-    std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell) const;
+    std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const;
+    char GetSeparator() const;  // a semicolon between boxes
 
 private:
     void CheckIndex(int index) const;

@@ -28,6 +28,8 @@ TEST_F(ArrayServerTest, RoundTrip) {
              Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
              Case{"ARRAY['(a)','(b','3)']", "<(a)><(b><3)>"},
              Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3,4),(1,2)><(1,1),(0,0)>"},
+             Case{"'{NULL;(3,4),(1,2);NULL}'::box[]", "<NULL><(3,4),(1,2)><NULL>"},
+             Case{"'{NULL;NULL}'::box[]", "<NULL><NULL>"},
              Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
                   R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
          }) {
