@@ -98,6 +98,14 @@ const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     return *value;
 }
 
+std::string TPgRow::GetAttributeAsString(std::string_view path) const {
+    const auto& value = GetAttributeValue(path);
+    if (value.IsNull()) return {};
+    if (const auto* bytes = value.Get<Bytes>()) return std::string(AsText(*bytes));
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? object->As<TVkSharedObject>()->GetAsString() : value.ToText();
+}
+
 void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
     const auto steps = type_->FindPath(path);
     std::vector<TPgRow*> rows{this};

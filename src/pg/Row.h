@@ -32,6 +32,8 @@ public:
 
     // The path may lead into rows inside the row: address.city
     const Variant& GetAttributeValue(std::string_view path) const;
+    // Its text for people; empty for null. That of bytes is the bytes.
+    std::string GetAttributeAsString(std::string_view path) const;
     // Raises "Cannot convert type" for a value that is none of the attribute's type.
     void SetAttributeValue(std::string_view path, const Variant& value);
 
