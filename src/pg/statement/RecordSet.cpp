@@ -369,7 +369,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (UniDirectional) DropRecords();
         before = storage_->Items.size();
         stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
-            reader->SetSettings(settings);
+            reader->ReadOn(settings);
             reader->OnRows(rows);
         });
         if (stream_ != stream) return false;

@@ -105,6 +105,17 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int ite
     return true;
 }
 
+bool StatementTypes::SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto type = connection_.GetTypes().GetWireType(paramTypes[i]);
+        if (FindBuiltInType(type)) continue;
+        for (int next = item; next < item + items; ++next) {
+            if (::SpellsMoney(GetValue(i, next), type)) return true;
+        }
+    }
+    return false;
+}
+
 // A smallint takes only small numbers as texts, and a boolean only 0 and 1. A parameter that the text has by itself has no value.
 bool StatementTypes::MayBeRefused(int item) const {
     if (std::ranges::count(sql_.Text, '$') > std::ssize(sql_.Markers)) return true;
