@@ -139,10 +139,10 @@ DateTimeFields DecodeDateTimeExactly(DateTime value) {
 
     constexpr std::int64_t ticksPerDay = MSecsPerDay * 1000;
     const double day = std::trunc(value.Days);
-    std::int64_t ticks = std::llrint(std::fabs(value.Days - day) * double{ticksPerDay});
+    const std::int64_t ticks = std::llrint(std::fabs(value.Days - day) * double{ticksPerDay});
     const bool isDayEnd = ticks == ticksPerDay;
-    if (isDayEnd) ticks = 0;
-    auto fields = FieldsOf(TTimeStamp{static_cast<std::int32_t>(ticks / 1000), static_cast<std::int32_t>(day) + DayOf1899 + isDayEnd});
+    const auto msecs = isDayEnd ? 0 : static_cast<std::int32_t>(ticks / 1000);
+    auto fields = FieldsOf(TTimeStamp{msecs, static_cast<std::int32_t>(day) + DayOf1899 + isDayEnd});
     fields.Microsecond += static_cast<int>(ticks % 1000);
     return fields;
 }
