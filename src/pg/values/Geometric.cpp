@@ -151,6 +151,11 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     }
 }
 
+void TPgTwoPoints::SetIsNull(bool value) {
+    TPgPointsArray::SetIsNull(value);
+    Points.resize(2);
+}
+
 void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }
 
 std::string TPgLSeg::GetServerText() const {

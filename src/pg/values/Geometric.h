@@ -58,6 +58,9 @@ protected:
 
 class TPgTwoPoints : public TPgPointsArray {
 public:
+    TPgTwoPoints() { Points.resize(2); }
+
+    void SetIsNull(bool value) override;
     void SetAsString(std::string_view text) override;
 };
 

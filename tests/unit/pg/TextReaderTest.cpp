@@ -41,7 +41,7 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
          {"1 day 2:03", "-1 month", "3 weeks ago", "1.5 years", "-1.3 months", "1.5 w 1 d", "1y2mon3d4h5m6s",
           "5 ms",       "7 usecs",  "-3 4:05:06",  "20:30.5",   "10 ago",      "P1Y2M",     "P0001-02-03T04:05:06",
           "PT040506",   "PT1.5H",   "1 mi",        "1-12",      "1 day 1 day", "1:60",      "P1Y 2M",
-          "x"}},
+          "8 8 hours",  "8 8 min",  "1 y 2-3",     "8:00 5 ms", "1.5-2",       "P+1Y",      "x"}},
         {"date",
          oidDate,
          {"2024-02-03",

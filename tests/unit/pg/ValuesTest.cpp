@@ -107,7 +107,7 @@ TEST(ValueObjects, AreNullUntilAMemberIsGiven) {
     stamp.Ticks = 0;
     point.Y = 0;
     line.A = 1;
-    box.Points = {point, point};
+    box.Points[1].X = 0;
     circle.Radius = 0;
     for (auto* value : values) {
         EXPECT_FALSE(value->GetIsNull()) << typeid(*value).name();
