@@ -189,7 +189,9 @@ std::string_view StoreBytes(Arena& memory, const Variant& value, int length) {
 
 TBcd BcdOf(const Variant& value) {
     TBcd bcd;
-    if (!TryTextToBcd(value.ToText(), bcd)) throw EConvertError("\"" + value.ToText() + "\" is an invalid number");
+    const auto* number = value.Get<double>();  // 19.99 is meant, not the binary fraction next to it
+    const auto text = number ? FloatToText(*number) : value.ToText();
+    if (!TryTextToBcd(text, bcd)) throw EConvertError("\"" + text + "\" is an invalid number");
     return bcd;
 }
 

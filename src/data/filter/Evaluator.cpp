@@ -33,7 +33,6 @@ const TVkSharedObject* ObjectOf(const Variant& value) {
 
 std::string TextOf(const Variant& value) {
     if (const auto* object = ObjectOf(value)) return object->GetAsString();
-    if (IsInfinite(value)) return value.Get<DateTime>()->Days > 0 ? "infinity" : "-infinity";
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
 }

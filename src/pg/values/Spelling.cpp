@@ -71,13 +71,8 @@ Moment MomentOf(DateTime value, std::uint32_t typeOid) {
 }
 
 std::string Format(const Moment& moment, std::optional<std::int32_t> zone) {
-    constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
-    std::string pattern;
-    if (moment.HasDate) pattern += datePattern;
-    if (moment.HasDate && moment.HasTime) pattern += ' ';
-    if (moment.HasTime) pattern += timePattern;
-    if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
-    return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
+    if (moment.IsInfinite()) return moment.IsPositive() ? "infinity" : "-infinity";
+    return SpellDateTime(DecodePgTimeStamp(moment.Days, moment.Ticks), moment.HasDate, moment.HasTime, zone);
 }
 
 }  // namespace
