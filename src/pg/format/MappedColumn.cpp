@@ -110,11 +110,11 @@ std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
     }
 }
 
-// What the description says when the rule gives no length or scale.
+// What the description says when the rule gives no length or scale. The length of a number or date is not that of its text.
 int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted) {
     constexpr int usualLength = 32;
     const auto* pair = GetPgConverters().GetOnDemandConverter(field.DataType, wanted);
-    if (pair && pair->LengthConverter) return pair->LengthConverter(field.Length);
+    if (pair && pair->LengthConverter && field.DataType < dtPgVoid) return pair->LengthConverter(field.Length);
     return IsSlice(wanted) ? usualLength : field.Length;
 }
 int MappedScale(const TPgSQLFieldDesc& field, TDataType wanted) {
@@ -154,7 +154,9 @@ constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
 // What converters store and read, as a cell.
 template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& memory) {
     const auto value = LoadStored<Type>(stored);
-    if constexpr (IsMomentType(Type)) {
+    if constexpr (Type == dtTime) {
+        cell.SetNumber(value / (PgDayTicks / 1e3));  // 24:00, too
+    } else if constexpr (IsMomentType(Type)) {
         MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
         cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
@@ -322,6 +324,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
     if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
     const auto slice = cell.Kind == CellKind::Slice ? cell.Text() : std::string_view();
     const auto single = from == dtSingle ? static_cast<float>(cell.Number) : 0.0F;
+    const auto numeric = from == dtPgNumeric ? CellToObject(cell, from, from) : nullptr;
     // The slice of these types is the stored value itself; for other slices converters want a pointer to the string_view.
     const bool isImage = from == dtFMTBCD || from == dtGuid || from == dtExtended;
     alignas(16) std::byte result[64] = {};
@@ -330,7 +333,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
 
     TValueConvertInfo info;
     info.Memory = memory_.get();
-    info.Source = from == dtPgNumeric            ? static_cast<const void*>(&cell)
+    info.Source = from == dtPgNumeric            ? static_cast<const void*>(&numeric)
                   : from == dtSingle             ? static_cast<const void*>(&single)
                   : isImage                      ? slice.data()
                   : cell.Kind == CellKind::Slice ? static_cast<const void*>(&slice)
@@ -343,7 +346,12 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
                                                : anyPrecision;
     info.DestScale = hasScale ? rule_.FieldScale : 0;
     info.IgnoreConvertErrors = rule_.IgnoreErrors;
-    const auto status = converter ? converter(info) : csInvalidDataMapping;
+    auto status = csInvalidDataMapping;
+    try {
+        if (converter) status = converter(info);
+    } catch (const EConvertError&) {
+        status = csValueOutOfRange;  // a decimal of more than 64 bits for an integer
+    }
     if (!Accepts(status, to)) return status;
     if (to == dtGuid) {
         value_.SetSlice(memory_->Copy(converter ? std::string_view(reinterpret_cast<const char*>(result), GuidTextSize) : ""));
@@ -378,9 +386,12 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
     }
     auto status = csInvalidDataMapping;
     if (TypeForConverters(side) == dtMemo) {
-        const auto parsed = ParseMoment({.Format = rule_.Format}, TextOf(cell, side), timeOnly);
-        if (parsed.Status == csSuccess) return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
-        status = parsed.Status;
+        // What the text does not say is not made up: a time is no date, and a date no time.
+        const auto parsed = ParseMoment({.Format = rule_.Format}, TextOf(cell, side));
+        if (parsed.Status == csSuccess && (timeOnly ? parsed.HasTime : parsed.HasDate)) {
+            return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
+        }
+        status = csInvalidDateTimeValue;
     }
     if (!IgnoresAll()) Fail(status, cell, side);
     return timeOnly ? NewTime(0) : NewMoment(Day1899, 0);

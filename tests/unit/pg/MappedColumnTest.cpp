@@ -1,5 +1,7 @@
 #include "pg/format/MappedColumn.h"
 
+#include "pg/format/Converters.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "unit/pg/StatementSession.h"
@@ -224,6 +226,37 @@ TEST_F(MappedColumnTest, TheNearestRuleCounts) {
     EXPECT_EQ(typeOf(1), dtPgNumeric);
     own.AddRule({.DBType = 513, .Range = {.LengthMin = 5, .ScaleMax = 2}, .FieldType = dtFloat});
     EXPECT_EQ(typeOf(1), dtFloat);
+}
+
+TEST(PgConverters, AddThoseOfTheServersTypes) {
+    const auto& manager = GetPgConverters();
+    EXPECT_TRUE(manager.GetOnDemandConverter(dtInt8, dtBoolean));
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 4, 0, dtInt32)->InternalDataType, dtInt16);
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 12, 0, dtInt32)->InternalDataType, dtInt64);
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 12, 2, dtInt32), nullptr);
+    EXPECT_EQ(manager.GetFetchConverter(dbCharacterVarying, 0, -1, dtString)->InternalDataType, dtMemo);
+
+    Arena memory;
+    for (const auto& [type, to, text] : {std::tuple{dtPgNumeric, dtWideString, "-12.50"},
+                                         {dtPgTimeStamp, dtString, "2024-07-04 10:11:12.5"},
+                                         {dtPgGeometry, dtHeapString, "SRID=4326;POINT(1 2)"},
+                                         {dtPgGeometry, dtBytes, "POINT(1 2)"},
+                                         {dtPgGeometry, dtWideMemo, "POINT(1 2)"}}) {
+        const auto* pair = manager.GetOnDemandConverter(type, to);
+        const Ref<TVkSharedObject> object = TextToObject(text, type);
+        std::string_view slice;
+        char place[100] = {};
+        const bool isInPlace = to == dtWideString || to == dtString || to == dtBytes;
+        void* const written = isInPlace ? static_cast<void*>(place) : &slice;
+        TValueConvertInfo info{.Memory = &memory, .Source = &object, .Dest = written, .DestLen = 40};
+        EXPECT_EQ(pair->Converter(info), TConvertStatus::csSuccess);
+        Ref<TVkSharedObject> back;
+        info = {.Source = written, .SourceLen = info.DestLen, .Dest = &back};
+        EXPECT_EQ(pair->BackConverter(info), TConvertStatus::csSuccess);
+        EXPECT_EQ(back->GetServerText(), object->GetServerText()) << text;
+        info = {.Memory = &memory, .Source = &object, .Dest = written, .DestLen = 5};
+        EXPECT_NE(pair->Converter(info), TConvertStatus::csSuccess) << text;
+    }
 }
 
 // How C++ programs see mapped fields, and change them.
