@@ -230,11 +230,13 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
         } else {
             PutDataFromVariant(mapping.Shown(), record, value, true);
         }
-    } catch (const EConvertError&) {
+        const Cell shown = std::exchange(cell, before);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+    } catch (const EDataMappingError&) {
+        throw;
+    } catch (const Exception&) {
         mapping.Refuse(value);
     }
-    const Cell shown = std::exchange(cell, before);
-    PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
 }
 
 // Whatever can be sent to a column can be put into its field, and means the same there.
