@@ -181,6 +181,8 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
         cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
     } else if constexpr (Type == dtBCD) {
         cell.SetInteger(value.Units);
+    } else if constexpr (Type == dtSingle) {
+        cell.SetNumber(TryParseDouble(NumberText(value)).value_or(value));  // the one that prints like it
     } else if constexpr (IsFloatType(Type)) {
         cell.SetNumber(value);
     } else {

@@ -65,6 +65,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    if (field.DataType == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
