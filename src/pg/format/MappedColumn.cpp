@@ -461,7 +461,8 @@ std::string_view MappedColumn::TextOf(const Cell& cell, const TPgSQLFieldDesc& s
             return memory_->Copy(text);
         }
         const auto format = rule_.FieldLength < 0 ? rule_.Format : TrimDateTimeFormat(rule_.Format, rule_.FieldLength);
-        return memory_->Copy(FormatTimeStamp(moment->Days, moment->Ticks, std::nullopt, format));
+        const auto days = dynamic_cast<const TPgTime*>(moment.Get()) ? Day1899 : moment->Days;
+        return memory_->Copy(FormatTimeStamp(days, moment->Ticks, std::nullopt, format));
     }
     if (const auto money = ExactMoney(cell, type)) return memory_->Copy(money->GetServerText());
     if (cell.Kind == CellKind::Inline || family == PgFamily::Decimal || type == dtExtended) {

@@ -290,6 +290,12 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         // Texts of dates and times follow the rule's pattern, both ways.
         {"time '13:05:37.25'", {.FieldType = dtString, .Format = "nn:ss"}, "05:37"},
         {"time '13:05:37.25'", {.FieldType = dtString, .Format = "hh:nn"}, "13:05", "07:45", "07:45:00"},
+        {"time '13:05:37.25'", {.FieldType = dtString, .Format = "dd.mm.yyyy hh:nn"}, "30.12.1899 13:05"},
+        {"date '2024-02-29'",
+         {.FieldType = dtString, .Format = "yyyy"},
+         "2024;",
+         "2025",
+         "2025 is an invalid date or time value"},
         {"time '13:05:37.250001'", {.FieldType = dtString}, "13:05:37.250001", "01:02:03.000004", "01:02:03.000004"},
         {"date '2024-02-29'", {.FieldType = dtMemo, .Format = "dd.mm.yyyy"}, "29.02.2024", "01.03.2025", "2025-03-01"},
         {"timestamp '2024-02-29 13:05:07.5'",
