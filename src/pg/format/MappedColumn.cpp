@@ -14,6 +14,7 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
+#include "pg/format/TextReader.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -627,7 +628,7 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     if (IsText(wanted) && rule_.Format.empty()) {
         const auto text = TextOf(shown, shown_);
         try {
-            if (IgnoresAll()) TextToObject(text, TDataType{column_->SubDataType});
+            if (IgnoresAll()) ReadText(text, TDataType{column_->SubDataType}, {});
         } catch (const Exception&) {
             return Ref<TSharedObject>(isTime ? NewTime(0) : NewMoment(Day1899, 0));
         }
