@@ -432,7 +432,8 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
         return moment;
     }
     auto status = csInvalidDataMapping;
-    if (TypeForConverters(side) == dtMemo) {
+    const bool isInterval = side.DataType == dtPgInterval && !isCast_;  // of a day at most, it is a time of day
+    if (TypeForConverters(side) == dtMemo || isInterval) {
         // What the text does not say is not made up: a time is no date, and a date no time.
         const auto text = TextOf(cell, side);
         const auto parsed = ParseMoment({.Format = rule_.Format}, text);

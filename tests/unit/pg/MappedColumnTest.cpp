@@ -436,7 +436,7 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"time",
          "10:11:12.345678",
          "00:00",
-         {dtTime, dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtString, dtWideString, dtMemo}},
+         {dtTime, dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtPgInterval, dtString, dtWideString, dtMemo}},
         {"timetz", "10:11:12.345678+00", "00:00+00", {dtPgTime, dtPgTimeTZ, dtSQLTimeStamp, dtString}},
         {"timestamp", "2024-07-04 10:11:12.345678", "2000-01-01", {dtDateTime, dtSQLTimeStamp, dtString, dtMemo, dtBytes}},
         {"timestamptz",
