@@ -66,6 +66,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    if (field.DataType == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -231,11 +232,13 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
         } else {
             PutDataFromVariant(mapping.Shown(), record, value, true);
         }
-    } catch (const EConvertError&) {
+        const Cell shown = std::exchange(cell, before);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+    } catch (const EDataMappingError&) {
+        throw;
+    } catch (const Exception&) {
         mapping.Refuse(value);
     }
-    const Cell shown = std::exchange(cell, before);
-    PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
 }
 
 // Whatever can be sent to a column can be put into its field, and means the same there.
