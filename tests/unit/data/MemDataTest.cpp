@@ -455,6 +455,8 @@ TEST(MemDataTest, WritesThrough) {
     data.AppendRecord(good);
     EXPECT_THROW(data.InsertRecord(bad), Exception);
     EXPECT_THROW(data.UpdateRecord(bad), Exception);
+    good = data.GetRecord();
+    EXPECT_EQ(data.Read(good).Id, 7);
     data.DeleteRecord();
     EXPECT_EQ(log, "1:7 1:101 0:101 2:7 ");
     EXPECT_EQ(data.Ids(), "1 2 3 ");
