@@ -46,7 +46,7 @@ std::pair<int, std::int64_t> PlaceOf(const Cell& cell) {
 int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                                TCompareOptions options) const {
     if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
-    const bool isOwnType = aType == bType && aType >= dtPgVoid;
+    const bool isOwnType = aType == bType && (aType >= dtPgVoid || aType == dtObject);
     if (!isOwnType) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
     switch (FamilyOf(aType)) {
         case PgFamily::Numeric:

@@ -422,6 +422,16 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
             EXPECT_EQ(order, Run("SELECT number" + source + " ORDER BY v" + collation + " DESC")) << type << asObjects;
         }
     }
+
+    Run("CREATE TYPE pg_temp.place AS (floor int, door text)");
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT v::pg_temp.place FROM (VALUES ('(1,b)'), ('(2,a)'), (NULL), ('(1,a)')) t (v)");
+    rows.Open();
+    rows.SetIndexFieldNames("v DESC");
+    std::string order;
+    while (const auto* record = rows.GetNextRecord()) order += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToText() + ";";
+    EXPECT_EQ(order, ";(2,a);(1,b);(1,a);");
 }
 
 TEST_F(RecordSetTest, FiltersLikeTheServer) {
