@@ -284,18 +284,20 @@ TEST_F(RecordSetTest, ReadsTypesThatAppearedMeanwhile) {
 
 TEST_F(RecordSetTest, DescribesColumns) {
     TPgSQLRecordSet rows(connection);
-    rows.GetCommand().SetSQL("SELECT 1 AS a, 'x'::varchar(20) AS \"A\", tableoid AS a, oid FROM pg_class LIMIT 0");
+    rows.GetCommand().SetSQL(
+        "SELECT 1 AS a, 'x'::varchar(20) AS \"A\", tableoid AS a, oid, ''::varchar(300) FROM pg_class LIMIT 0");
     rows.Prepare();
-    ASSERT_EQ(rows.Fields().Count(), 4);
+    ASSERT_EQ(rows.Fields().Count(), 5);
     EXPECT_EQ(rows.Fields()[1].Name, "A_1");
     EXPECT_EQ(rows.Fields()[1].Length, 80);
     EXPECT_EQ(rows.Fields()[2].Name, "a_2");
     EXPECT_EQ(rows.Fields()[3].DataType, dtPgLargeObject);
+    EXPECT_EQ(rows.Fields()[4].DataType, dtString);  // not a memo
     rows.Open();
     EXPECT_TRUE(rows.GetEof());
     EXPECT_TRUE(rows.GetBof());
     rows.Close();
-    EXPECT_EQ(rows.Fields().Count(), 4);
+    EXPECT_EQ(rows.Fields().Count(), 5);
 
     rows.GetCommand().SetSQL("SET application_name = 'x'");
     EXPECT_THROW(rows.Open(), Exception);
