@@ -436,6 +436,39 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
     EXPECT_EQ(order, ";(2,a);(1,b);(1,a);");
 }
 
+// A text of a program means the same beside a field as it would in a statement.
+TEST_F(RecordSetTest, ComparesValuesWithTexts) {
+    auto& options = connection.Settings.TypeOptions;
+    options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = true;
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"uuid", "00112233-4455-6677-8899-AABBCCDDEEFF", "00112233-4455-6677-8899-aabbccddeefe"},
+        {"numeric", "9.50", "10"},
+        {"date", "2024-02-29", "10000-01-01"},
+        {"time", "09:30", "10:00"},
+        {"timestamptz", "2024-01-02 03:04:05", "2024-01-02 10:00"},
+        {"interval", "30 days", "31 days"},
+        {"point", "( 1, 2 )", "(3,4)"},
+        {"int4[]", "{1, 2}", "{3}"},
+        {"oid", "4294967294", "4294967295"},
+    };
+    for (const auto& [type, text, other] : cases) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL(std::string("SELECT '") + text + "'::" + type);
+        rows.Open();
+        const auto& field = rows.Fields()[0];
+        const auto& value = rows.GetCell(field, *rows.GetNextRecord());
+        const auto compare = [&](const char* key) {
+            Cell cell;
+            cell.SetSlice(key);
+            const int order = rows.InternalCompareFieldValue(cell, dtString, value, field.DataType, {});
+            EXPECT_EQ(rows.InternalCompareFieldValue(value, field.DataType, cell, dtString, {}), -order) << type;
+            return order;
+        };
+        EXPECT_EQ(compare(text), 0) << type;
+        EXPECT_EQ(compare(other), std::string_view(type) == "uuid" ? -1 : 1) << type;
+    }
+}
+
 TEST_F(RecordSetTest, FiltersLikeTheServer) {
     Run("CREATE TEMP TABLE items AS SELECT i, i::numeric / 8 AS n, i * 0.5::float8 AS f, 'name ' || i AS t, "
         "date '2020-01-01' + i AS d, timestamp '2020-01-01 12:00:00.5' + i * interval '7 hours' AS ts, i % 2 = 0 AS b, "
