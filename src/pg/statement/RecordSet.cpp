@@ -260,9 +260,8 @@ bool TPgSQLRecordSet::NeverReturnsRows() const {
 }
 
 void TPgSQLRecordSet::InternalOpen() {
-    command_.GetConnection().TellErrors([this] {
-        if (NeverReturnsRows()) RaiseNoRows();  // before it has changed anything
-    });
+    // Before it has changed anything.
+    if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
     if (const auto* cursor = command_.FindRefCursorParam()) {
         returnsRows_ = false;
         command_.Execute();

@@ -187,7 +187,8 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 void RowReader::DescribeMembers() {
     const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
-    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : TFieldDescs());
+    const TFieldDescs none;
+    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
     for (const auto& one : storage_->Fields) {
         auto& field = static_cast<TPgSQLFieldDesc&>(*one);
         if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;

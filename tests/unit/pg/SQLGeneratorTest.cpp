@@ -326,6 +326,8 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
         {"SELECT * FROM ONLY staff ORDER BY id", "name", "Zoe,Bob,Eve"},
         {"(SELECT * FROM \"staff\" ORDER BY name)", "name", "Zoe,Bob,Eve"},
         {"SELECT id FROM staff UNION SELECT id FROM staff", "id", "refused"},
+        {"WITH q AS (SELECT 9, 'Ann') INSERT INTO staff (id, name) SELECT * FROM q RETURNING id, name", "name",
+         "Ann,Bob,Zoe,Eve"},
     };
     for (const auto& [sql, field, expected] : cases) {
         // Eve has left. Her number is also that of Ann.
