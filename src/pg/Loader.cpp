@@ -122,6 +122,7 @@ void TPgSQLLoader::EndCopy() {
     hasPart_ = true;
     copy_->Finish();
     copy_.reset();
+    connection_.GetInternalTransaction().StatementDone();
     message_.Clear();
     CheckUse();  // a handler may have closed the session
 }
