@@ -124,6 +124,7 @@ void TPgSQLLoader::EndCopy() {
     hasPart_ = true;
     copy_->Finish();
     copy_.reset();
+    connection_.GetInternalTransaction().StatementDone();
     message_.Clear();
     CheckUse();  // a handler may have closed the session
 }

@@ -18,9 +18,9 @@ constexpr std::size_t MaxBinaryColumns = 100;
 // Numbers cost no more as texts. Since version 12 those of floats are exact.
 bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
-// Functions have parameters of their own.
+// A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) {
-    return !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
+    return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
            !EqualsNoCase(std::string_view(sql.Text).substr(0, 6), "select");
 }
 
