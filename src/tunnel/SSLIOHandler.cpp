@@ -337,7 +337,12 @@ public:
     void SetIsSecure(bool secure) override {
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
-        WithUsualCode([&] { secure_.Handshake(); });
+        try {
+            WithUsualCode([&] { secure_.Handshake(); });
+        } catch (...) {
+            stream_->Shutdown();  // what comes next is not for everybody's eyes
+            throw;
+        }
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }

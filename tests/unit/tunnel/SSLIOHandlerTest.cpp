@@ -196,6 +196,14 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seSuccess);
 }
 
+TEST(SSLIOHandlerTest, SendsNothingInTheClearWhenTlsFails) {
+    const RevokedServer server("");  // of an authority that nobody here knows
+    const TransportPlan plan{{.Host = "127.0.0.1", .Port = server.Port}, AllTransports()};
+    const auto handle = TSSLIOHandler::Connect(plan, {});
+    EXPECT_EQ(CodeOf([&] { handle->SetIsSecure(true); }), TQsErrorCode::seCertNotTrusted);
+    EXPECT_THROW(handle->Write(AsBytes("secret")), SocketException);
+}
+
 TEST(SSLIOHandlerTest, WebConnectionsChangeTheirKeys) {
     const RevokedServer files("");
     for (const std::string arguments : {"-tls1_2 -client_renegotiation", "-tls1_2 -no_renegotiation", "-tls1_3"}) {
