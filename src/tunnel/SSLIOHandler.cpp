@@ -310,9 +310,10 @@ public:
     }
 
     std::size_t ReadNoWait(std::span<std::byte> to) override {
+        if (to.empty()) return 0;
         if (!isSecure_) return Checked(stream_->ReadNoWait(to));
         const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
-        if (count == 0 && !to.empty() && program_) {
+        if (count == 0 && program_) {
             if (!program_->DisableCloseSocketOnShutdownAlert) {
                 stream_->Shutdown();
             } else if (secure_.HasDataAfterEnd()) {

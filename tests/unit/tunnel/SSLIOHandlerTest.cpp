@@ -190,6 +190,12 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     }
     EXPECT_EQ(CodeOf([&] { open(nullptr); }), seFailureAlert);  // the database's own way never changes
 
+    const auto stream = open(std::make_shared<TQsSSLClientOptions>(good));
+    stream->SetTimeout(1);
+    EXPECT_EQ(stream->ReadNoWait({}), 0u);
+    EXPECT_FALSE(stream->IsTimeout());  // who wants nothing has nothing to wait for
+    stream->Close();
+
     storage->AddCRL(TQsCRL::Import(ReadFile(server.File("crl"))));
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seCertificateIsRevoked);
     good.DisableCRLValidation = true;
