@@ -271,7 +271,7 @@ std::uint32_t TSsh2Channel::GetExitStatus() const {
 bool TSsh2Channel::WaitForExit() {
     std::unique_lock lock(turns_.Lock);
     turns_.WaitFor(lock, Deadline(-1), [this] { return exitStatus_ || closed_; });
-    return exitStatus_ || (closed_ && !lost_);
+    return (exitStatus_ || closed_) && !lost_;
 }
 
 void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
@@ -407,7 +407,7 @@ void TSsh2Channel::ConnectionLost(const std::string& reason) {
     {
         const std::lock_guard lock(turns_.Lock);
         if (!ended_) failure_ = reason;
-        lost_ = !closed_;
+        lost_ = !ended_ || (!closed_ && !exitStatus_);  // the status may come before the last data
         closed_ = true;
     }
     EndData();

@@ -59,7 +59,8 @@ public:
     void SendExitStatus(std::uint32_t status);  // how our end of the session has done
     std::uint32_t GetExitStatus() const;        // of the shell or command: 0 until it is known, 255 when a signal has ended it
 
-    bool WaitForExit();  // of the shell or command, or else until the channel is closed; false: the connection was lost first
+    // Of the shell or command, or else until the channel is closed. False: the connection was lost before everything was said.
+    bool WaitForExit();
 
     // Waits until more has arrived than the caller has seen, or the end. `seen` begins with 0.
     void WaitForNews(std::uint64_t& seen);
@@ -91,7 +92,7 @@ private:
     bool open_ = false;
     bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
     bool ended_ = false;   // no more data will come
-    bool lost_ = false;    // the connection has ended before the channel
+    bool lost_ = false;    // the connection has ended before the data, or before telling how the session has ended
     std::string failure_;  // why the channel was not opened, or the connection lost
     std::uint32_t remoteId_ = 0;
     std::int64_t remoteWindow_ = 0;

@@ -209,6 +209,12 @@ TEST(SSHClient, RunsCommands) {
     EXPECT_EQ(std::string(AsText(some)) + rest.str(), "456789\n");
     EXPECT_EQ(shell.Skip(1), 0u);  // the end
 
+    // How it has ended is known before its last output, which nobody waits for.
+    auto cut = StartWaiting([&] { return shell.ExecuteCommand("echo begun; sleep 30 & exit 9"); });
+    while (shell.GetExitStatus() != 9) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    client.Disconnect();
+    EXPECT_THROW(cut.get(), EQsError);
+
     const SshPeer other({});
     TQsSSHClient otherClient(other.Options);
     TQsSSHShell refused(otherClient);
