@@ -7,6 +7,7 @@
 #include "ssh/SshTypes.h"
 
 class TSSHDataReader;
+class TSSHDataStream;
 
 // One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes.
 // A thread that waits for the server takes in what the server sends to this channel and to others.
@@ -70,6 +71,9 @@ public:
     void ConnectionLost(const std::string& reason);  // empty: it was closed in order
 
 private:
+    // Sends something of this channel, unless it would come behind our CLOSE: for that, servers end the whole connection.
+    template <class Send> void SendUnlessClosed(Send send);
+    void SendUnlessClosed(const TSSHDataStream& message);
     template <class Predicate> bool WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone);
     std::uint32_t TakeGrant();
     void SendGrant(std::uint32_t size);
@@ -108,6 +112,9 @@ private:
     bool hasMoreToTell_ = false;
 
     TQsSemaphore telling_;  // taken while one of the two runs
+
+    std::mutex sendLock_;  // the next member; held while sending
+    bool hasSentClose_ = false;
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };
