@@ -84,7 +84,7 @@ public:
     std::string Location;
     std::string WWWAuthenticate;
     int RetryAfter = 0;               // seconds
-    std::int64_t ContentLength = -1;  // -1: not known
+    std::int64_t ContentLength = -1;  // also to rmHEAD; -1: not known
     std::int64_t BytesRead = 0;
     std::function<bool(std::int64_t total, std::int64_t current)> OnProgress;  // false ends the reading
 
@@ -98,6 +98,8 @@ private:
     void ReadHeaders();
     bool HasToken(std::string_view header, std::string_view token) const;
     Framing FindFraming();
+    std::size_t ReadBody(std::span<std::byte> to);
+    void CheckAborted() const;
     std::size_t Receive(std::span<std::byte> to);
     void BeginChunk();
     void EndChunk();

@@ -155,6 +155,15 @@ TEST_F(HttpRequest, TellsTheHead) {
     EXPECT_THROW(response->GetHeader("x-sum"), Exception);
     EXPECT_EQ(response->ReadAsString(), "");
     EXPECT_EQ(response->GetHeader("x-sum"), "7");
+
+    TVkHttpWebRequest measure(
+        {.RequestUri = Url("/raw?" + Hex("HTTP/1.1 200 OK\r\nContent-Length: 1234\r\n\r\n")), .Method = rmHEAD});
+    EXPECT_EQ(measure.GetResponse()->ContentLength, 1234);
+}
+
+TEST_F(HttpRequest, NoticesThatAStreamTakesNothing) {
+    std::ostream broken(nullptr);
+    EXPECT_THROW(TVkHttpWebRequest({.RequestUri = Url("/echo")}).GetResponse()->ReadToStream(broken), Exception);
 }
 
 TEST_F(HttpRequest, GroupsShareLiveConnections) {
@@ -431,6 +440,11 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), OperationCanceledException);
     Peer silent({"sleep:10"});
     EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), OperationCanceledException);
+    Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:10"});
+    const auto pause = TVkHttpWebRequest({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)}).GetResponse();
+    auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });
+    pause->Abort();
+    reading.get();
     std::stop_source stop;
     stop.request_stop();
     EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);
