@@ -120,9 +120,10 @@ bool TVkHttpWebRequest::CanSendBodyAgain() const { return !options_.ReadBody || 
 
 std::string TVkHttpWebRequest::Target() const {
     if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
-    std::string target = url_.Path + url_.Query;
-    std::replace(target.begin(), target.end(), ' ', '+');
-    return letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText + target : target;
+    std::string target = letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText : "";
+    for (const char c : url_.Path) c == ' ' ? target += "%20" : target += c;  // only in a query a "+" is a blank
+    for (const char c : url_.Query) target += c == ' ' ? '+' : c;
+    return target;
 }
 
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_token stop) {
