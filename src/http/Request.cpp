@@ -100,7 +100,12 @@ void TVkHttpWebRequest::GoTo(const std::string& address) {
     address_ = address;
     url_ = TQsHttpParser::ParseURL(address);
     login_.reset();
-    if (!url_.User.empty() || !url_.Password.empty()) login_ = {.UserName = url_.User, .Password = url_.Password};
+    if (url_.User.empty() && url_.Password.empty()) return;
+    login_ = {.UserName = url_.User, .Password = url_.Password};
+    // Who wants digests shows nobody a password.
+    if (options_.Credentials.AuthenticationType == TQsWebAuthenticationType::watDigest) {
+        login_->AuthenticationType = TQsWebAuthenticationType::watDigest;
+    }
 }
 
 // What the present address names is for its host alone, and the request's own login for the request's own host.
@@ -146,7 +151,10 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     reconnections_ = redirections_ = authentications_ = 0;
     method_ = options_.Method;
     GoTo(std::string(Trim(options_.RequestUri)));
-    if (login_) options_.Credentials = *std::exchange(login_, std::nullopt);
+    if (login_) {  // of the kind that was asked for
+        std::tie(options_.Credentials.UserName, options_.Credentials.Password) = std::tie(login_->UserName, login_->Password);
+        login_.reset();
+    }
     origin_ = url_.Origin();
     digest_.clear();
     for (;;) {

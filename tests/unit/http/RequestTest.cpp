@@ -381,6 +381,9 @@ TEST_F(HttpRequest, AnswersDigestChallenges) {
         options.RequestUri = Url(path);
         EXPECT_NE(Ask(options).find("GET /digest"), std::string::npos) << path;
     }
+    options.RequestUri = Url("/echo", "mé:secret@127.0.0.1");
+    EXPECT_EQ(Ask(options).find("Authorization"), std::string::npos);  // nobody has asked for a digest
+    options.RequestUri = Url("/digest/MD5");
     options.Credentials.Password = "wrong";
     EXPECT_THROW(Ask(options), HttpException);
     options.OnAuthenticationNeeded = [](HttpRequestOptions& asked) { asked.Credentials.Password = "secret"; };
