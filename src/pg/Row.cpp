@@ -1,7 +1,7 @@
 #include "pg/Row.h"
 
-#include "pg/format/DatedTypes.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/values/QuotedText.h"
 #include "pg/values/TypeCodes.h"
@@ -12,9 +12,9 @@ namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
 
-// The text of an array or a range keeps its dates when the row is sent under another DateStyle.
+// The text of an array or a range means the same when the row is sent under other styles.
 std::string GetLastingText(const TAttribute& attribute, const std::string& text, const CodecSettings& settings) {
-    return FindBuiltInType(attribute.WireType) ? text : SpellDates(text, attribute.WireType, settings);
+    return FindBuiltInType(attribute.WireType) ? text : Restyle(text, attribute.WireType, settings);
 }
 
 // In whose form the values of an attribute are read. Those of a domain are like those of the type below it.

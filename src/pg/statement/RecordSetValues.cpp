@@ -5,10 +5,10 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
-#include "pg/format/DatedTypes.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
+#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -259,8 +259,8 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (value.IsText() && isSpelled && !FindBuiltInType(column->TypeOID)) {
-        value = SpellDates(value.ToText(), column->TypeOID, settings);
+    if (value.IsText() && isSpelled && (!FindBuiltInType(column->TypeOID) || type == oidInterval)) {
+        value = Restyle(value.ToText(), column->TypeOID, settings);
     }
     if (family == PgFamily::Text || family == PgFamily::WideText) {
         // A text is what the field shows, also the server's text for bytes.
