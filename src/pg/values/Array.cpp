@@ -79,6 +79,10 @@ const Variant& TPgArray::GetItem(int index) const {
 
 void TPgArray::SetItem(int index, Variant value) {
     CheckIndex(index);
+    if (const bool isText = value.IsText(); !isText) {
+        value = GetContent(value);
+        if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
+    }
     if (value.IsText() && Trim(value.ToText()).empty()) throw Exception("Invalid vector string");
     items_[static_cast<std::size_t>(index - 1)] = std::move(value);
     SetIsNull(false);
