@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -157,12 +158,16 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     return GetOwnValue(field, cell);
 }
 
-bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
-    const auto& field = shown.Stored();
-    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!column) return false;
-    switch (command_.GetConnection().GetTypes().GetWireType(column->TypeOID)) {
-        // Shapes are compared by their area, if at all, and documents not at all.
+namespace {
+
+// Shapes are compared by their area, if at all, and documents not at all. The same goes for arrays and rows of them.
+bool IsComparedExactly(std::uint32_t typeOid, const TObjectType* row) {
+    if (row) {
+        return std::ranges::all_of(
+            row->Attributes, [](const auto& member) { return IsComparedExactly(member.WireType, member.ObjectType.Get()); });
+    }
+    const auto elementOid = FindElementType(typeOid);
+    switch (elementOid == 0 ? typeOid : elementOid) {
         case oidPoint:
         case oidLSeg:
         case oidPath:
@@ -173,17 +178,27 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
         case oidJson:
         case oidXml:
         case oidRefCursor:
-        case oidTimeTZ:  // the zone it was stored with counts, but is not shown
             return false;
-        case oidNumeric: {
-            constexpr int exactDigits = 15;
-            return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
-        }
-        default: {
-            const auto family = FamilyOf(field.DataType);
-            return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
-        }
+        default:
+            return true;
     }
+}
+
+}  // namespace
+
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
+    const auto& field = shown.Stored();
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column) return false;
+    const auto type = command_.GetConnection().GetTypes().GetWireType(column->TypeOID);
+    if (!IsComparedExactly(type, field.ObjectType.Get())) return false;
+    if (type == oidTimeTZ) return false;  // the zone it was stored with counts, but is not shown
+    if (type == oidNumeric) {
+        constexpr int exactDigits = 15;
+        return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
+    }
+    const auto family = FamilyOf(field.DataType);
+    return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
 }
 
 // A row and its members say the same.
