@@ -98,7 +98,8 @@ void RowReader::ReadLaterSettings() {
     const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
     const auto isMoment = [this](int index) {
         const auto& field = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]);
-        return IsStyled(field.TypeOID, settings_) && (IsRestyled(field) || FindBuiltInType(field.TypeOID));
+        if (field.TypeOID == oidInterval || !IsStyled(field.TypeOID, settings_)) return false;
+        return IsRestyled(field) || FindBuiltInType(field.TypeOID);
     };
     if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(laterFields_, isMoment)) {
         throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
