@@ -1,9 +1,11 @@
 #include "pg/Row.h"
 
-#include "pg/format/DatedTypes.h"
+#include "pg/LargeObject.h"
 #include "pg/format/Encoders.h"
+#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/values/QuotedText.h"
+#include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -12,9 +14,9 @@ namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
 
-// The text of an array or a range keeps its dates when the row is sent under another DateStyle.
+// The text of an array or a range means the same when the row is sent under other styles.
 std::string GetLastingText(const TAttribute& attribute, const std::string& text, const CodecSettings& settings) {
-    return FindBuiltInType(attribute.WireType) ? text : SpellDates(text, attribute.WireType, settings);
+    return FindBuiltInType(attribute.WireType) ? text : Restyle(text, attribute.WireType, settings);
 }
 
 // In whose form the values of an attribute are read. Those of a domain are like those of the type below it.
@@ -68,7 +70,7 @@ TPgRow::TPgRow(const TPgRow& other) : TPgRow(other.type_, other.settings_) { Ass
 void TPgRow::Assign(const TPgRow& source) {
     VK_ASSERT(type_->IsSameType(*source.type_), "Invalid row type", "PgClasses");
     if (&source == this) return;
-    SetAsString(source.GetAsString());
+    SetAsString(source.GetText(settings_));
     SetIsNull(source.GetIsNull());
 }
 
@@ -123,7 +125,10 @@ void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
     for (auto* changed : rows) changed->SetIsNull(changed->GetIsNull() && value.IsNull());
 }
 
-Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& value) const {
+Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) const {
+    const auto* object = given.Get<Ref<TSharedObject>>();
+    const auto* large = object ? dynamic_cast<const TPgSQLLargeObject*>(object->Get()) : nullptr;
+    const auto value = large && attribute.WireType == oidOid ? Variant(std::int64_t{large->GetOID()}) : GetContent(given);
     if (value.IsText()) {
         if (!attribute.ObjectType) {
             return ReadText(GetLastingText(attribute, value.ToText(), settings_), GetReadType(attribute), settings_);
@@ -142,8 +147,10 @@ Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& value) c
 
 // Texts
 
-std::string TPgRow::GetAsString() const {
-    return JoinTexts([this](const Variant& value, std::uint32_t type) { return ValueToText(value, type, settings_); });
+std::string TPgRow::GetAsString() const { return GetText(settings_); }
+
+std::string TPgRow::GetText(const CodecSettings& settings) const {
+    return JoinTexts([&](const Variant& value, std::uint32_t type) { return ValueToText(value, type, settings); });
 }
 
 std::string TPgRow::JoinTexts(SpellMember spell) const {

@@ -44,7 +44,8 @@ public:
 
 private:
     static CodecSettings GetLocalSettings();
-    Variant ToAttribute(const TAttribute& attribute, const Variant& value) const;
+    std::string GetText(const CodecSettings& settings) const;
+    Variant ToAttribute(const TAttribute& attribute, const Variant& given) const;
 
     CodecSettings settings_;
     std::vector<Variant> values_;

@@ -29,7 +29,7 @@ TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreS
     records_.FieldOptions.InRecordStrings = false;
     records_.FieldOptions.OidAsInteger = true;
     records_.FieldOptions.CursorAsString = true;
-    records_.FieldOptions.KeepsDateStyle = true;
+    records_.FieldOptions.KeepsStyles = true;
     records_.SharesFields = true;
     records_.MapRules.Enabled = false;  // the casts of this cursor and its connection are for the rows that Python sees
 }

@@ -331,6 +331,8 @@ print(cursor.execute("SELECT '2024-07-01 12:00+00'::timestamptz").fetchone()[0].
                 self.assertEqual(row.fetchone(), tuple(values))
                 row = self.cursor.execute("SELECT CAST(:a AS date), CAST(:b AS timestamp), CAST(:c AS timestamptz)", values)
                 self.assertEqual(row.fetchone(), tuple(values))
+                for value in "'[2024-02-03,2024-03-04)'::daterange", "ARRAY[date '2024-02-03']":  # The server's own texts.
+                    self.assertEqual(self.fetch("SELECT " + value), self.fetch("SELECT (%s)::text" % value))
 
     def test_a_new_text_reads_what_a_known_one_does(self):
         """Its columns come as texts, later ones in the server's own formats."""

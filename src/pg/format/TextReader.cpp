@@ -8,6 +8,7 @@
 #include "pg/format/Decoders.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Geometric.h"
+#include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
@@ -132,12 +133,13 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
         case dtPgTimeStamp:
         case dtPgTimeStampTZ:
             return ReadMoment(text, type, settings);
-        default:
-            if (const auto object = TextToObject(text, type)) {
-                if (Trim(text).empty()) RaiseInvalid(text, "is no value");
-                return object;
-            }
-            return text;
+        default: {
+            const auto object = TextToObject(text, type);
+            if (!object) return text;
+            if (Trim(text).empty()) RaiseInvalid(text, "is no value");
+            if (const auto interval = object.As<TPgInterval>(); interval && settings.SqlIntervals) interval->ReadServerText(text);
+            return object;
+        }
     }
 }
 

@@ -125,7 +125,7 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     }
 }
 
-// Learning of dates
+// Learning where dates and intervals are
 
 namespace {
 
@@ -179,16 +179,16 @@ template <class Holds> std::unordered_set<std::uint32_t> FindAround(const Parts&
 
 }  // namespace
 
-bool TPgSQLTypes::NeedsDates(std::uint32_t oid) const { return oid >= FirstUserOid && !lastingTypes_.contains(oid); }
+bool TPgSQLTypes::NeedsStyles(std::uint32_t oid) const { return oid >= FirstUserOid && !lastingTypes_.contains(oid); }
 
-void TPgSQLTypes::LookUpDates(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
+void TPgSQLTypes::LookUpStyles(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     constexpr int maxDepth = 100;
     Parts types;
     std::vector<std::uint32_t> next(oids.begin(), oids.end());
     for (int depth = 0;; ++depth) {
         std::string list;
         for (const auto oid : next) {
-            if (NeedsDates(oid) && types.try_emplace(oid).second) AddToList(list, std::to_string(oid));
+            if (NeedsStyles(oid) && types.try_emplace(oid).second) AddToList(list, std::to_string(oid));
         }
         if (list.empty()) break;
         if (depth == maxDepth) RaiseUnexpectedResponse();  // no server has a type that contains itself
@@ -201,19 +201,19 @@ void TPgSQLTypes::LookUpDates(std::span<const std::uint32_t> oids, const Catalog
     if (types.empty()) return;
 
     CodecSettings known;
-    known.DatedTypes = datedTypes_;
-    const auto dated = FindAround(types, [&](auto oid) { return !types.contains(oid) && HasDates(oid, known); });
+    known.StyledTypes = styledTypes_;
+    const auto styled = FindAround(types, [&](auto oid) { return !types.contains(oid) && IsStyled(oid, known); });
     const auto changing = FindAround(types, [&](auto oid) {
         const auto found = types.find(oid);
         return found != types.end() && found->second.Marks == PgTextParts::Row;
     });
-    auto all = datedTypes_ ? *datedTypes_ : PgDatedTypes();
+    auto all = styledTypes_ ? *styledTypes_ : PgStyledTypes();
     for (auto& [oid, parts] : types) {
         if (!changing.contains(oid)) lastingTypes_.insert(oid);
         all.erase(oid);
-        if (dated.contains(oid)) all.emplace(oid, std::move(parts));
+        if (styled.contains(oid)) all.emplace(oid, std::move(parts));
     }
-    datedTypes_ = std::make_shared<const PgDatedTypes>(std::move(all));
+    styledTypes_ = std::make_shared<const PgStyledTypes>(std::move(all));
 }
 
 Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {

@@ -46,6 +46,8 @@ void TPgSQLConnection::ReadServerParameter(const std::string& name, const std::s
         session_->Codec.DateStyle = date.Style;
         session_->Codec.DateOrder = date.Order;
         session_->Codec.InputOrder = date.InputOrder;
+    } else if (EqualsNoCase(name, "IntervalStyle")) {
+        session_->Codec.SqlIntervals = EqualsNoCase(value, "sql_standard");
     } else if (EqualsNoCase(name, "integer_datetimes")) {
         session_->Codec.IntegerDateTimes = EqualsNoCase(value, "on");
     } else if (EqualsNoCase(name, "standard_conforming_strings")) {
@@ -58,7 +60,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    settings.DatedTypes = known_->Types.GetDatedTypes();
+    settings.StyledTypes = known_->Types.GetStyledTypes();
     settings.Money = known_->Money;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;

@@ -3,6 +3,7 @@
 #include "pg/LargeObject.h"
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
+#include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 
 namespace {
@@ -28,9 +29,7 @@ Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnecti
     if (!blob) return value;
     auto* object = dynamic_cast<TPgSQLLargeObject*>(blob);
     if (object && TakesOid(typeOid)) return object->Store(connection);
-    if (blob->IsNull()) return Variant::NullValue();
-    if (blob->IsUnicode()) return blob->GetAsString();
-    return blob->GetAsBytes();
+    return GetContent(value);
 }
 
 BlobKind FindBlobs(const TParamDescs& params) {

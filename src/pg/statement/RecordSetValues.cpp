@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -5,10 +6,10 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
-#include "pg/format/DatedTypes.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
+#include "pg/format/StyledTypes.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -158,12 +159,16 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
     return GetOwnValue(field, cell);
 }
 
-bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
-    const auto& field = shown.Stored();
-    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (!column) return false;
-    switch (command_.GetConnection().GetTypes().GetWireType(column->TypeOID)) {
-        // Shapes are compared by their area, if at all, and documents not at all.
+namespace {
+
+// Shapes are compared by their area, if at all, and documents not at all. The same goes for arrays and rows of them.
+bool IsComparedExactly(std::uint32_t typeOid, const TObjectType* row) {
+    if (row) {
+        return std::ranges::all_of(
+            row->Attributes, [](const auto& member) { return IsComparedExactly(member.WireType, member.ObjectType.Get()); });
+    }
+    const auto elementOid = FindElementType(typeOid);
+    switch (elementOid == 0 ? typeOid : elementOid) {
         case oidPoint:
         case oidLSeg:
         case oidPath:
@@ -174,17 +179,27 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
         case oidJson:
         case oidXml:
         case oidRefCursor:
-        case oidTimeTZ:  // the zone it was stored with counts, but is not shown
             return false;
-        case oidNumeric: {
-            constexpr int exactDigits = 15;
-            return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
-        }
-        default: {
-            const auto family = FamilyOf(field.DataType);
-            return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
-        }
+        default:
+            return true;
     }
+}
+
+}  // namespace
+
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
+    const auto& field = shown.Stored();
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column) return false;
+    const auto type = command_.GetConnection().GetTypes().GetWireType(column->TypeOID);
+    if (!IsComparedExactly(type, field.ObjectType.Get())) return false;
+    if (type == oidTimeTZ) return false;  // the zone it was stored with counts, but is not shown
+    if (type == oidNumeric) {
+        constexpr int exactDigits = 15;
+        return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
+    }
+    const auto family = FamilyOf(field.DataType);
+    return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
 }
 
 // A row and its members say the same.
@@ -262,8 +277,8 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (value.IsText() && isSpelled && !FindBuiltInType(column->TypeOID)) {
-        value = SpellDates(value.ToText(), column->TypeOID, settings);
+    if (value.IsText() && isSpelled && (!FindBuiltInType(column->TypeOID) || type == oidInterval)) {
+        value = Restyle(value.ToText(), column->TypeOID, settings);
     }
     if (family == PgFamily::Text || family == PgFamily::WideText) {
         // A text is what the field shows, also the server's text for bytes.

@@ -19,7 +19,7 @@ public:
     void SetSettings(const CodecSettings& settings);
 
     bool IsEmpty() const { return rows_.empty(); }
-    // Fills the cells of the members from those of their columns, whose texts mean the same in every session (SpellDates).
+    // Fills the cells of the members from those of their columns, whose texts mean the same in every session (Restyle).
     void Read(Cell* cells, Arena& memory) const;
     // The same from `columns`, which has a cell for each column only. `cells` may be the same record.
     void Read(const Cell* columns, Cell* cells, Arena& memory) const;

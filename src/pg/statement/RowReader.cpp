@@ -37,68 +37,69 @@ void RowReader::SetSettings(const CodecSettings& settings) {
 }
 
 void RowReader::ReadOn(const CodecSettings& settings) {
-    const auto before = settings_.DateStyle;
+    const bool wereLasting = HasLastingStyles(settings_);
     SetSettings(settings);
-    if (settings_.DateStyle == before) return;
-    LookUpDates();
-    FindDatedFields();
+    if (HasLastingStyles(settings_) == wereLasting) return;
+    LookUpStyles();
+    FindStyledFields();
 }
 
-// Dates inside of other values
+// Dates and intervals inside of other values
 
-bool RowReader::SpellsDates(const TPgSQLFieldDesc& field) const {
-    if (settings_.DateStyle == TDateStyle::dsISO || options_.AllFieldsAsText || !IsColumn(field)) return false;
-    return !options_.KeepsDateStyle || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
+bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
+    if (HasLastingStyles(settings_) || options_.AllFieldsAsText || !IsColumn(field)) return false;
+    return !options_.KeepsStyles || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
 }
 
-void RowReader::LookUpDates() {
+void RowReader::LookUpStyles() {
     auto& types = connection_.GetTypes();
     std::vector<std::uint32_t> oids;
     for (const auto& one : storage_->Fields) {
         const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-        if (field && SpellsDates(*field) && types.NeedsDates(field->TypeOID)) oids.push_back(field->TypeOID);
+        if (field && IsRestyled(*field) && types.NeedsStyles(field->TypeOID)) oids.push_back(field->TypeOID);
     }
-    if (!oids.empty()) types.LookUpDates(oids, CatalogQueryOf(connection_));
-    settings_.DatedTypes = types.GetDatedTypes();
+    if (!oids.empty()) types.LookUpStyles(oids, CatalogQueryOf(connection_));
+    settings_.StyledTypes = types.GetStyledTypes();
 }
 
-void RowReader::FindDatedFields() {
-    for (const auto& dated : datedFields_) decoders_[static_cast<std::size_t>(dated.Index)] = dated.Decode;
-    datedFields_.clear();
+void RowReader::FindStyledFields() {
+    for (const auto& field : styledFields_) decoders_[static_cast<std::size_t>(field.Index)] = field.Decode;
+    styledFields_.clear();
     for (const auto& one : storage_->Fields) {
         const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-        if (!field || !SpellsDates(*field) || FindBuiltInType(field->TypeOID) || !HasDates(field->TypeOID, settings_)) continue;
+        if (!field || !IsRestyled(*field) || !IsStyled(field->TypeOID, settings_)) continue;
         const auto family = FamilyOf(field->Stored().DataType);
         const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);
-        if (!isText) continue;  // a domain that is a date here
+        if (!isText) continue;  // a date itself
         auto& decoder = decoders_[static_cast<std::size_t>(field->ActualFieldNo)];
         if (decoder == &KeepBytes) continue;  // read later
-        datedFields_.push_back({field->ActualFieldNo, field->TypeOID, std::exchange(decoder, &KeepBytes)});
+        styledFields_.push_back({field->ActualFieldNo, field->TypeOID, std::exchange(decoder, &KeepBytes)});
         keepsRows_ = true;
     }
 }
 
-void RowReader::ReadDated(const DatedField& field, Cell& cell) const {
+void RowReader::ReadStyled(const StyledField& field, Cell& cell) const {
     if (cell.IsNull) return;
     auto settings = settings_;
     settings.ClientEncoding = nullptr;
     auto text = std::string(cell.Text());
     if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
     auto& memory = storage_->Memory;
-    field.Decode(memory.Copy(SpellDates(text, field.Type, settings)), cell, {settings, memory});
+    field.Decode(memory.Copy(Restyle(text, field.Type, settings)), cell, {settings, memory});
 }
 
 // The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
 void RowReader::ReadLaterSettings() {
     SetSettings(connection_.GetCodecSettings());
+    LookUpStyles();
     if (settings_.DateStyle == TDateStyle::dsISO) return;
-    LookUpDates();
     const auto text = UpperAscii(Script->Text);
     const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
     const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
     const auto isMoment = [this](int index) {
         const auto& field = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]);
-        return HasDates(field.TypeOID, settings_) && (SpellsDates(field) || FindBuiltInType(field.TypeOID));
+        if (field.TypeOID == oidInterval || !IsStyled(field.TypeOID, settings_)) return false;
+        return IsRestyled(field) || FindBuiltInType(field.TypeOID);
     };
     if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(laterFields_, isMoment)) {
         throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
@@ -116,7 +117,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     Renew(storage_);
     told_ = untoldSize_ = 0;
     laterFields_.clear();
-    datedFields_.clear();
+    styledFields_.clear();
     members_.reset();
     changesBehind_ = false;
     if (Script) changes_ = connection_.GetProtocol().CountChanges();
@@ -150,14 +151,14 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         const auto& types = connection_.GetTypes();
         const bool isUnclear = types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
-        const bool mayHaveDates = isResult && SpellsDates(field) && types.NeedsDates(field.TypeOID);
-        if (settingsFollow_ || isUnclear || mayHaveChanged || mayHaveDates || types.NeedsLookUp(field.TypeOID) ||
+        const bool mayHaveStyles = isResult && IsRestyled(field) && types.NeedsStyles(field.TypeOID);
+        if (settingsFollow_ || isUnclear || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
             !SetType(field)) {
             laterFields_.push_back(field.ActualFieldNo);
             keepsRows_ = true;
         }
     }
-    FindDatedFields();
+    FindStyledFields();
     if (laterFields_.empty()) {
         DescribeMembers();
         ApplyRules();
@@ -298,7 +299,7 @@ void RowReader::ReadLaterFields() {
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
     settings_.Money = connection_.GetCodecSettings().Money;
-    settingsFollow_ ? ReadLaterSettings() : LookUpDates();
+    settingsFollow_ ? ReadLaterSettings() : LookUpStyles();
 
     for (const int index : laterFields_) {
         if (auto& field = fieldAt(index); !SetType(field)) {
@@ -308,15 +309,15 @@ void RowReader::ReadLaterFields() {
             SetType(field);
         }
     }
-    FindDatedFields();
+    FindStyledFields();
     const DecodeContext context{settings_, storage_->Memory};
     for (const int index : laterFields_) {
-        const auto dated = std::ranges::find(datedFields_, index, &DatedField::Index);
+        const auto styled = std::ranges::find(styledFields_, index, &StyledField::Index);
         const auto decode = decoders_[static_cast<std::size_t>(index)];
         for (auto* item : storage_->Items) {
             auto& cell = item->Cells()[index];
-            if (dated != datedFields_.end()) {
-                ReadDated(*dated, cell);
+            if (styled != styledFields_.end()) {
+                ReadStyled(*styled, cell);
             } else if (!cell.IsNull) {
                 decode(cell.Text(), cell, context);
             }
@@ -374,7 +375,7 @@ void RowReader::AddRow(std::span<const std::byte> row) {
         if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
         ++cell;
     }
-    for (const auto& dated : datedFields_) ReadDated(dated, cells[dated.Index]);
+    for (const auto& field : styledFields_) ReadStyled(field, cells[field.Index]);
     if (members_) members_->Read(cells, cells, storage.Memory);
 }
 

@@ -85,34 +85,34 @@ private:
     void ApplyRules();
     void HaveTextsOf(TPgSQLFieldDesc& field);
     void ReadLaterFields();
-    bool SpellsDates(const TPgSQLFieldDesc& field) const;
-    void LookUpDates();
-    void FindDatedFields();
+    bool IsRestyled(const TPgSQLFieldDesc& field) const;
+    void LookUpStyles();
+    void FindStyledFields();
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
 
-    // A column whose texts have dates in the session's DateStyle inside.
-    struct DatedField {
+    // A column whose texts have dates or intervals in the styles of the session inside.
+    struct StyledField {
         int Index;
         std::uint32_t Type;
-        Decoder Decode;  // once the dates are spelled anew
+        Decoder Decode;  // reads the text that Restyle gives
     };
-    void ReadDated(const DatedField& field, Cell& cell) const;
+    void ReadStyled(const StyledField& field, Cell& cell) const;
 
     TPgSQLConnection& connection_;
     const PgFieldOptions options_;
     CodecSettings settings_;
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
-    std::vector<Decoder> decoders_;        // of the columns
-    std::vector<DatedField> datedFields_;  // their decoders above only keep the bytes
-    std::vector<int> laterFields_;         // indexes of fields whose values are decoded when all has been read
-    std::unique_ptr<RowMembers> members_;  // when there are columns of row types
-    bool keepsRows_ = false;               // some cells point into their row
-    std::optional<ByteBuffer> copied_;     // the row that a COPY fills, as the server would send it
-    std::size_t told_ = 0;                 // records that OnRowsReady was called with
-    std::size_t untoldSize_ = 0;           // of the rows since
+    std::vector<Decoder> decoders_;          // of the columns
+    std::vector<StyledField> styledFields_;  // their decoders above only keep the bytes
+    std::vector<int> laterFields_;           // indexes of fields whose values are decoded when all has been read
+    std::unique_ptr<RowMembers> members_;    // when there are columns of row types
+    bool keepsRows_ = false;                 // some cells point into their row
+    std::optional<ByteBuffer> copied_;       // the row that a COPY fills, as the server would send it
+    std::size_t told_ = 0;                   // records that OnRowsReady was called with
+    std::size_t untoldSize_ = 0;             // of the rows since
     bool dropsRows_ = false;
     bool hasRun_ = false;          // a statement of the script did
     bool settingsFollow_ = false;  // are read behind the rows: an earlier statement may have changed them

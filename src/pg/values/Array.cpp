@@ -37,6 +37,13 @@ char FindSeparator(std::string_view elements) {
     }
 }
 
+// As fields show it: {6f9619ff-8b86-d011-b42d-00c04fc964ff}, which is no part with elements of its own.
+bool IsGuid(std::string_view text) {
+    constexpr std::size_t size = 38, firstDash = 9;
+    return text.size() == size && text.front() == '{' && text[firstDash] == '-' &&
+           text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
+}
+
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
     bool isQuoted = false;
@@ -79,7 +86,12 @@ const Variant& TPgArray::GetItem(int index) const {
 
 void TPgArray::SetItem(int index, Variant value) {
     CheckIndex(index);
+    if (const bool isText = value.IsText(); !isText) {
+        value = GetContent(value);
+        if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
+    }
     if (value.IsText() && Trim(value.ToText()).empty()) throw Exception("Invalid vector string");
+    if (value.IsText() && IsGuid(value.ToText())) value = '"' + value.ToText() + '"';
     items_[static_cast<std::size_t>(index - 1)] = std::move(value);
     SetIsNull(false);
 }

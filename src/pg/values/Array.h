@@ -20,7 +20,7 @@ public:
     void SetCount(int count);  // new elements are NULL
 
     const Variant& GetItem(int index) const;
-    void SetItem(int index, Variant value);  // a text as it stands in an array
+    void SetItem(int index, Variant value);  // a text as it stands in an array, or a GUID as it stands in a field
 
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;

@@ -18,16 +18,17 @@ struct MoneyForm {
     std::string Symbol = "$";
 };
 
-struct PgDatedTypes;
+struct PgStyledTypes;
 
 // What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
 struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
     TDateStyle DateStyle = TDateStyle::dsISO;
     TDateOrder DateOrder = TDateOrder::doYMD;
-    TDateOrder InputOrder = TDateOrder::doMDY;       // in which the server reads 3/2/2024
-    std::string TimeZone;                            // by name; empty with dsISO, where times name their offset
-    std::shared_ptr<const PgDatedTypes> DatedTypes;  // of the user's own, when they are known (format/DatedTypes.h)
+    TDateOrder InputOrder = TDateOrder::doMDY;         // in which the server reads 3/2/2024
+    std::string TimeZone;                              // by name; empty with dsISO, where times name their offset
+    bool SqlIntervals = false;                         // in the IntervalStyle sql_standard -1 2:00 is a day and two hours less
+    std::shared_ptr<const PgStyledTypes> StyledTypes;  // of the user's own, when they are known (format/StyledTypes.h)
     bool ByteaHex = true;
     bool IntegerDateTimes = true;
     bool WideMoney = true;  // 64 bits, since server 8.3

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "data/Blob.h"
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
 #include "pg/values/TimeStamp.h"
@@ -12,6 +13,14 @@
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Number.h"
+
+Variant GetContent(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    auto* blob = object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
+    if (!blob) return value;
+    if (blob->IsNull()) return Variant::NullValue();
+    return blob->IsUnicode() ? Variant(blob->GetAsString()) : Variant(blob->GetAsBytes());
+}
 
 std::string SpellNumber(const Variant& value) {
     if (const double* number = value.Get<double>()) return FloatToText(*number, 0);

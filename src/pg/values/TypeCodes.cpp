@@ -246,5 +246,5 @@ bool IsCompatibleDataType(TDataType parameter, TDataType field) {
     if (parameter == dtBlob || isMemo) return (field >= dtBlob && field <= dtWideMemo) || (isMemo && isShortText);
     const auto family = FamilyOf(parameter);
     const bool hasOwnForm = family == PgFamily::ServerMoment || family >= PgFamily::Numeric || parameter >= dtPythonTime;
-    return parameter == field || !hasOwnForm;
+    return parameter == field || !hasOwnForm || parameter == dtPgTimeTZ;  // no field is stored as that
 }

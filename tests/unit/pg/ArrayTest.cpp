@@ -51,6 +51,8 @@ TEST(Array, MadeByTheProgram) {
     array.SetItem(2, 0.1 + 0.2);
     array.SetItem(4, "\"a b\"");
     EXPECT_EQ(array.GetAsString(), "{5,0.30000000000000004,NULL,\"a b\"}");
+    array.SetItem(3, "{6f9619ff-8b86-d011-b42d-00c04fc964ff}");
+    EXPECT_EQ(array.GetAsString(), R"({5,0.30000000000000004,"{6f9619ff-8b86-d011-b42d-00c04fc964ff}","a b"})");
     EXPECT_THROW(array.SetItem(4, " "), Exception);
     EXPECT_THROW(array.GetItem(0), Exception);
     EXPECT_THROW(array.GetItem(5), Exception);

@@ -230,13 +230,14 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
     }
 }
 
-// What was read under one DateStyle is sent under another. So are new texts that were put into a field.
-TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
+// What was read under one DateStyle, TimeZone and IntervalStyle is sent under others. So are texts that were put into a field.
+TEST_F(PutBackTest, ValuesOutliveTheirStyles) {
     Run("CREATE TYPE pg_temp.trip AS (note text, day date, stops date[], visit pg_temp.visit, season daterange)");
     Run("CREATE TYPE pg_temp.moments AS RANGE (subtype = timestamptz)");
     Run("CREATE DOMAIN pg_temp.period AS daterange");
     Run("CREATE DOMAIN pg_temp.periods AS pg_temp.period[]");
     Run("CREATE DOMAIN pg_temp.birthday AS date");
+    Run("CREATE TYPE pg_temp.span AS (length interval)");
     const std::string trip =
         R"(ROW('03/02/2024', '2024-02-03', '{2024-02-03}', ROW('2024-02-03', NULL, NULL, NULL, NULL, '{"03/02/2024"}'),)"
         " '[2024-02-03,2024-03-04)')::pg_temp.trip";
@@ -258,16 +259,20 @@ TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
         {"pg_temp.period", "'[2024-02-03,2024-03-04)'"},
         {"pg_temp.periods", R"_('{"[2024-02-03,2024-03-04)"}')_"},
         {"pg_temp.birthday", "'2024-02-03'"},
+        {"interval", "'-1 day -02:03:04'"},
+        {"interval[]", "'{-1 day -02:03:04,1 mon -2 days}'"},
+        {"pg_temp.span", "ROW('-1 day -02:03:04')"},
     };
     for (const bool objects : {false, true}) {
         auto& options = connection.Settings.TypeOptions;
         options.CompositeTypes = options.ArrayTypes = options.DomainTypes = objects;
-        options.UseUnicode = !objects;
-        for (const std::string style : {"SQL, DMY", "German", "Postgres, DMY"}) {
+        options.UseUnicode = options.IntervalAsString = !objects;
+        for (const std::string style : {"SQL, DMY", "German", "Postgres, DMY", "ISO"}) {
             for (const auto& [type, value] : values) {
                 SCOPED_TRACE(type + " " + value + " in " + style + (objects ? ", with objects" : ""));
                 Run("SET datestyle = '" + style + "'");
                 Run("SET timezone = 'Europe/Berlin'");
+                Run("SET intervalstyle = sql_standard");
                 TPgSQLRecordSet rows(connection);
                 rows.GetCommand().SetSQL("SELECT v AS value, NULL::" + type + " AS other, v::text AS text FROM (SELECT " + value +
                                          "::" + type + " AS v) AS one");
@@ -278,6 +283,7 @@ TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
                 rows.PutFieldAsVariant(other, record, rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), *row));
                 Run("SET datestyle = 'SQL, MDY'");
                 Run("SET timezone = 'Asia/Tokyo'");
+                Run("SET intervalstyle = postgres");
                 const auto same = "SELECT :value::" + type + " = " + value + "::" + type;
                 EXPECT_EQ(Run(same, {rows.GetFieldAsVariant(field, *row)}), "True;") << "as it is shown";
                 EXPECT_EQ(Run(same, {rows.GetFieldAsParam(field, *row)}), "True;") << "as a parameter";
@@ -316,6 +322,7 @@ TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
     }
     EXPECT_EQ(Run("SET datestyle = 'SQL, DMY'; " + sql + " LIMIT 1"), expected);
     EXPECT_THROW(Run("SELECT 1; " + sql + "; SET datestyle = 'SQL, MDY'"), Exception);
+    EXPECT_EQ(Run("SELECT 1; SELECT '1 day'::interval; SET datestyle = 'SQL, DMY'"), "1 day;");  // which has no date
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "pg/Row.h"
 
 #include "pg/catalog/TypeDescriptor.h"
+#include "pg/values/Array.h"
 #include "pg/values/Numeric.h"
 #include "unit/pg/StatementSession.h"
 
@@ -80,6 +81,30 @@ TEST_F(RowTest, Attributes) {
     EXPECT_EQ(row.GetAttributeValue("id"), Variant(std::int64_t{7}));
     EXPECT_TRUE(row.GetAttributeValue("city.area").Get<Ref<TSharedObject>>()->As<TPgNumeric>());
     EXPECT_EQ(row.GetAsString(), "(7,\"(Bonn,141.06)\",,,,,2.5)");
+
+    EXPECT_EQ(row.GetAttributeAsString("city.area") + row.GetAttributeAsString("size") + row.GetAttributeAsString("since"),
+              "141.062.5");
+
+    // What a blob holds.
+    const auto blob = New<TBlob>();
+    blob->SetAsBytes(Bytes{std::byte{'a'}, std::byte{0}});
+    row.SetAttributeValue("raw", Ref<TSharedObject>(blob));
+    EXPECT_EQ(row.GetAttributeAsString("raw"), std::string("a\0", 2));
+    blob->SetAsString("x, y");
+    row.SetAttributeValue("city.name", Ref<TSharedObject>(blob));
+    const auto names = New<TPgArray>("{a}");
+    names->SetItem(1, Ref<TSharedObject>(blob));
+    row.SetAttributeValue("tags", names);
+    EXPECT_EQ(row.GetAsString(), R"_((7,"(\"x, y\",141.06)","{\"x, y\"}",,"\\x6100",,2.5))_");
+
+    // Money is written in other ways elsewhere.
+    Run("CREATE TYPE pg_temp.price AS (amount money)");
+    CodecSettings german;
+    german.Money = {.Point = ',', .Separator = ".", .Symbol = "€"};
+    TPgRow price(Describe("pg_temp.price"), german), copy(Describe("pg_temp.price"));
+    price.SetAttributeValue("amount", "2,50 €");
+    copy.Assign(price);
+    EXPECT_EQ(price.GetAsString() + copy.GetAsString(), "(\"2,50\")(2.50)");
 
     row.SetAsString("(1)");  // the rest is null
     EXPECT_EQ(row.GetAsString(), "(1,,,,,,)");

@@ -542,6 +542,17 @@ TEST_F(SQLGeneratorTest, ReadsRecordsAgain) {
     Run("UPDATE items SET name = 'new' WHERE id = 1");
     EXPECT_EQ(Run(generator.GenerateRefreshSQL(*item)), "new,1;");
 
+    // Without a key all values must be those of the record, and some have no "=".
+    Run("CREATE TYPE pg_temp.marked AS (place point, day date)");
+    connection.Settings.TypeOptions.CompositeTypes = connection.Settings.TypeOptions.ArrayTypes = true;
+    for (const char* value :
+         {"'{}'::json", "ARRAY['{}'::json]", "ARRAY[point(1, 2)]", "ROW(point(1, 2), NULL)::pg_temp.marked"}) {
+        TPgSQLRecordSet values(connection);
+        TCustomPgSQLGenerator reader(values);
+        Edit(values, reader, std::string("SELECT ") + value + " AS v");
+        EXPECT_THROW(reader.GenerateRefreshQuickSQL(*values.GetNextRecord()), Exception) << value;
+    }
+
     // A locked record is not waited for.
     Run("CREATE TABLE IF NOT EXISTS lock_test (id int PRIMARY KEY)");
     Run("INSERT INTO lock_test VALUES (1) ON CONFLICT DO NOTHING");

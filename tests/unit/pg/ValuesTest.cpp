@@ -503,6 +503,7 @@ TEST(Types, OutputParameters) {
     EXPECT_FALSE(IsCompatibleDataType(dtBlob, dtString));
     EXPECT_FALSE(IsCompatibleDataType(dtPgNumeric, dtFloat));
     EXPECT_TRUE(IsCompatibleDataType(dtFloat, dtPgNumeric));
+    EXPECT_TRUE(IsCompatibleDataType(dtPgTimeTZ, dtPgTime));
 }
 
 }  // namespace

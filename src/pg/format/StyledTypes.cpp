@@ -1,7 +1,8 @@
-#include "pg/format/DatedTypes.h"
+#include "pg/format/StyledTypes.h"
 
 #include <algorithm>
 
+#include "pg/values/Interval.h"
 #include "pg/values/QuotedText.h"
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
@@ -14,8 +15,8 @@ namespace {
 bool IsDate(std::uint32_t typeOid) { return typeOid == oidDate || typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
 
 // The server's own ones.
-const PgDatedTypes& GetBuiltInTypes() {
-    static const PgDatedTypes types{{
+const PgStyledTypes& GetBuiltInTypes() {
+    static const PgStyledTypes types{{
         {3908, {PgTextParts::Range, {oidTimeStamp}}},
         {3909, {PgTextParts::Array, {3908}}},
         {3910, {PgTextParts::Range, {oidTimeStampTZ}}},
@@ -31,16 +32,23 @@ const PgDatedTypes& GetBuiltInTypes() {
         {1115, {PgTextParts::Array, {oidTimeStamp}}},
         {1182, {PgTextParts::Array, {oidDate}}},
         {1185, {PgTextParts::Array, {oidTimeStampTZ}}},
+        {1187, {PgTextParts::Array, {oidInterval}}},
     }};
     return types;
 }
 
 const PgTextParts* FindParts(std::uint32_t typeOid, const CodecSettings& settings) {
-    for (const auto* types : {&GetBuiltInTypes(), settings.DatedTypes.get()}) {
+    for (const auto* types : {&GetBuiltInTypes(), settings.StyledTypes.get()}) {
         if (!types) continue;
         if (const auto found = types->find(typeOid); found != types->end()) return &found->second;
     }
     return nullptr;
+}
+
+std::string SpellInterval(std::string_view text) {
+    TPgInterval interval;
+    interval.ReadServerText(text);
+    return interval.GetServerText();
 }
 
 // Whoever reads a time stamp without a zone takes it for one of the session.
@@ -57,14 +65,19 @@ std::string SpellDate(std::string_view text, std::uint32_t typeOid, const CodecS
 
 }  // namespace
 
-bool HasDates(std::uint32_t typeOid, const CodecSettings& settings) { return IsDate(typeOid) || FindParts(typeOid, settings); }
+bool IsStyled(std::uint32_t typeOid, const CodecSettings& settings) {
+    return IsDate(typeOid) || typeOid == oidInterval || FindParts(typeOid, settings);
+}
 
-std::string SpellDates(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
-    if (settings.DateStyle == TDateStyle::dsISO) return std::string(text);
+std::string Restyle(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
+    const bool staysSame = HasLastingStyles(settings) || (typeOid == oidInterval && !settings.SqlIntervals) ||
+                           (IsDate(typeOid) && settings.DateStyle == TDateStyle::dsISO);
+    if (staysSame) return std::string(text);
+    if (typeOid == oidInterval) return SpellInterval(text);
     if (IsDate(typeOid)) return SpellDate(text, typeOid, settings);
     const auto* whole = FindParts(typeOid, settings);
     if (!whole) return std::string(text);
-    if (whole->Marks.empty()) return SpellDates(text, whole->Types.front(), settings);
+    if (whole->Marks.empty()) return Restyle(text, whole->Types.front(), settings);
 
     std::string result(text.substr(0, text.find_first_of(whole->Marks)));  // the bounds of an array, or an empty range
     text.remove_prefix(result.size());
@@ -72,10 +85,10 @@ std::string SpellDates(std::string_view text, std::uint32_t typeOid, const Codec
     for (std::size_t index = 0; !text.empty(); text.remove_prefix(std::min<std::size_t>(text.size(), 1))) {
         const auto part = TakePart(text, whole->Marks);
         const auto type = whole->Types[std::min(index, whole->Types.size() - 1)];
-        if (Trim(part).empty() || EqualsNoCase(Trim(part), "NULL") || !HasDates(type, settings)) {
+        if (Trim(part).empty() || EqualsNoCase(Trim(part), "NULL") || !IsStyled(type, settings)) {
             result += part;
         } else {
-            AppendQuoted(result, SpellDates(Unquote(part), type, settings), whole->Marks, escape);
+            AppendQuoted(result, Restyle(Unquote(part), type, settings), whole->Marks, escape);
         }
         if (text.empty()) break;
         result += text.front();
