@@ -160,6 +160,10 @@ std::string Variant::ToText() const {
                 return value;
             } else if constexpr (std::is_same_v<Kind, std::u16string>) {
                 return EncodeUtf8(value);
+            } else if constexpr (std::is_same_v<Kind, Ref<TSharedObject>>) {
+                const auto text = value ? value->FindText() : std::nullopt;
+                if (!text) RaiseInvalidCast();
+                return *text;
             } else {
                 RaiseInvalidCast();
             }
