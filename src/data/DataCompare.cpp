@@ -43,6 +43,7 @@ Family FamilyOf(TDataType type) {
             return Family::Boolean;
         case dtSingle:
         case dtFloat:
+        case dtExtended:
         case dtCurrency:
         case dtBCD:
         case dtFMTBCD:

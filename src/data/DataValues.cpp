@@ -367,9 +367,13 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtBoolean:
             cell.SetInteger(value.Get<bool>() ? value.ToBool() : CheckIsNumber(value).ToBool());
             break;
-        case dtSingle:
-            cell.SetNumber(static_cast<float>(FloatOf(value, scale)));
+        case dtSingle: {
+            const double number = FloatOf(value, scale);
+            const float single = static_cast<float>(number);
+            if (std::isinf(single) && !std::isinf(number)) RaiseOutOfRange();
+            cell.SetNumber(single);
             break;
+        }
         case dtFloat:
         case dtCurrency:
             cell.SetNumber(FloatOf(value, scale));

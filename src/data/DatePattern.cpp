@@ -26,6 +26,7 @@ private:
     std::string_view text_;
     const FormatSettings& settings_;
     ParsedDateTime parsed_{DateOfDay(DayOf1899)};
+    bool hasYear_ = false, hasMonth_ = false, hasDay_ = false;
     std::optional<int> half_;  // 1 behind noon, where the text says so
 };
 
@@ -72,7 +73,10 @@ bool PatternReader::ReadRun(std::string_view run, bool afterHour) {
     const char letter = LowerAscii(run.front());
     const bool isMinute = letter == 'n' || (letter == 'm' && afterHour);
     const bool isTime = isMinute || letter == 'h' || letter == 's' || letter == 'z';
-    (isTime ? parsed_.HasTime : parsed_.HasDate) = true;
+    if (isTime) parsed_.HasTime = true;
+    if (letter == 'y') hasYear_ = true;
+    if (letter == 'm' && !isMinute) hasMonth_ = true;
+    if (letter == 'd' && count <= 2) hasDay_ = true;
     if (isMinute) return ReadNumber(fields.Minute, 2);
     if (letter == 'h') return ReadNumber(fields.Hour, 2);
     if (letter == 's') return ReadNumber(fields.Second, 2);
@@ -122,7 +126,9 @@ bool PatternReader::Read(std::string_view pattern) {
 
 std::optional<ParsedDateTime> PatternReader::Finish() {
     if (half_) parsed_.Fields.Hour = parsed_.Fields.Hour % 12 + *half_ * 12;
-    if (!text_.empty() || !TryEncodeDateTime(parsed_.Fields)) return std::nullopt;
+    parsed_.HasDate = hasYear_ && hasMonth_ && hasDay_;
+    const bool hasPart = hasYear_ || hasMonth_ || hasDay_;  // which is no date
+    if (!text_.empty() || parsed_.HasDate != hasPart || !TryEncodeDateTime(parsed_.Fields)) return std::nullopt;
     return parsed_;
 }
 

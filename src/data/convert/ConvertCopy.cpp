@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "data/RecordStorage.h"
 #include "runtime/Bytes.h"
@@ -22,6 +23,10 @@ std::size_t RoomFor(const TValueConvertInfo& info, TDataType type) {
     if (IsBlobType(type) && info.DestLen <= 0) return std::numeric_limits<std::size_t>::max();
     const std::size_t room = static_cast<std::size_t>(std::max(info.DestLen - info.DestOffset, 0)) * UnitSize(type);
     return type == dtVarBytes ? std::min(room, MaxVarBytes - static_cast<std::size_t>(info.DestOffset)) : room;
+}
+
+std::string_view SkipUnits(std::string_view bytes, int count, TDataType type) {
+    return bytes.substr(std::min(static_cast<std::size_t>(std::max(count, 0)) * UnitSize(type), bytes.size()));
 }
 
 std::string_view CutBytes(TDataType type, std::string_view bytes, std::size_t size) {
@@ -52,17 +57,10 @@ std::u16string WideTextOf(std::string_view units) {
 }
 
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type) {
-    std::string_view bytes;
-    if (type == dtVarBytes) {
-        const auto* value = static_cast<const char*>(info.Source);
-        bytes = {value + 2, LoadLE<std::uint16_t>(value)};
-    } else if (IsInPlace(type)) {
-        bytes = {static_cast<const char*>(info.Source), static_cast<std::size_t>(std::max(info.SourceLen, 0)) * UnitSize(type)};
-    } else {
-        bytes = *static_cast<const std::string_view*>(info.Source);
-    }
-    bytes.remove_prefix(std::min(static_cast<std::size_t>(info.SourceOffset) * UnitSize(type), bytes.size()));
-    return bytes;
+    if (!IsInPlace(type)) return *static_cast<const std::string_view*>(info.Source);
+    const auto* value = static_cast<const char*>(info.Source);
+    if (type == dtVarBytes) return {value + 2, LoadLE<std::uint16_t>(value)};
+    return {value, static_cast<std::size_t>(std::max(info.SourceLen, 0)) * UnitSize(type)};
 }
 
 void FindLength(TValueConvertInfo& info, TDataType type) {
@@ -74,14 +72,16 @@ void FindLength(TValueConvertInfo& info, TDataType type) {
     info.SourceLen = static_cast<int>(size / unit);
 }
 
-std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory) {
-    const auto bytes = LoadBytes(info, type);
+std::string_view LoadText(TValueConvertInfo& info, TDataType type, std::string& memory) {
+    auto bytes = LoadBytes(info, type);
+    if (IsMemoType(type)) bytes = SkipUnits(bytes, std::exchange(info.SourceOffset, 0), type);
     if (!IsWideText(type)) return bytes;
     return memory = EncodeUtf8(WideTextOf(bytes));
 }
 
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
     auto status = TConvertStatus::csSuccess;
+    bytes = SkipUnits(bytes, info.SourceOffset, type);
     const auto offered = bytes.size();
     if (const auto room = RoomFor(info, type); bytes.size() > room) {
         status = IsTextType(type) ? TConvertStatus::csStringTruncated : TConvertStatus::csBinaryTruncated;
@@ -111,11 +111,21 @@ TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_vi
 }
 
 TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text, bool hasFraction) {
-    const auto room = info.DestLen - info.DestOffset;
+    const auto room = info.DestLen - info.DestOffset, offset = info.SourceOffset;
+    if (!IsMemoType(type)) info.SourceOffset = 0;
     const auto status = StoreText(info, type, text);
+    info.SourceOffset = offset;
     if (status != TConvertStatus::csStringTruncated) return status;
     if (!hasFraction) return IsMemoType(type) ? status : TConvertStatus::csValueOverflow;
     const auto point = text.find('.');
     const bool wholePartFits = point != std::string_view::npos && static_cast<std::int64_t>(point) <= room;
     return wholePartFits ? TConvertStatus::csFractionTruncated : TConvertStatus::csValueOverflow;
+}
+
+TConvertStatus StoreImage(TValueConvertInfo& info, TDataType type, std::string_view image) {
+    const auto source = std::exchange(info.SourceOffset, 0), dest = std::exchange(info.DestOffset, 0);
+    const auto status = StoreBytes(info, type, image);
+    info.SourceOffset = source;
+    info.DestOffset = dest;
+    return status;
 }

@@ -26,20 +26,22 @@ constexpr bool IsBlobType(TDataType type) { return IsMemoType(type) || type == d
 // UTF-16 units that lie somewhere in memory.
 std::u16string WideTextOf(std::string_view units);
 
-// The stored bytes from SourceOffset on.
+// The stored bytes.
 std::string_view LoadBytes(const TValueConvertInfo& info, TDataType type);
-// A text in UTF-8; `memory` holds it when it has to be converted.
-std::string_view LoadText(const TValueConvertInfo& info, TDataType type, std::string& memory);
+// A text in UTF-8; `memory` holds it when it has to be converted. A memo is read from SourceOffset on, which is 0 afterwards.
+std::string_view LoadText(TValueConvertInfo& info, TDataType type, std::string& memory);
 
 // Measures a text of length -1.
 void FindLength(TValueConvertInfo& info, TDataType type);
 
-// These functions store behind the first DestOffset units that are there already, and set DestLen to where the stored ones end.
-// What a memo or blob has behind them stays.
+// These functions store a value from its unit SourceOffset on, counted as the destination counts, behind the first DestOffset
+// units that are there already, and set DestLen to where the stored ones end. What a memo or blob has behind them stays.
 // What does not fit gives csStringTruncated or csBinaryTruncated and is not stored, or, with errors ignored, cut between two
 // characters. Memos and blobs have no limit when DestLen is 0 or less.
 TConvertStatus StoreBytes(TValueConvertInfo& info, TDataType type, std::string_view bytes);
 TConvertStatus StoreText(TValueConvertInfo& info, TDataType type, std::string_view text);
 // The text form of another value, which makes no sense when cut: csValueOverflow, or csFractionTruncated for a number with a
-// fraction whose whole part would fit.
+// fraction whose whole part would fit. Only a memo takes a part of it.
 TConvertStatus StoreValueText(TValueConvertInfo& info, TDataType type, std::string_view text, bool hasFraction = false);
+// The bytes of another value, which have no offsets.
+TConvertStatus StoreImage(TValueConvertInfo& info, TDataType type, std::string_view image);

@@ -30,7 +30,7 @@ TConvertStatus StoreGuid(TValueConvertInfo& info, std::string_view text) {
         guid = "{00000000-0000-0000-0000-000000000000}";
     }
     info.DestLen = GuidTextSize;
-    StoreBytes(info, dtGuid, guid);
+    StoreImage(info, dtGuid, guid);
     return isValid ? TConvertStatus::csSuccess : TConvertStatus::csInvalidGUIDValue;
 }
 

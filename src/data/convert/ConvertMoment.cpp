@@ -6,7 +6,7 @@ using enum TConvertStatus;
 
 Moment MomentOf(TTimeStamp stamp) {
     if (stamp.Date < 1 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
-    return {FieldsOf(stamp)};
+    return MomentOf(JoinMSecs(stamp));  // the time may be longer than a day
 }
 
 Moment MomentOf(double milliseconds) {
@@ -19,19 +19,11 @@ Moment MomentOf(double milliseconds) {
     }
 }
 
-Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly) {
-    if (info.Format.empty() && TryParseDouble(text))
-        return {.Status = csInvalidDateTimeValue};  // the parser would take 17 for an hour
-    const auto parsed = TryStrToSQLTimeStamp(text, info.Format, *info.FormatSettings);
-    if (!parsed || !(timeOnly ? parsed->HasTime : parsed->HasDate)) return {.Status = csInvalidDateTimeValue};
-    Moment moment{parsed->Fields};
-    if (timeOnly) {
-        const auto date = DateOfDay(DayOf1899);
-        moment.Fields.Year = date.Year;
-        moment.Fields.Month = date.Month;
-        moment.Fields.Day = date.Day;
-    }
-    return moment;
+Moment ParseMoment(const TValueConvertInfo& info, std::string_view text) {
+    const bool isNumber = info.Format.empty() && TryParseDouble(text);  // the parser would take 17 for an hour
+    const auto parsed = isNumber ? std::nullopt : TryStrToSQLTimeStamp(text, info.Format, *info.FormatSettings);
+    if (!parsed) return {.Status = csInvalidDateTimeValue};
+    return {.Fields = parsed->Fields, .HasDate = parsed->HasDate, .HasTime = parsed->HasTime};
 }
 
 std::string_view TrimDateTimeFormat(std::string_view format, int length) {

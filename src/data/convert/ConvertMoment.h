@@ -13,12 +13,12 @@
 struct Moment {
     DateTimeFields Fields = DateOfDay(DayOf1899);
     TConvertStatus Status = TConvertStatus::csSuccess;
+    bool HasDate = true, HasTime = true;  // what a text says
 };
 
 Moment MomentOf(TTimeStamp stamp);
-Moment MomentOf(double milliseconds);  // of a dtDateTime, which has a day 0
-// Reads a text by info.Format, or the settings. What the text does not say is not made up: a time is no date, and a date no time.
-Moment ParseMoment(const TValueConvertInfo& info, std::string_view text, bool timeOnly);
+Moment MomentOf(double milliseconds);                                      // of a dtDateTime, which has a day 0
+Moment ParseMoment(const TValueConvertInfo& info, std::string_view text);  // by info.Format, or the settings
 
 // A format that is too long for its destination loses AM and PM, or digits of the second.
 std::string_view TrimDateTimeFormat(std::string_view format, int length);
@@ -55,6 +55,7 @@ template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Mo
     if constexpr (Type == dtDateTime) Store<Type>(info, JoinMSecs({MSecsOfDay(fields), day}));
     if constexpr (Type == dtSQLTimeStamp) Store<Type>(info, ToSQLTimeStamp(fields));
     if constexpr (Type == dtSQLTimeStampOffset) Store<Type>(info, WithLocalOffset(ToSQLTimeStamp(fields)));
+    if constexpr (Type == dtVariant) *static_cast<Variant*>(info.Dest) = Variant(EncodeDateTime(fields));
     return moment.Status;
 }
 

@@ -139,14 +139,14 @@ template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, s
     return isCut ? std::max(status, StoreInteger<Type>(info, std::trunc(*value))) : status;
 }
 
+// Raises EConvertError for one of more than 64 bits.
 template <TDataType Type> TConvertStatus StoreInteger(TValueConvertInfo& info, const TBcd& value) {
     TBcd whole;
     const bool isWhole = NormalizeBcd(value, whole, 64, 0);
     const auto text = BcdToText(whole);
     const auto status = isWhole ? TConvertStatus::csSuccess : TConvertStatus::csFractionTruncated;
-    if (const auto number = TryParseInt64(text)) return StoreInteger<Type>(info, *number, status);
     if (const auto number = TryParseUInt64(text)) return StoreInteger<Type>(info, *number, status);
-    return Refuse<Type>(info, TConvertStatus::csValueOutOfRange, 0);
+    return StoreInteger<Type>(info, ParseInt64(text), status);
 }
 
 // Floats
@@ -198,8 +198,7 @@ template <TDataType Type, class T> TConvertStatus StoreNumber(TValueConvertInfo&
             auto whole = std::int64_t{};
             TValueConvertInfo toWhole{.Dest = &whole, .IgnoreConvertErrors = true};
             const auto status = StoreInteger<dtInt64>(toWhole, value);
-            const bool isHuge = status == TConvertStatus::csValueOutOfRange;
-            const std::int16_t flag = whole != 0 || isHuge ? -1 : 0;
+            const std::int16_t flag = whole != 0 ? -1 : 0;
             if (status == TConvertStatus::csFractionTruncated) return Refuse<Type>(info, status, flag);
             return Store<Type>(info, flag);
         } else {

@@ -2,11 +2,17 @@
 
 #include <algorithm>
 
+#include "data/convert/DataConverters.h"
+
 namespace {
 
 [[noreturn]] void RaiseDuplicate() { throw EDataTypeMappingError("List does not allow duplicates"); }
 
 }  // namespace
+
+TConverterManager::TConverterManager() {
+    for (const auto& converter : GetDataConverters()) AddOnDemandConverter(converter);
+}
 
 void TConverterManager::AddOnDemandConverter(const TOnDemandConverter& converter) {
     if (!onDemand_.emplace(Key(converter.SourceDataType, converter.DestDataType), converter).second) RaiseDuplicate();

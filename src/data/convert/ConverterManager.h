@@ -26,9 +26,12 @@ struct TFetchConverter {
     TDataType InternalDataType = dtUnknown;
 };
 
-// The converters that a provider has. It is filled once, then only read, from any thread.
+// The converters that a provider has: from the start those of DataConverters.h, then what it adds. Once it is filled it is only
+// read, from any thread.
 class TConverterManager {
 public:
+    TConverterManager();
+
     // Raise "List does not allow duplicates".
     void AddOnDemandConverter(const TOnDemandConverter& converter);
     void AddFetchConverter(const TFetchConverter& converter);
@@ -42,6 +45,9 @@ public:
     void CloneOnDemandConverters(TDataType oldType, TDataType newType);
     void CloneOnDemandConverterWithSource(TDataType source, TDataType dest, TDataType newSource);
     void CloneOnDemandConverterWithDest(TDataType source, TDataType dest, TDataType newDest);
+
+    void ClearOnDemandConverters() { onDemand_.clear(); }
+    void ClearFetchConverters() { fetch_.clear(); }
 
 private:
     static constexpr std::uint32_t Key(int from, TDataType to) { return static_cast<std::uint32_t>(from) << 16 | to; }

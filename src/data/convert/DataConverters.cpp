@@ -24,7 +24,7 @@ template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& in
         }
         return csSuccess;
     } else if constexpr (IsBytesType(To)) {
-        return StoreBytes(info, To, image);
+        return StoreImage(info, To, image);
     } else if constexpr (IsTextType(To)) {
         return StoreValueText(info, To, NumberText(value), !std::is_integral_v<T>);
     } else {
@@ -35,7 +35,7 @@ template <TDataType To, class T> TConvertStatus FromNumber(TValueConvertInfo& in
 template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertInfo& info) {
     const auto value = LoadStored<From>(info.Source);
     if constexpr (IsBytesType(To)) {
-        return StoreBytes(info, To, ImageOf<From>(value));
+        return StoreImage(info, To, ImageOf<From>(value));
     } else {
         const auto moment = MomentOfValue<From>(value);
         if constexpr (IsTextType(To)) {
@@ -44,12 +44,12 @@ template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertI
                 return StoreValueText(info, To, MomentText<From>(info, value, moment.Fields));
             StoreText(info, To, "");
             return moment.Status;
-        } else if constexpr (To == dtVariant) {
-            if (moment.Status != csSuccess && !info.IgnoreConvertErrors) return moment.Status;
-            *static_cast<Variant*>(info.Dest) = Variant(EncodeDateTime(moment.Fields));
-            return moment.Status;
         } else {
-            return StoreMoment<To>(info, moment);
+            try {
+                return StoreMoment<To>(info, moment);
+            } catch (const EConvertError&) {
+                return StoreMoment<To>(info, {.Status = csInvalidDateTimeValue});  // a year that the type does not have
+            }
         }
     }
 }
@@ -60,12 +60,17 @@ template <TDataType To> TConvertStatus FromText(TValueConvertInfo& info, std::st
     } else if constexpr (To == dtGuid) {
         return StoreGuid(info, text);
     } else if constexpr (IsMomentType(To)) {
-        const auto status = StoreMoment<To>(info, ParseMoment(info, text, To == dtTime));
-        if constexpr (To == dtDate) {
-            // The day of a text is stored in any case.
-            if (status == csDataTruncated) info.IgnoreConvertErrors = true, StoreMoment<To>(info, ParseMoment(info, text, false));
+        const auto moment = ParseMoment(info, text);
+        const auto& fields = moment.Fields;
+        if (moment.Status == csSuccess) {
+            // The day of a text is stored in any case, and for a time it does not matter.
+            if constexpr (To == dtTime) return Store<To>(info, MSecsOfDay(fields));
+            if constexpr (To == dtDate) {
+                Store<To>(info, DayNumber(fields.Year, fields.Month, fields.Day));
+                return MSecsOfDay(fields) == 0 ? csSuccess : csDataTruncated;
+            }
         }
-        return status;
+        return StoreMoment<To>(info, moment);
     } else {
         return StoreNumber<To>(info, Trim(text));
     }
@@ -113,7 +118,8 @@ template <TDataType From, TDataType To> TConvertStatus FromBytes(TValueConvertIn
         if (units.size() % 2 != 0) units += '\0';
         return StoreBytes(info, To, IsWideText(To) ? units : bytes);
     } else if constexpr (To == dtVariant) {
-        *static_cast<Variant*>(info.Dest) = ToBytes(AsBytes(bytes));
+        const auto offset = static_cast<std::size_t>(std::max(info.SourceOffset, 0));
+        *static_cast<Variant*>(info.Dest) = ToBytes(AsBytes(bytes.substr(std::min(offset, bytes.size()))));
         return csSuccess;
     } else if constexpr (To == dtGuid) {
         return StoreGuidBytes(info, bytes);
@@ -165,7 +171,7 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
         try {
             return StoreMoment<To>(info, {DecodeDateTime(value.ToDateTime())});
         } catch (const Exception&) {
-            return StoreMoment<To>(info, {.Status = csInvalidDateTimeValue});
+            return Refuse<To>(info, csInvalidDateTimeValue, StoredValue<To>());
         }
     } else {
         try {
@@ -189,15 +195,29 @@ template <TDataType To> TConvertStatus FromVariant(TValueConvertInfo& info) {
     }
 }
 
+// A part of an identifier is none: zeros, or no bytes at all, take its place.
+TConvertStatus StoreWholeGuid(TValueConvertInfo& info, TDataType type, std::string_view bytes) {
+    const auto room = static_cast<std::size_t>(std::max(info.DestLen, 0));
+    if (room >= bytes.size()) return StoreImage(info, type, bytes);
+    if (type == dtVarBytes) StoreImage(info, type, "");
+    if (type == dtBytes && info.IgnoreConvertErrors) StoreImage(info, type, std::string(room, '\0'));
+    return csBinaryTruncated;
+}
+
 template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo& info) {
     if constexpr (From == dtVariant) {
         return FromVariant<To>(info);
     } else if constexpr (From == dtGuid) {
         if constexpr (To == dtString || To == dtHeapString) FindLength(info, From);
         const auto text = LoadBytes(info, dtGuid);
-        return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
+        if constexpr (To == dtBytes || To == dtVarBytes) {
+            return StoreWholeGuid(info, To, GuidBytesOf(text));
+        } else {
+            return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
+        }
     } else if constexpr (IsTextType(From) && IsBytesType(To)) {
-        return StoreBytes(info, To, LoadBytes(info, From));
+        const auto status = StoreBytes(info, To, LoadBytes(info, From));
+        return status == csBinaryTruncated && To == dtBlob ? csStringTruncated : status;
     } else if constexpr (IsTextType(From)) {
         if constexpr (IsStringType(To) && IsWideText(From) == IsWideText(To)) FindLength(info, From);
         std::string memory;

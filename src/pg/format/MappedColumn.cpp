@@ -14,6 +14,7 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
+#include "pg/format/TextReader.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
@@ -87,6 +88,11 @@ TDataType TypeForRule(const TPgSQLFieldDesc& field, TDataType wanted) {
     return wanted == dtBytesRef ? dtHeapVarBytes : wanted;
 }
 
+// Whether a rule can ask for it. The others are types of parameters, or the server's names for the common ones.
+bool IsShownType(TDataType type) {
+    return (type > dtUnknown && type < dtVariant) || type == dtGuid || NewValueObject(type) != nullptr;
+}
+
 // The server's type that the shown values are like. Those of a dtSQLTimeStamp can be times alone, and have the zone of the
 // column.
 std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
@@ -110,11 +116,11 @@ std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
     }
 }
 
-// What the description says when the rule gives no length or scale.
+// What the description says when the rule gives no length or scale. The length of a number or date is not that of its text.
 int MappedLength(const TPgSQLFieldDesc& field, TDataType wanted) {
     constexpr int usualLength = 32;
     const auto* pair = GetPgConverters().GetOnDemandConverter(field.DataType, wanted);
-    if (pair && pair->LengthConverter) return pair->LengthConverter(field.Length);
+    if (pair && pair->LengthConverter && field.DataType < dtPgVoid) return pair->LengthConverter(field.Length);
     return IsSlice(wanted) ? usualLength : field.Length;
 }
 int MappedScale(const TPgSQLFieldDesc& field, TDataType wanted) {
@@ -124,6 +130,9 @@ int MappedScale(const TPgSQLFieldDesc& field, TDataType wanted) {
 
 std::string ShowValue(const Variant& value) {
     if (const auto* bytes = value.Get<Bytes>()) return "\\x" + BytesToHex(*bytes);
+    if (const auto* held = value.Get<Ref<TSharedObject>>()) {
+        if (const auto object = held->As<TVkSharedObject>()) return object->GetServerText();
+    }
     try {
         return value.ToText();
     } catch (const Exception&) {
@@ -147,17 +156,32 @@ Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
     return time;
 }
 
+// A date and time with a zone behind it, as they are written into columns of text.
+Ref<TCustomPgTimeStamp> ZonedMomentOf(std::string_view text) {
+    const auto local = ParseMoment({}, text.substr(0, text.find_last_of("+-")));
+    if (local.Status != csSuccess || !local.HasDate || !local.HasTime) return nullptr;
+    try {
+        return TextToObject(text, dtPgTimeStampTZ).As<TCustomPgTimeStamp>();
+    } catch (const Exception&) {
+        return nullptr;
+    }
+}
+
 constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
 
 // What converters store and read, as a cell.
 template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& memory) {
     const auto value = LoadStored<Type>(stored);
-    if constexpr (IsMomentType(Type)) {
+    if constexpr (Type == dtTime) {
+        cell.SetNumber(value / (PgDayTicks / 1e3));  // 24:00, too
+    } else if constexpr (IsMomentType(Type)) {
         MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
         cell.SetSlice(memory.Copy(ImageOf<Type>(value)));
     } else if constexpr (Type == dtBCD) {
         cell.SetInteger(value.Units);
+    } else if constexpr (Type == dtSingle) {
+        cell.SetNumber(TryParseDouble(NumberText(value)).value_or(value));  // the one that prints like it
     } else if constexpr (IsFloatType(Type)) {
         cell.SetNumber(value);
     } else {
@@ -221,7 +245,8 @@ void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::in
     const auto modifier = DecodeTypeModifier(field.TypeOID, field.TypeModifier);
     const bool hasLength = rule.FieldLength != -1 && rule.FieldLength != modifier.Length;
     const bool hasScale = rule.FieldScale != -1 && rule.FieldScale != modifier.Scale;
-    if (TypeForRule(field, rule.FieldType) == field.DataType && !hasLength && !hasScale) return;
+    const auto wanted = TypeForRule(field, rule.FieldType);
+    if (!IsShownType(wanted) || (wanted == field.DataType && !hasLength && !hasScale)) return;
 
     std::shared_ptr<MappedColumn> mapping(new MappedColumn(std::make_shared<const TPgSQLFieldDesc>(field), &rule, false));
     mapping->shownZoneOffset_ = shownZoneOffset;
@@ -251,7 +276,15 @@ void MappedColumn::Fail(TConvertStatus status, const Cell& cell, const TPgSQLFie
     Fail(status, isBytes ? "\\x" + BytesToHex(AsBytes(cell.Text())) : std::string(TextOf(cell, side)));
 }
 
-void MappedColumn::Refuse(const Variant& given) const { Fail(InvalidStatusOf(shown_.DataType), ShowValue(given)); }
+namespace {
+
+TConvertStatus InvalidStatusFor(TDataType type) {
+    return type == dtPgNumeric ? csInvalidNumericValue : type == dtPgInterval ? csInvalidIntervalValue : InvalidStatusOf(type);
+}
+
+}  // namespace
+
+void MappedColumn::Refuse(const Variant& given) const { Fail(InvalidStatusFor(shown_.DataType), ShowValue(given)); }
 
 // Converting
 
@@ -297,9 +330,19 @@ namespace {
 
 // isBack: the converter for the way from a shown type to that of the column.
 TConverterMethod FindConverter(TDataType from, TDataType to, bool isBack) {
-    const auto* pair =
-        isBack ? GetPgConverters().GetOnDemandConverter(to, from) : GetPgConverters().GetOnDemandConverter(from, to);
-    return !pair ? nullptr : isBack ? pair->BackConverter : pair->Converter;
+    const auto& converters = GetPgConverters();
+    const auto* back = isBack ? converters.GetOnDemandConverter(to, from) : nullptr;
+    if (back) return back->BackConverter;
+    const auto* pair = converters.GetOnDemandConverter(from, to);
+    return pair ? pair->Converter : nullptr;
+}
+
+// The numbers for which converters know no words.
+std::optional<double> SpecialNumberOf(std::string_view text) {
+    if (text == "NaN") return std::nan("");
+    if (text == "Infinity") return HUGE_VAL;
+    if (text == "-Infinity") return -HUGE_VAL;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -318,8 +361,15 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
         return csSuccess;
     }
     if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
+    if (!isCast_ && (to == dtFloat || to == dtSingle) && (source.Type == dtMemo)) {
+        if (const auto number = SpecialNumberOf(cell.Text())) {
+            value_.SetNumber(*number);
+            return csSuccess;
+        }
+    }
     const auto slice = cell.Kind == CellKind::Slice ? cell.Text() : std::string_view();
     const auto single = from == dtSingle ? static_cast<float>(cell.Number) : 0.0F;
+    const auto numeric = from == dtPgNumeric ? CellToObject(cell, from, from) : nullptr;
     // The slice of these types is the stored value itself; for other slices converters want a pointer to the string_view.
     const bool isImage = from == dtFMTBCD || from == dtGuid || from == dtExtended;
     alignas(16) std::byte result[64] = {};
@@ -328,7 +378,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
 
     TValueConvertInfo info;
     info.Memory = memory_.get();
-    info.Source = from == dtPgNumeric            ? static_cast<const void*>(&cell)
+    info.Source = from == dtPgNumeric            ? static_cast<const void*>(&numeric)
                   : from == dtSingle             ? static_cast<const void*>(&single)
                   : isImage                      ? slice.data()
                   : cell.Kind == CellKind::Slice ? static_cast<const void*>(&slice)
@@ -341,7 +391,12 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
                                                : anyPrecision;
     info.DestScale = hasScale ? rule_.FieldScale : 0;
     info.IgnoreConvertErrors = rule_.IgnoreErrors;
-    const auto status = converter ? converter(info) : csInvalidDataMapping;
+    auto status = csInvalidDataMapping;
+    try {
+        if (converter) status = converter(info);
+    } catch (const EConvertError&) {
+        status = csValueOutOfRange;  // a decimal of more than 64 bits for an integer
+    }
     if (!Accepts(status, to)) return status;
     if (to == dtGuid) {
         value_.SetSlice(memory_->Copy(converter ? std::string_view(reinterpret_cast<const char*>(result), GuidTextSize) : ""));
@@ -375,10 +430,18 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
         return moment;
     }
     auto status = csInvalidDataMapping;
-    if (TypeForConverters(side) == dtMemo) {
-        const auto parsed = ParseMoment({.Format = rule_.Format}, TextOf(cell, side), timeOnly);
-        if (parsed.Status == csSuccess) return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
-        status = parsed.Status;
+    const bool isInterval = side.DataType == dtPgInterval && !isCast_;  // of a day at most, it is a time of day
+    if (TypeForConverters(side) == dtMemo || isInterval) {
+        // What the text does not say is not made up: a time is no date, and a date no time.
+        const auto text = TextOf(cell, side);
+        const auto parsed = ParseMoment({.Format = rule_.Format}, text);
+        if (parsed.Status == csSuccess && (timeOnly ? parsed.HasTime : parsed.HasDate)) {
+            return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
+        }
+        status = csInvalidDateTimeValue;
+        if (shown_.DataType == dtSQLTimeStampOffset && rule_.Format.empty()) {
+            if (auto zoned = ZonedMomentOf(text)) return zoned;
+        }
     }
     if (!IgnoresAll()) Fail(status, cell, side);
     return timeOnly ? NewTime(0) : NewMoment(Day1899, 0);
@@ -391,9 +454,15 @@ std::string_view MappedColumn::TextOf(const Cell& cell, const TPgSQLFieldDesc& s
     if (family == PgFamily::WideText) return memory_->Copy(EncodeUtf8(WideTextOf(cell.Text())));
     if (IsMoment(type)) {
         const auto moment = MomentOf(cell, side, false);
-        if (rule_.Format.empty()) return memory_->Copy(moment->GetServerText());
+        if (rule_.Format.empty()) {
+            auto text = moment->GetServerText();
+            constexpr std::string_view midnight = " 00:00:00";
+            if (type == dtDateTime && text.ends_with(midnight)) text.resize(text.size() - midnight.size());
+            return memory_->Copy(text);
+        }
         const auto format = rule_.FieldLength < 0 ? rule_.Format : TrimDateTimeFormat(rule_.Format, rule_.FieldLength);
-        return memory_->Copy(FormatTimeStamp(moment->Days, moment->Ticks, std::nullopt, format));
+        const auto days = dynamic_cast<const TPgTime*>(moment.Get()) ? Day1899 : moment->Days;
+        return memory_->Copy(FormatTimeStamp(days, moment->Ticks, std::nullopt, format));
     }
     if (const auto money = ExactMoney(cell, type)) return memory_->Copy(money->GetServerText());
     if (cell.Kind == CellKind::Inline || family == PgFamily::Decimal || type == dtExtended) {
@@ -420,7 +489,8 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     } else {
         const auto source = SourceOf(cell, *column_);
         const bool isNothing = source.Type == dtBlob && cell.Length == 0;
-        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);  // it would pass for a zero
+        if (wanted == dtSingle && column_->SubDataType == dtPgSingle) return value_ = cell;  // infinity, too
+        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);                  // it would pass for a zero
         if (const auto status = Convert(source, wanted); status != csSuccess) Fail(status, cell, *column_);
     }
     return value_;
@@ -460,19 +530,22 @@ void MappedColumn::ReadSlice(const Cell& cell) {
     value_.SetSlice(slice);
 }
 
-// Only the server's own types hold what is infinite or far away.
+// Only the server's own types hold what is infinite or far away, and 24:00.
 Ref<TCustomPgTimeStamp> MappedColumn::NearMomentOf(const Cell& cell, bool timeOnly) {
     auto moment = MomentOf(cell, *column_, timeOnly);
     const auto day = std::int64_t{moment->Days} + DayOf2000;
     constexpr std::int32_t lastDay = 3652059;  // 9999-12-31
-    if (!moment->IsInfinite() && day >= 1 && day <= lastDay && moment->Ticks < PgDayTicks) return moment;
+    const bool isNear = day >= 1 && day <= lastDay && moment->Ticks < PgDayTicks;
+    const bool isFine = isNear || (timeOnly && !isCast_ && FamilyOf(shown_.DataType) == PgFamily::ServerMoment);
+    if (!moment->IsInfinite() && isFine) return moment;
     if (!IgnoresAll()) Fail(csValueOutOfRange, cell, *column_);
     return timeOnly ? NewTime(0) : NewMoment(Day1899, 0);
 }
 
 void MappedColumn::ReadMoment(const Cell& cell) {
     const auto wanted = shown_.DataType;
-    const bool wantsTime = IsTimeOfDay(wanted), isFarFine = FamilyOf(wanted) == PgFamily::ServerMoment && !isCast_;
+    const bool wantsTime = IsTimeOfDay(wanted);
+    const bool isFarFine = FamilyOf(wanted) == PgFamily::ServerMoment && !wantsTime && !isCast_;
     auto moment = isFarFine ? MomentOf(cell, *column_, wantsTime) : NearMomentOf(cell, wantsTime);
     const bool isDate = dynamic_cast<const TPgDate*>(moment.Get()) != nullptr;
     const bool isTime = dynamic_cast<const TPgTime*>(moment.Get()) != nullptr;
@@ -480,7 +553,8 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     const bool takesTime =
         wantsTime || wanted == dtDateTime || (wanted == dtSQLTimeStamp && !isCast_) || wanted == dtSQLTimeStampOffset;
     if ((wantsTime ? isDate : isTime && !takesTime) && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
-    const bool isCut = wantsTime ? !isTime && (isCast_ || moment->Days != Day1899) : IsDate(wanted) && moment->Ticks != 0;
+    const bool isCut = wantsTime ? !isTime && (isCast_ || moment->Days != Day1899)
+                                 : IsDate(wanted) && moment->Ticks != 0 && !moment->IsInfinite();
     if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, cell, *column_);
 
     if (isTime && wanted == dtDateTime) moment = NewMoment(Day1899, moment->Ticks);
@@ -490,14 +564,25 @@ void MappedColumn::ReadMoment(const Cell& cell) {
     MomentToCell(*moment, wanted, value_);
 }
 
+// What a text says; with errors ignored, a zero, or null where there is none.
+Ref<TVkSharedObject> MappedColumn::ObjectOf(std::string_view text, TDataType type) const {
+    try {
+        return TextToObject(text, type);
+    } catch (const Exception&) {
+        if (!IgnoresAll()) Fail(InvalidStatusFor(type), text);
+    }
+    auto zero = NewValueObject(type);
+    zero->SetIsNull(HasParts(FamilyOf(type)));
+    return zero;
+}
+
 // Numbers and the like come as their text, also as one that somebody else has written.
 void MappedColumn::ReadObject(const Cell& cell) {
     const auto wanted = shown_.DataType;
     const auto text = TextOf(cell, *column_);
     const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
-    const auto object = TextToObject(text.substr(0, end), wanted);
-    if (!object && !IgnoresAll()) Fail(csInvalidDataMapping, cell, *column_);
-    if (!object) return value_.SetSlice({});
+    const auto object = ObjectOf(text.substr(0, end), wanted);
+    if (object->GetIsNull()) return value_.SetSlice({});
     ValueToCell(Ref<TSharedObject>(object), wanted, shown_.TypeOID, value_, {{}, *memory_});
 }
 
@@ -510,24 +595,44 @@ Variant MappedColumn::Write(const Cell& shown) {
     if (IsMoment(column_->DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
-    if ((family == PgFamily::Numeric || isExact) && wanted < dtGuid) return TData::GetDataAsVariant(shown, wanted);
-    const bool takesText = family == PgFamily::Text || family == PgFamily::WideText || family >= PgFamily::Numeric;
-    if (takesText || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
+    const bool isNumber = (wanted <= dtFMTBCD || wanted == dtBoolean) && wanted >= dtInt8 && wanted != dtSingle;
+    if ((family == PgFamily::Numeric || isExact) && isNumber) return TData::GetDataAsVariant(shown, wanted);
+    if (family == PgFamily::Text || family == PgFamily::WideText) return WriteText(shown);
+    if (HasParts(family) || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
+    if (family >= PgFamily::Numeric) return ObjectOf(TextOf(shown, shown_), column_->DataType);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
-    if (family == PgFamily::Bytes && IsMoment(wanted)) {
+    if (family == PgFamily::Bytes && IsMomentType(wanted)) {
         return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
     }
 
     if (const auto status = Convert(SourceOf(shown, shown_), to, true); status != csSuccess) Fail(status, shown, shown_);
-    if (to == dtCurrency && IsText(wanted)) return TextToObject(TextOf(shown, shown_), dtPgNumeric);  // with all digits
+    if (to == dtCurrency && (IsText(wanted) || wanted == dtPgNumeric)) {
+        return ObjectOf(TextOf(shown, shown_), dtPgNumeric);  // with all digits
+    }
     return TData::GetDataAsVariant(value_, to);
+}
+
+Variant MappedColumn::WriteText(const Cell& shown) {
+    const auto text = TextOf(shown, shown_);
+    const auto length = static_cast<std::size_t>(DecodeTypeModifier(column_->TypeOID, column_->TypeModifier).Length);
+    if (length == 0 || CountCharacters(text) <= length) return text;
+    if (!IgnoresAll()) Fail(IsText(shown_.DataType) ? csStringTruncated : csValueOverflow, text);
+    return CutToCharacters(text, length);
 }
 
 Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
     // Without a pattern the field reads a text as it does without a rule.
-    if (IsText(wanted) && rule_.Format.empty()) return TextOf(shown, shown_);
     const bool isTime = HoldsTime(*column_);
+    if (IsText(wanted) && rule_.Format.empty()) {
+        const auto text = TextOf(shown, shown_);
+        try {
+            if (IgnoresAll()) ReadText(text, TDataType{column_->SubDataType}, {});
+        } catch (const Exception&) {
+            return Ref<TSharedObject>(isTime ? NewTime(0) : NewMoment(Day1899, 0));
+        }
+        return text;
+    }
     Ref<TCustomPgTimeStamp> moment;
     if (IsBytesType(wanted)) {
         const auto type = TypeOfImage(own);

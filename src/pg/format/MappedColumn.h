@@ -32,7 +32,7 @@ public:
     MappedColumn(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection);
 
     // Makes the field of a record set show its column by the rule. Values with a time zone are shown in the zone of that offset.
-    // A rule to the column's own type changes nothing.
+    // A rule to the column's own type changes nothing, nor does one to a type that no field has.
     static void Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::int32_t shownZoneOffset);
 
     // Whether there is a rule.
@@ -70,9 +70,11 @@ private:
     Ref<TCustomPgTimeStamp> NearMomentOf(const Cell& cell, bool timeOnly);
     TConvertStatus Convert(const Source& source, TDataType to, bool isBack = false);
     bool Accepts(TConvertStatus status, TDataType to) const;
+    Ref<TVkSharedObject> ObjectOf(std::string_view text, TDataType type) const;
     void ReadSlice(const Cell& cell);
     void ReadMoment(const Cell& cell);
     void ReadObject(const Cell& cell);
+    Variant WriteText(const Cell& shown);
     Variant WriteMoment(const Cell& shown);
 
     bool IgnoresAll() const { return rule_.IgnoreErrors && !isCast_; }

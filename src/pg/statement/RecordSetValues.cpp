@@ -5,6 +5,7 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/DatedTypes.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
@@ -65,6 +66,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     const auto family = FamilyOf(field.DataType);
     if (cell.IsNull) return Variant::NullValue();
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    if (field.DataType == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
     if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
     }
@@ -230,11 +232,13 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
         } else {
             PutDataFromVariant(mapping.Shown(), record, value, true);
         }
-    } catch (const EConvertError&) {
+        const Cell shown = std::exchange(cell, before);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+    } catch (const EDataMappingError&) {
+        throw;
+    } catch (const Exception&) {
         mapping.Refuse(value);
     }
-    const Cell shown = std::exchange(cell, before);
-    PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
 }
 
 // Whatever can be sent to a column can be put into its field, and means the same there.
@@ -247,7 +251,9 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
 
     auto value = given;
     auto& memory = record.Memory;
-    auto settings = command_.GetConnection().GetCodecSettings();
+    auto& connection = command_.GetConnection();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    auto settings = connection.GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
@@ -256,6 +262,9 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
+    if (value.IsText() && isSpelled && !FindBuiltInType(column->TypeOID)) {
+        value = SpellDates(value.ToText(), column->TypeOID, settings);
+    }
     if (family == PgFamily::Text || family == PgFamily::WideText) {
         // A text is what the field shows, also the server's text for bytes.
         const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
@@ -270,7 +279,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     }
     if (field.ObjectType) {
         TPgRow row(field.ObjectType, settings);
-        row.SetAsString(ValueToText(value, type));
+        row.SetAsString(ValueToText(value, type, settings));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
     Cell changed;

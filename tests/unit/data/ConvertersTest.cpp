@@ -17,10 +17,8 @@ using enum TConvertStatus;
 namespace {
 
 const TOnDemandConverter* Find(int from, int to) {
-    for (const auto& converter : GetDataConverters()) {
-        if (converter.SourceDataType == from && converter.DestDataType == to) return &converter;
-    }
-    return nullptr;
+    static const TConverterManager manager;
+    return manager.GetOnDemandConverter(TDataType(from), TDataType(to));
 }
 
 // What became of a value: the status, and the value when one was stored.
@@ -42,6 +40,8 @@ struct Options {
     int Scale = 0;
     int SourceScale = 0;
     std::string_view Format = "";
+    int SourceOffset = 0;
+    int DestOffset = 0;
 };
 
 class Converter {
@@ -57,6 +57,8 @@ public:
             info.SourceLen = static_cast<int>(value.size());
         }
         info.SourceScale = options.SourceScale;
+        info.SourceOffset = options.SourceOffset;
+        info.DestOffset = options.DestOffset;
         info.IgnoreConvertErrors = options.Ignore;
         info.Format = options.Format;
         const bool isDecimal = to == dtBCD || to == dtFMTBCD;
@@ -293,6 +295,10 @@ TEST(Converters, TurnTextsAndFloatsIntoNumbers) {
     for (const auto& [number, to, with, expected] : numbers) {
         EXPECT_EQ(converter.Run(dtFloat, number, to, with), expected) << number << " to " << to;
     }
+
+    TBcd huge;
+    TryTextToBcd("1234567890123456789012345", huge);
+    EXPECT_THROW(converter.Run(dtFMTBCD, huge, dtInt64), EConvertError);
 }
 
 // Digits behind the fourth place come from the binary form of an amount, but belong to any other number.
@@ -317,6 +323,14 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
     EXPECT_EQ(converter.Run(dtDate, std::int32_t{0}, dtDateTime), (Outcome{csInvalidDateTimeValue, untouched}));
     EXPECT_EQ(converter.Run(dtDateTime, 5000.0, dtTime), (Outcome{csSuccess, "5000"}));  // a day count has a day 0
     EXPECT_EQ(converter.Run(dtHeapString, std::string_view("2024-03-05 10:20"), dtDate), (Outcome{csDataTruncated, "738950"}));
+
+    // A time longer than a day goes on to the next, and a text that is a time alone is one on 1899-12-30.
+    EXPECT_EQ(converter.Run(dtTime, std::int32_t{90000000}, dtSQLTimeStamp), (Outcome{csSuccess, "1899-12-31 01:00:00.000000"}));
+    EXPECT_EQ(converter.Run(dtDate, std::numeric_limits<std::int32_t>::max(), dtSQLTimeStamp),
+              (Outcome{csInvalidDateTimeValue, untouched}));
+    EXPECT_EQ(converter.Run(dtString, std::string_view("10:20"), dtSQLTimeStamp),
+              (Outcome{csSuccess, "1899-12-30 10:20:00.000000"}));
+    EXPECT_EQ(converter.Run(dtString, std::string_view("2024-03-05"), dtTime), (Outcome{csSuccess, "0"}));
 
     const auto parse = [&](std::string_view source, std::string_view format) {
         return converter.Run(dtHeapString, source, dtSQLTimeStamp, {.Format = format});
@@ -361,6 +375,8 @@ TEST(Converters, CutTextsAndBytesOnlyWhenErrorsAreIgnored) {
     EXPECT_EQ(converter.Run(dtGuid, guid, dtVarBytes), (Outcome{csSuccess, "00112233445566778899aabbccddeeff"}));
     EXPECT_EQ(converter.Run(dtString, guid.substr(1, 36), dtGuid), (Outcome{csSuccess, std::string(guid)}));
     EXPECT_EQ(converter.Run(dtString, std::string_view("123"), dtGuid), (Outcome{csInvalidGUIDValue, untouched}));
+    EXPECT_EQ(converter.Run(dtGuid, guid, dtBytes, {.Length = 8}), (Outcome{csBinaryTruncated, untouched}));
+    EXPECT_EQ(converter.Run(dtGuid, guid, dtBytes, {lenient, 8}), (Outcome{csBinaryTruncated, "0000000000000000"}));
 }
 
 TEST(Converters, ReadVariantsWithoutRaising) {
@@ -420,6 +436,21 @@ TEST(Converters, WriteAtAnOffset) {
         EXPECT_EQ(stored, test.Expected) << test.To << " at " << test.Offset;
         EXPECT_EQ(info.DestLen, test.End);
     }
+}
+
+// The source's offset counts what is written, but a memo is read from there. Other values have no parts.
+TEST(Converters, ReadFromAnOffset) {
+    using namespace std::string_view_literals;
+    Converter converter;
+    const Options second{.SourceOffset = 1};
+    EXPECT_EQ(converter.Run(dtString, "é€a"sv, dtWideString, second), (Outcome{csSuccess, "€a"}));
+    EXPECT_EQ(converter.Run(dtWideMemo, "a\0b\0"sv, dtBytes, second), (Outcome{csSuccess, "006200"}));
+    EXPECT_EQ(converter.Run(dtMemo, "x42"sv, dtInt32, second), (Outcome{csSuccess, "42"}));
+    EXPECT_EQ(converter.Run(dtString, "42"sv, dtInt32, second), (Outcome{csSuccess, "42"}));
+    EXPECT_EQ(converter.Run(dtBytes, "\7\0\0\0"sv, dtInt32, second), (Outcome{csSuccess, "7"}));
+    EXPECT_EQ(converter.Run(dtInt32, std::int32_t{42}, dtString, second), (Outcome{csSuccess, "42"}));
+    EXPECT_EQ(converter.Run(dtInt32, std::int32_t{7}, dtBytes, {.SourceOffset = 1, .DestOffset = 1}),
+              (Outcome{csSuccess, "07000000"}));
 }
 
 // Parameter values are converted where they lie.

@@ -85,9 +85,6 @@ TEST(ConverterManager, ChoosesFetchConvertersByRangeInTheirOrder) {
 TEST(ConverterManager, ClonesTheConvertersOfAType) {
     constexpr TDataType own{60};
     TConverterManager manager;
-    for (const auto& [from, to] : {std::pair(dtBCD, dtBCD), {dtBCD, dtString}, {dtString, dtBCD}, {dtString, dtInt32}}) {
-        manager.AddOnDemandConverter({from, to, Nothing, Nothing});
-    }
     EXPECT_THROW(manager.AddOnDemandConverter({dtBCD, dtString, Nothing, Nothing}), EDataTypeMappingError);
 
     manager.CloneOnDemandConverters(dtBCD, own);
@@ -96,14 +93,16 @@ TEST(ConverterManager, ClonesTheConvertersOfAType) {
     EXPECT_TRUE(manager.GetOnDemandConverter(dtString, own));
     EXPECT_FALSE(manager.GetOnDemandConverter(dtBCD, own));
     EXPECT_FALSE(manager.GetOnDemandConverter(own, own));
-    EXPECT_FALSE(manager.GetOnDemandConverter(own, dtInt32));
+    EXPECT_FALSE(manager.GetOnDemandConverter(own, dtDate));
 
-    manager.CloneOnDemandConverterWithSource(dtString, dtInt32, own);
-    manager.CloneOnDemandConverterWithDest(dtString, dtInt32, dtInt64);
-    manager.CloneOnDemandConverterWithDest(dtString, dtFloat, dtInt8);
-    EXPECT_TRUE(manager.GetOnDemandConverter(own, dtInt32));
-    EXPECT_TRUE(manager.GetOnDemandConverter(dtString, dtInt64));
-    EXPECT_FALSE(manager.GetOnDemandConverter(dtString, dtInt8));
+    manager.CloneOnDemandConverterWithSource(dtString, dtDate, own);
+    manager.CloneOnDemandConverterWithDest(dtDate, dtString, own);
+    manager.CloneOnDemandConverterWithDest(dtTime, dtInt32, own);
+    EXPECT_TRUE(manager.GetOnDemandConverter(own, dtDate));
+    EXPECT_TRUE(manager.GetOnDemandConverter(dtDate, own));
+    EXPECT_EQ(manager.GetOnDemandConverter(dtTime, own), nullptr);
+    manager.ClearOnDemandConverters();
+    EXPECT_EQ(manager.GetOnDemandConverter(dtInt32, dtString), nullptr);
 }
 
 }  // namespace

@@ -28,6 +28,7 @@ TEST(SqlTimeStamp, ReadsItsOwnPatterns) {
         EXPECT_EQ(FormatDateTime("yyyy-mm-dd hh:nn:ss.zzzzzz", read->Fields), expected) << text;
     }
     EXPECT_FALSE(TryStrToSQLTimeStamp("20201318", "yyyymmdd"));
+    EXPECT_FALSE(TryStrToSQLTimeStamp("2020", "yyyy"));                  // a year alone is no date
     EXPECT_TRUE(TryStrToSQLTimeStamp("18.6.2020 10:00", "dd.mm.yyyy"));  // the order of the pattern is enough
     EXPECT_EQ(SQLTimeStampToStr({2020, 6, 18}, {}), "2020-06-18");
 }

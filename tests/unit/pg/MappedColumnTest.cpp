@@ -1,5 +1,7 @@
 #include "pg/format/MappedColumn.h"
 
+#include "pg/format/Converters.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
@@ -227,6 +229,37 @@ TEST_F(MappedColumnTest, TheNearestRuleCounts) {
     EXPECT_EQ(typeOf(1), dtFloat);
 }
 
+TEST(PgConverters, AddThoseOfTheServersTypes) {
+    const auto& manager = GetPgConverters();
+    EXPECT_TRUE(manager.GetOnDemandConverter(dtInt8, dtBoolean));
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 4, 0, dtInt32)->InternalDataType, dtInt16);
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 12, 0, dtInt32)->InternalDataType, dtInt64);
+    EXPECT_EQ(manager.GetFetchConverter(dbNumeric, 12, 2, dtInt32), nullptr);
+    EXPECT_EQ(manager.GetFetchConverter(dbCharacterVarying, 0, -1, dtString)->InternalDataType, dtMemo);
+
+    Arena memory;
+    for (const auto& [type, to, text] : {std::tuple{dtPgNumeric, dtWideString, "-12.50"},
+                                         {dtPgTimeStamp, dtString, "2024-07-04 10:11:12.5"},
+                                         {dtPgGeometry, dtHeapString, "SRID=4326;POINT(1 2)"},
+                                         {dtPgGeometry, dtBytes, "POINT(1 2)"},
+                                         {dtPgGeometry, dtWideMemo, "POINT(1 2)"}}) {
+        const auto* pair = manager.GetOnDemandConverter(type, to);
+        const Ref<TVkSharedObject> object = TextToObject(text, type);
+        std::string_view slice;
+        char place[100] = {};
+        const bool isInPlace = to == dtWideString || to == dtString || to == dtBytes;
+        void* const written = isInPlace ? static_cast<void*>(place) : &slice;
+        TValueConvertInfo info{.Memory = &memory, .Source = &object, .Dest = written, .DestLen = 40};
+        EXPECT_EQ(pair->Converter(info), TConvertStatus::csSuccess);
+        Ref<TVkSharedObject> back;
+        info = {.Source = written, .SourceLen = info.DestLen, .Dest = &back};
+        EXPECT_EQ(pair->BackConverter(info), TConvertStatus::csSuccess);
+        EXPECT_EQ(back->GetServerText(), object->GetServerText()) << text;
+        info = {.Memory = &memory, .Source = &object, .Dest = written, .DestLen = 5};
+        EXPECT_NE(pair->Converter(info), TConvertStatus::csSuccess) << text;
+    }
+}
+
 // How C++ programs see mapped fields, and change them.
 
 struct MappingCase {
@@ -258,6 +291,12 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         // Texts of dates and times follow the rule's pattern, both ways.
         {"time '13:05:37.25'", {.FieldType = dtString, .Format = "nn:ss"}, "05:37"},
         {"time '13:05:37.25'", {.FieldType = dtString, .Format = "hh:nn"}, "13:05", "07:45", "07:45:00"},
+        {"time '13:05:37.25'", {.FieldType = dtString, .Format = "dd.mm.yyyy hh:nn"}, "30.12.1899 13:05"},
+        {"date '2024-02-29'",
+         {.FieldType = dtString, .Format = "yyyy"},
+         "2024;",
+         "2025",
+         "2025 is an invalid date or time value"},
         {"time '13:05:37.250001'", {.FieldType = dtString}, "13:05:37.250001", "01:02:03.000004", "01:02:03.000004"},
         {"date '2024-02-29'", {.FieldType = dtMemo, .Format = "dd.mm.yyyy"}, "29.02.2024", "01.03.2025", "2025-03-01"},
         {"timestamp '2024-02-29 13:05:07.5'",
@@ -269,6 +308,8 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         {"timestamp '2024-02-29 13:05:07'", {.FieldType = dtTime, .IgnoreErrors = true}, "1899-12-30 13:05:07"},
         {"date '2024-02-29'", {.FieldType = dtTime}, "Value can't be converted"},
         {"timestamp 'infinity'", {.FieldType = dtString}, "infinity"},
+        {"timestamp 'infinity'", {.FieldType = dtPgDate}, "infinity"},
+        {"timestamp 'infinity'", {.FieldType = dtPgTime, .IgnoreErrors = true}, "00:00:00"},
         {"timestamp 'infinity'", {.FieldType = dtDate}, "Value is out of range"},
         {"timestamp '2024-02-29 00:00'", {.FieldType = dtString, .Format = "dd.mm.yyyy"}, "29.02.2024;"},
         {"date '2024-02-29'", {.FieldType = dtString}, "2024-02-29;"},
@@ -307,6 +348,14 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         {"1", {.FieldType = dtBoolean}, "True", false, "0"},
         {"'42'::text", {.FieldType = dtInt32}, "42", 43, "43"},
         {"'z42'::text", {.FieldType = dtInt32}, "z42 is an invalid integer value"},
+        {"'z42'::text", {.FieldType = dtPgNumeric}, "z42 is an invalid numeric value"},
+        {"'z42'::text", {.FieldType = dtPgNumeric, .IgnoreErrors = true}, "0;"},
+        {"'z42'::text", {.FieldType = dtPgInterval}, "z42 is an invalid Interval value"},
+        {"7", {.FieldLength = 3}, "7;"},  // to no type
+        {"1.5::numeric", {.FieldType = dtString}, "1.5", "x", "x is an invalid numeric value"},
+        {"1.5::numeric", {.FieldType = dtString, .IgnoreErrors = true}, "1.5", "x", "0"},
+        {"date '2024-02-29'", {.FieldType = dtString}, "2024", "x", "Value can't be converted: x"},
+        {"date '2024-02-29'", {.FieldType = dtString, .IgnoreErrors = true}, "2024", "x", "1899-12-30"},
         // Texts and bytes
         {"'\u00e4\u00f6\u00fc'::text", {.FieldType = dtWideString, .FieldLength = 2, .IgnoreErrors = true}, "\u00e4\u00f6"},
         {"'\u00e4\u00f6\u00fc'::varchar(9)", {.FieldType = dtString, .FieldLength = 2}, "String value is too long"},
@@ -360,11 +409,17 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
     } cases[] = {
         {"int2", "-7", "1", {dtInt8, dtInt16, dtInt32, dtInt64, dtSingle, dtFloat, dtBCD, dtFMTBCD, dtString, dtBytes}},
         {"int4", "2147483647", "1", numbers},
+        {"int8", "-9223372036854775808", "1", {dtPgNumeric}},
         {"int8", "9223372036854775807", "1", {dtUInt64, dtFMTBCD, dtString, dtWideString, dtBytes, dtHeapVarBytes}},
         {"oid", "4000000000", "1", {dtInt32, dtInt64, dtUInt32, dtFloat, dtString}},
         {"bool", "true", "false", {dtInt32, dtFloat, dtBCD, dtFMTBCD, dtString, dtWideString, dtBytes}},
         {"float4", "1.1", "1", {dtSingle, dtFloat, dtExtended, dtFMTBCD, dtString, dtBytes}},
-        {"float8", "0.30000000000000004", "1", {dtFloat, dtExtended, dtString, dtWideString, dtBytes}},
+        {"float8", "0.30000000000000004", "1", {dtFloat, dtExtended, dtString, dtWideString, dtBytes, dtPgNumeric}},
+        {"float8", "-Infinity", "1", {dtFloat, dtString, dtWideMemo, dtPgNumeric}},
+        {"float4", "NaN", "1", {dtSingle, dtFloat, dtString}},
+        {"float4", "3.4028235e38", "1", {dtSingle}},
+        {"money", "90071992547409.93", "1", {dtPgNumeric, dtString}},
+        {"numeric(5,2)", "1.1", "1", {dtSingle}},
         {"money", "1234.56", "1", {dtFloat, dtCurrency, dtBCD, dtFMTBCD, dtString}},
         {"numeric(10,2)", "12345678.90", "1", {dtFloat, dtCurrency, dtBCD, dtFMTBCD, dtPgNumeric, dtString, dtWideString}},
         {"numeric(12,0)", "123456789012", "1", {dtInt64, dtUInt64, dtFloat, dtBCD, dtString}},
@@ -387,7 +442,7 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"time",
          "10:11:12.345678",
          "00:00",
-         {dtTime, dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtString, dtWideString, dtMemo}},
+         {dtTime, dtDateTime, dtSQLTimeStamp, dtPgTime, dtPgTimeTZ, dtPgInterval, dtString, dtWideString, dtMemo}},
         {"timetz", "10:11:12.345678+00", "00:00+00", {dtPgTime, dtPgTimeTZ, dtSQLTimeStamp, dtString}},
         {"timestamp", "2024-07-04 10:11:12.345678", "2000-01-01", {dtDateTime, dtSQLTimeStamp, dtString, dtMemo, dtBytes}},
         {"timestamptz",
@@ -399,6 +454,8 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"timestamptz", "2024-07-04 10:11:12+00", "2000-01-01", {dtPgTimeStamp, dtPgTimeStampTZ}},
         {"text", "2024-07-04", "x", {dtDate}},
         {"text", "10:11:12.345678", "x", {dtTime}},
+        {"text", "2024-07-04", "x", {dtDateTime}},
+        {"text", "2024-07-04 10:11:12.5+00", "x", {dtSQLTimeStampOffset}},
         {"text", "2024-07-04 10:11:12.345678", "x", {dtDateTime, dtSQLTimeStamp}},
         {"text", "12.5", "x", {dtFloat, dtBCD, dtFMTBCD, dtSingle}},
         {"interval", "1 year 2 days 03:04:05.6", "0", {dtString, dtWideString, dtMemo, dtPgInterval}},
@@ -431,6 +488,28 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
                     ADD_FAILURE() << error.what();
                 }
             }
+        }
+    }
+}
+
+// Part of a number would be another one.
+TEST_F(MappedFieldTest, KeepsToTheLengthOfItsColumn) {
+    for (const bool wide : {false, true}) {
+        connection.Settings.TypeOptions.UseUnicode = wide;
+        for (const bool ignores : {false, true}) {
+            TPgSQLRecordSet rows(connection);
+            rows.MapRules.AddRule({.FieldName = "c", .FieldType = dtInt32, .IgnoreErrors = ignores});
+            rows.GetCommand().SetSQL("SELECT '12'::varchar(4) AS c");
+            rows.Execute();
+            rows.GetNextRecord();
+            auto record = rows.GetRecord();
+            const auto put = [&] { rows.PutFieldAsVariant(rows.Fields()[0], record, 123456); };
+            if (!ignores) {
+                EXPECT_THROW(put(), EDataMappingError);
+                continue;
+            }
+            put();
+            EXPECT_EQ(rows.GetFieldAsVariant(rows.Fields()[0], record).ToText(), "1234");
         }
     }
 }
