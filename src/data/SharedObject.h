@@ -38,6 +38,7 @@ public:
     virtual std::string GetAsString() const = 0;  // for people: floats may be rounded
     virtual void SetAsString(std::string_view text) = 0;
     virtual std::string GetServerText() const { return GetAsString(); }  // what the server reads back as the same value
+    std::optional<std::string> FindText() const final { return GetIsNull() ? "" : GetServerText(); }
 
     // For classes whose values and texts have different orders: compares with the value of a text. Nothing when it has none.
     virtual std::optional<std::partial_ordering> CompareWith(std::string_view) const { return std::nullopt; }

@@ -39,17 +39,6 @@ void RaiseIfInvalidSQLTimeStampOffset(const TSQLTimeStampOffset& value) {
     if (std::abs(value.TimeZoneMinute) > 59 || std::abs(ZoneMinutes(value)) > 14 * 60) RaiseInvalidValues();
 }
 
-DateTimeFields FullFieldsOf(const TSQLTimeStamp& value) {
-    auto fields = FieldsOf(value);
-    if (fields.Month == 0) {
-        const auto day = DateOfDay(DayOf1899);
-        fields.Year = day.Year;
-        fields.Month = day.Month;
-        fields.Day = day.Day;
-    }
-    return fields;
-}
-
 TSQLTimeStamp ToLocalSQLTimeStamp(const TSQLTimeStampOffset& value) {
     return ToUtc(WithZone(value, ZoneMinutes(value) - GetUtcOffsetMinutes()));
 }

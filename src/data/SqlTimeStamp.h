@@ -17,9 +17,6 @@ bool IsValidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 void RaiseIfInvalidSQLTimeStamp(const TSQLTimeStamp& value);
 void RaiseIfInvalidSQLTimeStampOffset(const TSQLTimeStampOffset& value);
 
-// A stamp without a date is a time on 1899-12-30, day 0 of the day counts.
-DateTimeFields FullFieldsOf(const TSQLTimeStamp& value);
-
 // With the zone given in minutes east of UTC.
 TSQLTimeStampOffset WithZone(const TSQLTimeStamp& value, int minutes);
 

@@ -182,7 +182,7 @@ double TVkVector::GetElement(int index) const {
 void TVkVector::SetElement(int index, double value) {
     CheckIndex(index);
     const Item item{static_cast<std::uint32_t>(index), RoundTo(elementType_, value)};
-    if (!IsSparse() && item.Index > items_.size()) SetCount(item.Index);
+    if (!IsSparse() && item.Index > items_.size()) SetCount(std::max<std::size_t>(item.Index, dimension_));
     TVkSharedObject::SetIsNull(false);
     const auto place = std::ranges::lower_bound(items_, item.Index, {}, &Item::Index);
     if (place != items_.end() && place->Index == item.Index) {

@@ -65,6 +65,17 @@ DateTimeFields FieldsOf(const TSQLTimeStamp& value) {
     return {value.Year, value.Month, value.Day, value.Hour, value.Minute, value.Second, static_cast<int>(value.Fractions)};
 }
 
+DateTimeFields FullFieldsOf(const TSQLTimeStamp& value) {
+    auto fields = FieldsOf(value);
+    if (fields.Month == 0) {
+        const auto day = DateOfDay(DayOf1899);
+        fields.Year = day.Year;
+        fields.Month = day.Month;
+        fields.Day = day.Day;
+    }
+    return fields;
+}
+
 TSQLTimeStamp ToSQLTimeStamp(const DateTimeFields& fields) {
     const auto word = [](int field) { return static_cast<std::uint16_t>(field); };
     return {NarrowTo<std::uint16_t>(fields.Year),

@@ -43,6 +43,7 @@ struct TSQLTimeStampOffset : TSQLTimeStamp {
 };
 static_assert(sizeof(TSQLTimeStamp) == 16 && sizeof(TSQLTimeStampOffset) == 20);  // byte casts copy them as they are
 DateTimeFields FieldsOf(const TSQLTimeStamp& value);
+DateTimeFields FullFieldsOf(const TSQLTimeStamp& value);     // without a date, a time on 1899-12-30: day 0 of the day counts
 TSQLTimeStamp ToSQLTimeStamp(const DateTimeFields& fields);  // years 0 to 65535, else ERangeError
 int ZoneMinutes(const TSQLTimeStampOffset& value);           // east of UTC
 TSQLTimeStamp ToUtc(const TSQLTimeStampOffset& value);       // what comparison and sorting use

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <cstddef>
+#include <optional>
+#include <string>
 #include <type_traits>
 #include <utility>
 
@@ -14,6 +16,8 @@ public:
 
     // Whether the object holds no value. A Variant that holds such an object is null.
     virtual bool GetIsNull() const { return false; }
+    // The text of that Variant. Not all objects have one.
+    virtual std::optional<std::string> FindText() const { return std::nullopt; }
 
 protected:
     TSharedObject() = default;

@@ -34,11 +34,6 @@ std::uint64_t RoundToUInt64(long double value) {
     return NarrowTo<std::uint64_t>(RoundToInt64(value));
 }
 
-// The empty stamp is day 0. A zone is not looked at.
-DateTime StampToDateTime(const TSQLTimeStamp& value) {
-    return value == TSQLTimeStamp{} ? DateTime{} : EncodeDateTime(FieldsOf(value));
-}
-
 // Midnight is left out, unless it is one of a zone.
 std::string MomentToText(const DateTimeFields& fields, std::optional<int> zoneSeconds = {}) {
     const bool hasDate = fields.Month != 0, isMidnight = MSecsOfDay(fields) == 0 && fields.Microsecond == 0;
@@ -59,7 +54,7 @@ template <std::floating_point T> T ToFloat(const Variant::Held& held) {
             } else if constexpr (std::is_same_v<Kind, DateTime>) {
                 return value.Days;
             } else if constexpr (Stamp<Kind>) {
-                return StampToDateTime(value).Days;
+                return EncodeDateTime(FullFieldsOf(value)).Days;  // a zone is not looked at
             } else if constexpr (std::is_same_v<Kind, BcdPointer>) {
                 return TryParseFloat<T>(BcdToText(*value)).value();
             } else if constexpr (std::is_same_v<Kind, std::string>) {
@@ -165,6 +160,10 @@ std::string Variant::ToText() const {
                 return value;
             } else if constexpr (std::is_same_v<Kind, std::u16string>) {
                 return EncodeUtf8(value);
+            } else if constexpr (std::is_same_v<Kind, Ref<TSharedObject>>) {
+                const auto text = value ? value->FindText() : std::nullopt;
+                if (!text) RaiseInvalidCast();
+                return *text;
             } else {
                 RaiseInvalidCast();
             }

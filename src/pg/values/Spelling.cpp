@@ -23,7 +23,6 @@ Variant GetContent(const Variant& value) {
 }
 
 std::string SpellNumber(const Variant& value) {
-    if (const double* number = value.Get<double>()) return FloatToText(*number, 0);
     if (const float* number = value.Get<float>()) return FloatToText<double>(*number, 0);
     return value.Get<bool>() ? std::to_string(value.ToInt64()) : value.ToText();
 }
@@ -33,8 +32,8 @@ std::string SpellBytes(std::span<const std::byte> bytes) { return "\\x" + BytesT
 std::string SpellValue(const Variant& value) {
     if (const auto* bytes = value.Get<Bytes>()) return SpellBytes(*bytes);
     if (const auto moment = FindMoment(value, 0)) return SpellMoment(*moment, 0);
-    if (const auto* object = value.Get<Ref<TSharedObject>>()) {
-        if (const auto* known = dynamic_cast<const TVkSharedObject*>(object->Get())) return known->GetServerText();
+    if (const auto* object = value.Get<Ref<TSharedObject>>(); object && *object) {
+        if (const auto text = (*object)->FindText()) return *text;
     }
     if (value.Get<Variant::Array>() || value.Get<Ref<TSharedObject>>()) throw EConvertError("Cannot convert type");
     return value.IsText() || value.Get<bool>() ? value.ToText() : SpellNumber(value);

@@ -78,6 +78,8 @@ TEST(Vector, Elements) {
         EXPECT_TRUE(vector->GetIsNull());
         EXPECT_TRUE(vector->GetIndexedValues().empty());
     }
+    dense.SetElement(2, 1);
+    EXPECT_EQ(dense.GetServerText(), "[0,1,0]");  // the dimension stays
 }
 
 TEST(Vector, InMemory) {

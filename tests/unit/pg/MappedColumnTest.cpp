@@ -2,6 +2,7 @@
 
 #include "pg/format/Converters.h"
 #include "pg/format/ValueObject.h"
+#include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Bytes.h"
 #include "unit/pg/StatementSession.h"
@@ -335,6 +336,11 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         {"12::numeric(5,2)", {.FieldType = dtInt32}, "12;", "1x", "1x is an invalid integer value"},
         {"92233720368547758.07::money", {.FieldType = dtString}, "92233720368547758.07;"},
         {"7", {.FieldType = dtVariant}, "7;", 8, "8"},
+        {"7::numeric(30,3)",
+         {.FieldType = dtString},
+         "7",
+         New<TPgNumeric>("12345678901234567890.125"),
+         "12345678901234567890.125"},
         {"300", {.FieldType = dtInt8}, "Value is out of range: 300"},
         {"7", {.FieldType = dtUInt16}, "7", 9, "9"},
         {"7", {.FieldType = dtString}, "7", "12", "12"},

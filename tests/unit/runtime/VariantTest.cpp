@@ -99,6 +99,7 @@ TEST(VariantTest, DatesAndTexts) {
     EXPECT_EQ(Variant(stamp).ToDateTime().Days, -1.25);
     EXPECT_EQ(Variant(TSQLTimeStampOffset{stamp, 5, 0}).ToDateTime().Days, -1.25);
     EXPECT_EQ(Variant(TSQLTimeStamp{}).ToDateTime().Days, 0);
+    EXPECT_EQ(Variant(TSQLTimeStamp{0, 0, 0, 18}).ToDateTime().Days, 0.75);
     EXPECT_EQ(Variant("1899-12-29 06:00").ToDateTime().Days, -1.25);
     EXPECT_EQ(Variant(1.5f).ToDateTime().Days, 1.5);
     EXPECT_THROW(Variant("tomorrow").ToDateTime(), EConvertError);
