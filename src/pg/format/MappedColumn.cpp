@@ -363,7 +363,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
         return csSuccess;
     }
     if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
-    if (!isCast_ && (to == dtFloat || to == dtSingle) && (source.Type == dtMemo)) {
+    if (!isCast_ && (to == dtFloat || to == dtSingle) && source.Type == dtMemo) {
         if (const auto number = SpecialNumberOf(cell.Text())) {
             value_.SetNumber(*number);
             return csSuccess;
@@ -489,10 +489,10 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     } else if (FamilyOf(wanted) >= PgFamily::Numeric) {
         ReadObject(cell);
     } else {
+        if (wanted == dtSingle && column_->SubDataType == dtPgSingle) return value_ = cell;  // infinity, too
         const auto source = SourceOf(cell, *column_);
         const bool isNothing = source.Type == dtBlob && cell.Length == 0;
-        if (wanted == dtSingle && column_->SubDataType == dtPgSingle) return value_ = cell;  // infinity, too
-        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);                  // it would pass for a zero
+        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);  // it would pass for a zero
         if (const auto status = Convert(source, wanted); status != csSuccess) Fail(status, cell, *column_);
     }
     return value_;
@@ -624,8 +624,8 @@ Variant MappedColumn::WriteText(const Cell& shown) {
 
 Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
-    // Without a pattern the field reads a text as it does without a rule.
     const bool isTime = HoldsTime(*column_);
+    // Without a pattern the field reads a text as it does without a rule.
     if (IsText(wanted) && rule_.Format.empty()) {
         const auto text = TextOf(shown, shown_);
         try {
@@ -643,7 +643,9 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     } else {
         moment = MomentOf(shown, shown_, isTime);
     }
-    if (IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite() && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
+    const bool isCut = isTime ? moment->Days != 0 && moment->Days != Day1899  // the days of a time alone
+                              : IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite();
+    if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
     if (!isTime && dynamic_cast<const TPgTime*>(moment.Get())) moment = NewMoment(Day1899, moment->Ticks);
     if (IsZoned(*column_) && !moment->HasTimeZone) {
         moment->HasTimeZone = true;
