@@ -38,6 +38,9 @@ template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertI
         return StoreImage(info, To, ImageOf<From>(value));
     } else {
         const auto moment = MomentOfValue<From>(value);
+        if constexpr (From == dtSQLTimeStamp && To == dtSQLTimeStampOffset) {
+            if (moment.Status == csSuccess) return Store<To>(info, WithLocalOffset(value));  // also without a date
+        }
         if constexpr (IsTextType(To)) {
             constexpr bool hasFields = From == dtSQLTimeStamp || From == dtSQLTimeStampOffset;  // which are shown as they are
             if (hasFields || moment.Status == csSuccess)
