@@ -218,11 +218,11 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
         } else {
             return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
         }
-    } else if constexpr (IsTextType(From) && IsBytesType(To)) {
+    } else if constexpr (IsTextType(From) && (IsBytesType(To) || (IsTextType(To) && IsWideText(From) == IsWideText(To)))) {
+        if constexpr (IsStringType(To)) FindLength(info, From);
         const auto status = StoreBytes(info, To, LoadBytes(info, From));
         return status == csBinaryTruncated && To == dtBlob ? csStringTruncated : status;
     } else if constexpr (IsTextType(From)) {
-        if constexpr (IsStringType(To) && IsWideText(From) == IsWideText(To)) FindLength(info, From);
         std::string memory;
         const auto text = LoadText(info, From, memory);
         if constexpr (To == dtVariant) {
