@@ -481,7 +481,7 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     if (isOfWantedKind_) return cell;
     memory_->Clear();
     const auto wanted = shown_.DataType;
-    const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && !isCast_;
+    const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && IsMomentType(wanted) && !isCast_;
     if (IsSlice(wanted)) {
         ReadSlice(cell);
     } else if (IsMoment(wanted) && !isImage) {

@@ -320,6 +320,8 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
         {"timestamp '2024-02-29 00:00'", {.FieldType = dtString, .Format = "dd.mm.yyyy"}, "29.02.2024;"},
         {"date '2024-02-29'", {.FieldType = dtString}, "2024-02-29;"},
         {"time '00:00'", {.FieldType = dtString, .Format = "hh:nn"}, "00:00;"},
+        {"'\\x6162'::bytea", {.FieldType = dtPgDate}, "Value can't be converted: \\x6162"},
+        {"'\\x6162'::bytea", {.FieldType = dtPgDate, .IgnoreErrors = true}, "1899-12-30"},
         // Numbers
         {"12.345::float8", {.FieldType = dtBCD, .FieldScale = 2}, "12.345 has invalid scale"},
         {"12.345::float8", {.FieldType = dtBCD, .FieldScale = 2, .IgnoreErrors = true}, "12.34"},
