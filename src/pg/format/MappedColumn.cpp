@@ -176,6 +176,8 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
     const auto value = LoadStored<Type>(stored);
     if constexpr (Type == dtTime) {
         cell.SetNumber(value / (PgDayTicks / 1e3));  // 24:00, too
+    } else if constexpr (Type == dtSQLTimeStampOffset) {
+        cell.SetInteger(PackTimeStamp(value), static_cast<std::uint32_t>(ZoneMinutes(value)));
     } else if constexpr (IsMomentType(Type)) {
         MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
@@ -213,6 +215,7 @@ std::string_view MakeImage(const TCustomPgTimeStamp& moment, TDataType type, Are
             auto value = StoredValue<Type>();
             TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
             StoreMoment<Type>(info, {moment.GetFields()});
+            if constexpr (Type == dtSQLTimeStampOffset) value = WithZone(value, moment.TimeZoneOffset / 60);
             image = memory.Copy(ImageOf<Type>(value));
         }
     });
@@ -489,7 +492,8 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     } else if (FamilyOf(wanted) >= PgFamily::Numeric) {
         ReadObject(cell);
     } else {
-        if (wanted == dtSingle && column_->SubDataType == dtPgSingle) return value_ = cell;  // infinity, too
+        const bool isSingle = column_->DataType == dtFloat && column_->SubDataType == dtPgSingle;
+        if (isSingle && wanted == dtSingle) return value_ = cell;  // infinity, too
         const auto source = SourceOf(cell, *column_);
         const bool isNothing = source.Type == dtBlob && cell.Length == 0;
         if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);  // it would pass for a zero

@@ -434,6 +434,7 @@ TEST_F(MappedFieldTest, CarriesWholeValues) {
         {"bytea", "\\x000000000000f03f", "x", {dtFloat, dtInt64, dtBCD, dtCurrency}},
         {"bytea", "\\x86460b00", "x", {dtDate, dtTime}},
         {"bytea", "\\xe8070700040000000000000000000000", "x", {dtSQLTimeStamp}},
+        {"bytea", "\\xe807070004000a000b000c000000000005001e00", "x", {dtSQLTimeStampOffset}},  // at +05:30
         {"uuid",
          "00112233-4455-6677-8899-aabbccddeeff",
          "{10112233-4455-6677-8899-aabbccddeeff}",
