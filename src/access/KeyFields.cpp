@@ -88,7 +88,7 @@ TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, 
     std::set<int> tablesWithKey;
     for (const auto& field : records.Fields()) {
         if (field->ParentField) continue;
-        const auto& origin = origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)];
+        const auto& origin = origins[*field];
         if (origin.IsKey) {
             table.QueryKeyFields.push_back(field.get());
             tablesWithKey.insert(origin.Table);

@@ -41,6 +41,9 @@ struct TFieldOrigins {
     std::string Query;  // which the records are the rows of
     std::vector<TTableOrigin> Tables;
     std::vector<TFieldOrigin> Fields;  // one for each field
+
+    TFieldOrigin& operator[](const TFieldDesc& field) { return Fields[static_cast<std::size_t>(field.FieldNo - 1)]; }
+    const TFieldOrigin& operator[](const TFieldDesc& field) const { return Fields[static_cast<std::size_t>(field.FieldNo - 1)]; }
 };
 
 using TFieldList = std::vector<const TFieldDesc*>;

@@ -1,10 +1,10 @@
 #include "access/RecordSet.h"
 
 void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
-    const auto& origins = DescribeFieldOrigins().Fields;
+    const auto& origins = DescribeFieldOrigins();
     for (const auto& field : Fields()) {
         if (!IsColumn(*field)) continue;
-        const auto& origin = origins[static_cast<std::size_t>(field->FieldNo - 1)];
+        const auto& origin = origins[*field];
         const bool isWritten = table.Has(*field);
         field->ReadOnly = origin.IsComputed || (ReadOnlyFields && !isWritten);
         field->Required = origin.IsNotNull && !field->AutoIncrement && isWritten;

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "runtime/FlagWhile.h"
 #include "runtime/OnFailure.h"
 #include "runtime/Text.h"
 
@@ -20,10 +21,18 @@ Cell CopyCell(const Cell& from, Arena& memory) {
     return cell;
 }
 
+TSubquery ReadQuery(TVkRecordSet& query, const TSQLInfo& info) {
+    try {
+        return TSubquery(query.GetCommand(), info);
+    } catch (const Exception& error) {
+        throw ESmartFetchError(error.what());
+    }
+}
+
 }  // namespace
 
 TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
-    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(query_->GetCommand(), info) {
+    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(ReadQuery(*query_, info)) {
     EmptyStringAsNull = query_->EmptyStringAsNull;
     TrackChangedFields = query_->TrackChangedFields;
     TrimVarChar = std::exchange(query_->TrimVarChar, false);
@@ -51,12 +60,17 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
-    subquery_.SelectNothing().SetTo(query_->GetCommand());
-    query_->Execute();
-    TGeneratedSql{subquery_.GetText(), subquery_.GetParams()}.SetTo(query_->GetCommand());
+    subquery_.emplace(ReadQuery(*query_, info_));
+    const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
+    {
+        const OnFailure undo(restore);
+        subquery_->SelectNothing().SetTo(query_->GetCommand());
+        query_->Execute();
+    }
+    restore();
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
     all_ = GetColumns(Fields());
-    keyFields_ = FindUpdatingTable(*query_, subquery_.GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    keyFields_ = FindUpdatingTable(*query_, subquery_->GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
     const auto isKnown = [this](const auto* field) {
         return !field->Encryption && (query_->HasExactValue(*field) || !GetComparedType(*field).empty());
     };
@@ -72,8 +86,8 @@ void TSmartFetch::InternalOpen() {
 
 // Of a key that the program sees rounded: what it has to be rounded to, to be found. Empty for others.
 std::string TSmartFetch::GetComparedType(const TFieldDesc& field) const {
-    const auto& origin = query_->DescribeFieldOrigins().Fields[static_cast<std::size_t>(field.FieldNo - 1)];
-    return origin.Comparison.Finds == TFieldComparison::Alike ? origin.Comparison.ComparedAs : "";
+    const auto& comparison = query_->DescribeFieldOrigins()[field].Comparison;
+    return comparison.Finds == TFieldComparison::Alike ? comparison.ComparedAs : "";
 }
 
 std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
@@ -84,7 +98,7 @@ std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
 
 void TSmartFetch::ReadKeys() {
     const auto own = OnGetKeyOnlySQL ? OnGetKeyOnlySQL() : std::string();
-    Run(own.empty() ? subquery_.Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_.GetParams()});
+    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_->GetParams()});
     if (!own.empty()) FindFirstFields();
     CheckFields(firstFields_);
     for (const auto& field : Fields()) {
@@ -195,18 +209,21 @@ void TSmartFetch::ReadGroup(std::size_t index) {
     if (isReading_) return FetchGroup(index);
     const auto records = storage_;
     const auto liveCount = live_.size(), sourceCount = records->Sources.size();
-    const OnFailure reset([this] { isReading_ = false; });
-    const OnFailure tell([this] {
-        if (OnAfterFetchByKey) OnAfterFetchByKey();
-    });
-    isReading_ = true;
-    if (OnBeforeFetchByKey) {
-        const auto group = GetGroup(index);
-        OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+    {
+        const FlagWhile isReading(isReading_);
+        const auto tell = [this] {
+            if (OnAfterFetchByKey) OnAfterFetchByKey();
+        };
+        {
+            const OnFailure tellAnyway(tell);
+            if (OnBeforeFetchByKey) {
+                const auto group = GetGroup(index);
+                OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+            }
+            if (storage_ == records && states_[index] == State::Key) FetchGroup(index);
+        }
+        tell();
     }
-    if (storage_ == records && states_[index] == State::Key) FetchGroup(index);
-    if (OnAfterFetchByKey) OnAfterFetchByKey();
-    isReading_ = false;
     if (LiveBlock && storage_ == records) Release(liveCount, sourceCount);
 }
 
@@ -218,7 +235,7 @@ void TSmartFetch::FetchGroup(std::size_t index) {
         const auto end = std::min(start + maxSize, group.size());
         const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
                                group.begin() + static_cast<std::ptrdiff_t>(end));
-        auto sql = subquery_.Select(Fields(), all_);
+        auto sql = subquery_->Select(Fields(), all_);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         CheckFields(all_);
@@ -255,7 +272,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     }
     std::string prefix = "K";
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
-    while (std::ranges::any_of(subquery_.GetParams(), isTaken)) prefix += "K";
+    while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
     for (const auto* field : keyFields_) {
         const auto column = GetKeyColumn(*field);
         std::string values;

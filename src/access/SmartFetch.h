@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -37,7 +38,8 @@ public:
     std::function<void(const Item& first, int count)> OnBeforeFetchByKey;
     std::function<void()> OnAfterFetchByKey;
 
-    // The query, with these records: what writes them back takes it. It is not to be run.
+    // The query, with these records: what writes them back takes it. Its command may get other values or another text for the
+    // next Open. It is not to be run.
     TVkRecordSet& GetQuery() const { return *query_; }
 
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
@@ -109,7 +111,7 @@ private:
     const std::unique_ptr<TVkRecordSet> query_;   // holds these records, too, and knows their values
     const std::unique_ptr<TVkRecordSet> reader_;  // runs the statements
     const TSQLInfo& info_;
-    const TSubquery subquery_;
+    std::optional<TSubquery> subquery_;         // as it was when the set was opened
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
     std::vector<bool> isFirst_;                 // for each field: is it, or its parent, one of them?
     std::vector<Item*> items_;                  // in the order of the query; null where one is gone

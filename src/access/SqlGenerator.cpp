@@ -61,7 +61,7 @@ std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field
 // Empty when the values of the field cannot be compared.
 std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
     if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
-    const auto& origin = records_.DescribeFieldOrigins().Fields[static_cast<std::size_t>(field.FieldNo - 1)];
+    const auto& origin = records_.DescribeFieldOrigins()[field];
     const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
     if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
     const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
@@ -70,17 +70,16 @@ std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& fi
 
 std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
     const auto& table = NeedUpdatingTable();
-    const auto& origins = records_.DescribeFieldOrigins().Fields;
-    const auto originOf = [&](const auto* field) -> auto& { return origins[static_cast<std::size_t>(field->FieldNo - 1)]; };
-    const auto findsOne = [&](const auto* field) { return originOf(field).Comparison.Finds == TFieldComparison::Same; };
+    const auto& origins = records_.DescribeFieldOrigins();
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
     const bool isKeyEnough = !table.KeyFields.empty() && table.HasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
-    const bool isGiven = !table.KeyFields.empty() && !originOf(table.KeyFields.front()).IsKey;
+    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
     const auto& fields = isKeyEnough || isGiven ? table.KeyFields : table.Fields;
     if (table.LacksKey) throw Exception("Key fields not found");
     // Some rows of an outer join have no record of this table.
     const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
     const bool isMissing =
-        std::ranges::any_of(fields, [&](const auto* field) { return originOf(field).IsNotNull && isNull(field); });
+        std::ranges::any_of(fields, [&](const auto* field) { return origins[*field].IsNotNull && isNull(field); });
     if (isMissing || (table.MayLackRecords && std::ranges::all_of(fields, isNull))) {
         throw Exception("The table " + table.Name + " has no such record");
     }
@@ -183,12 +182,12 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
 TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly) {
     TGeneratedSql sql;
     const auto& table = GetUpdatingTable();
-    const auto& origins = records_.DescribeFieldOrigins().Fields;
+    const auto& origins = records_.DescribeFieldOrigins();
     const auto isChanged = [&](const TFieldDesc& field) { return IsChanged(field, newRecord, oldRecord); };
     for (const auto& field : records_.Fields()) {
         if (!IsColumn(*field) || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
-        if (origins[static_cast<std::size_t>(field->FieldNo - 1)].IsComputed) RaiseNotWritten(*field, "the server computes it");
+        if (origins[*field].IsComputed) RaiseNotWritten(*field, "the server computes it");
     }
     std::string changes;
     for (const auto* column : table.DataFields) {

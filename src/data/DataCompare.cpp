@@ -70,10 +70,10 @@ Family FamilyOf(TDataType type) {
 std::string TextOf(const Cell& cell, TDataType type) {
     switch (type) {
         case dtTime:
-            return FormatDateTime("tt", DecodeDateTime({cell.Number}));
+            return SpellDateTime(DecodeDateTimeExactly({cell.Number}), false, true);
         case dtSQLTimeStamp:
         case dtSQLTimeStampOffset:
-            return SQLTimeStampToText(UnpackTimeStamp(cell.Integer), {});
+            return SpellDateTime(FieldsOf(UnpackTimeStamp(cell.Integer)), true, true);
         default:
             return TData::GetDataAsVariant(cell, type).ToText();
     }

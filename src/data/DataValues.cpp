@@ -189,7 +189,9 @@ std::string_view StoreBytes(Arena& memory, const Variant& value, int length) {
 
 TBcd BcdOf(const Variant& value) {
     TBcd bcd;
-    if (!TryTextToBcd(value.ToText(), bcd)) throw EConvertError("\"" + value.ToText() + "\" is an invalid number");
+    const auto* number = value.Get<double>();  // 19.99 is meant, not the binary fraction next to it
+    const auto text = number ? FloatToText(*number) : value.ToText();
+    if (!TryTextToBcd(text, bcd)) throw EConvertError("\"" + text + "\" is an invalid number");
     return bcd;
 }
 
@@ -365,9 +367,13 @@ void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Va
         case dtBoolean:
             cell.SetInteger(value.Get<bool>() ? value.ToBool() : CheckIsNumber(value).ToBool());
             break;
-        case dtSingle:
-            cell.SetNumber(static_cast<float>(FloatOf(value, scale)));
+        case dtSingle: {
+            const double number = FloatOf(value, scale);
+            const float single = static_cast<float>(number);
+            if (std::isinf(single) && !std::isinf(number)) RaiseOutOfRange();
+            cell.SetNumber(single);
             break;
+        }
         case dtFloat:
         case dtCurrency:
             cell.SetNumber(FloatOf(value, scale));

@@ -101,15 +101,9 @@ void TMemData::SetRecordNo(int number) {
 }
 
 void TMemData::SetToItem(const Item& item) {
-    const auto& shown = Shown();
-    auto place = view_ ? view_->IndexFor(item) : shown.size();
-    const bool isHere = place < shown.size() && shown[place] == &item;
-    if (!isHere) {
-        const auto found = std::ranges::find(shown, &item);
-        if (found != shown.end()) place = static_cast<std::size_t>(found - shown.begin());
-    }
-    applied_ = place < shown.size() && shown[place] == &item ? nullptr : &item;
-    position_ = static_cast<int>(place);
+    const int place = view_->Find(item);
+    applied_ = place < 0 ? &item : nullptr;
+    position_ = place < 0 ? static_cast<int>(view_->IndexFor(item)) : place;
     wentBack_ = false;
 }
 

@@ -249,7 +249,7 @@ void TMemData::InsertRecord(RecBuf& record) {
     records->Insert(index, item);
     if (keeps) StartChange(*records, item, false);
     TellOthers(item);
-    view.Place(item, isShown);
+    view.Place(item, isShown, true);
     if (isShown) SetToItem(item);
     if (isWritten) Recalculate(item);
     Changed();

@@ -21,7 +21,7 @@ std::optional<std::string> TakeName(std::string_view& path) {
         name = "ELEMENT";
     } else {
         const auto end = std::min(path.find_first_of(".["), path.size());
-        name = UpperText(Trim(path.substr(0, end)));
+        name = UpperText(path.substr(0, end));  // which may end with a blank
         path.remove_prefix(end);
     }
     if (path.starts_with('.')) {

@@ -8,6 +8,8 @@
 
 #include "data/DataTypes.h"
 #include "data/SharedObject.h"
+#include "runtime/FunctionRef.h"
+#include "runtime/Variant.h"
 
 class TObjectType;
 
@@ -52,6 +54,10 @@ private:
 class TDBObject : public TVkSharedObject {
 public:
     const TObjectType& GetObjectType() const { return *type_; }
+
+    // The text of the value, where `spell` says what those of its members are.
+    using SpellMember = FunctionRef<std::string(const Variant& value, std::uint32_t wireType)>;
+    virtual std::string JoinTexts(SpellMember spell) const = 0;
 
 protected:
     explicit TDBObject(Ref<TObjectType> type) : type_(std::move(type)) {}

@@ -12,6 +12,11 @@ public:
     explicit RecBuf(std::shared_ptr<RecordStorage> records);           // all values null
     RecBuf(std::shared_ptr<RecordStorage> records, const Item& from);  // a copy
     RecBuf(RecBuf&& other) noexcept : records_(std::move(other.records_)), memory_(std::move(other.memory_)) {}
+    RecBuf& operator=(RecBuf&& other) noexcept {
+        std::swap(records_, other.records_);
+        std::swap(memory_, other.memory_);
+        return *this;
+    }
     ~RecBuf();
 
     operator const Item&() const { return *GetItem(); }

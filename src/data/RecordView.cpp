@@ -17,7 +17,7 @@ void RecordView::Arrange() {
         if (Records != set_.storage_ && !TakeRecords()) return;
         TakeArrivals();
         if (Records != set_.storage_) continue;
-        if (waiting_.empty() && !wantsAll_) return;
+        if (IsSettled()) return;
         AskFilter();
     }
 }
@@ -52,13 +52,21 @@ void RecordView::Clear() {
     wantsAll_ = false;
 }
 
+// Nobody may look at this set for a long time. Then it takes less to ask about all records than to remember each change.
+void RecordView::Await(Item& item, bool isNew) {
+    constexpr std::size_t few = 1000;
+    wantsAll_ |= waiting_.size() > Records->Known + few;
+    if (wantsAll_) return waiting_.clear();
+    waiting_.push_back({&item, isNew});
+}
+
 // The owner calculates their fields first.
 void RecordView::TakeArrivals() {
     const auto records = Records;
     while (records->Known < records->Items.size()) {
         Item& item = records->TakeArrival();
         const auto tellSets = [&] {
-            for (auto* set : records->Sets) set->view_->waiting_.push_back({&item, true});
+            for (auto* set : records->Sets) set->view_->Await(item, true);
         };
         try {
             if (records->Owner) records->Owner->Calculate(item);
@@ -137,7 +145,7 @@ void RecordView::PlaceAsked(bool areAll) {
     if (!std::ranges::is_sorted(accepted, isBefore)) std::ranges::sort(accepted, isBefore);
 
     const bool areLast = accepted.empty() || Shown.empty() || IsBefore(Shown.back(), accepted.front());
-    if (moved.empty() && areLast && !areAll && waiting_.empty()) {
+    if (moved.empty() && areLast && !areAll && IsSettled()) {
         const bool isAtEnd = set_.position_ >= 0 && set_.position_ == std::ssize(Shown);
         Shown.insert(Shown.end(), accepted.begin(), accepted.end());
         if (isAtEnd) set_.position_ = static_cast<int>(Shown.size());
@@ -145,7 +153,7 @@ void RecordView::PlaceAsked(bool areAll) {
     }
     std::vector<Item*> others, shown;
     if (!areAll) std::ranges::copy_if(Shown, std::back_inserter(others), [&](const Item* item) { return !moved.contains(item); });
-    if (!waiting_.empty()) std::ranges::sort(others, isBefore);  // some of them have changed while the filter was asked
+    if (!IsSettled()) std::ranges::sort(others, isBefore);  // some of them have changed while the filter was asked
     std::ranges::set_union(others, accepted, std::back_inserter(shown), isBefore);
     Replace(std::move(shown));
 }
@@ -177,19 +185,20 @@ void RecordView::Sort(std::vector<TSortColumn> columns) {
     Replace(std::move(sorted));
 }
 
-// -1 when it is not shown.
 int RecordView::Find(const Item& item) const {
-    const auto position = set_.position_;
-    if (position >= 0 && position < std::ssize(Shown) && Shown[position] == &item) return position;
-    const auto found = std::ranges::find(Shown, &item);
+    const auto isAt = [&](int place) { return place >= 0 && place < std::ssize(Shown) && Shown[place] == &item; };
+    if (isAt(set_.position_)) return set_.position_;
+    if (const int place = static_cast<int>(IndexFor(item)); isAt(place)) return place;
+    if (IndexFields.empty()) return -1;
+    const auto found = std::ranges::find(Shown, &item);  // it may have changed
     return found == Shown.end() ? -1 : static_cast<int>(found - Shown.begin());
 }
 
-void RecordView::Place(Item& item, bool isShown) {
-    const bool areInPlace = !isArranging_ && waiting_.empty();
+void RecordView::Place(Item& item, bool isShown, bool isNew) {
+    const bool areInPlace = !isArranging_ && IsSettled();
     Changed(item);  // comes again where others are at wrong places, or a comparison fails
     auto& position = set_.position_;
-    const int old = Find(item);
+    const int old = isNew ? -1 : Find(item);
     const bool isCurrent = set_.applied_ ? set_.applied_ == &item : old >= 0 && old == position;
     const bool isInPlace = old >= 0 && isShown && (old == 0 || IsBefore(Shown[old - 1], &item)) &&
                            (old + 1 == std::ssize(Shown) || IsBefore(&item, Shown[old + 1]));

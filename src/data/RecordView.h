@@ -27,8 +27,8 @@ struct RecordView {
 
     void Arrange();
     bool TakeRecords();  // those that the set has by now
-    void Forget();  // the records
-    void Clear();   // there are none at the moment
+    void Forget();       // the records
+    void Clear();        // there are none at the moment
 
     void Sort(std::vector<TSortColumn> columns);
     void Refilter() { wantsAll_ = true; }
@@ -36,9 +36,10 @@ struct RecordView {
     bool Accepts(const Item& record, TItemStatus status) const;
     bool IsBefore(const Item* a, const Item* b) const;
     std::size_t IndexFor(const Item& record) const;  // its place among the shown ones
+    int Find(const Item& item) const;                // -1 when it is not shown
 
-    void Changed(Item& item) { waiting_.push_back({&item, false}); }
-    void Place(Item& item, bool isShown);  // at once
+    void Changed(Item& item) { Await(item, false); }
+    void Place(Item& item, bool isShown, bool isNew = false);  // at once
     void Remove(const std::vector<Item*>& items);
 
 private:
@@ -48,15 +49,16 @@ private:
         bool IsShown = false;
     };
 
+    bool IsSettled() const { return waiting_.empty() && !wantsAll_; }
+    void Await(Item& item, bool isNew);
     void TakeArrivals();
     void AskFilter();
     void PlaceAsked(bool areAll);
     void Replace(std::vector<Item*> shown);
-    int Find(const Item& item) const;
     void Erase(int index);
 
     TMemData& set_;
     std::vector<Asked> waiting_, asked_;
-    bool wantsAll_ = false;
+    bool wantsAll_ = false;  // instead of those that wait
     bool isArranging_ = false;
 };

@@ -1,7 +1,7 @@
 #include "http/Connection.h"
 
 #include "net/IOHandler.h"
-#include "runtime/Error.h"
+#include "runtime/CancellationToken.h"
 #include "runtime/Text.h"
 
 static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, const std::stop_token& stop) {
@@ -32,13 +32,8 @@ void TQsSecureConnection::StartTls(std::stop_token stop) {
         Close();
         throw SocketException("Unexpected data before the start of the secure connection", 0);
     }
-    try {
-        const std::stop_callback abort(stop, [this] { Shutdown(); });
-        vio_->SetIsSecure(true);
-    } catch (...) {
-        if (!stop.stop_requested()) throw;
-    }
-    if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+    const auto handshake = [this] { vio_->SetIsSecure(true); };
+    RunUntilStopped(stop, handshake, [this] { Shutdown(); });
 }
 
 void TQsSecureConnection::Renegotiate() {

@@ -100,7 +100,12 @@ void TVkHttpWebRequest::GoTo(const std::string& address) {
     address_ = address;
     url_ = TQsHttpParser::ParseURL(address);
     login_.reset();
-    if (!url_.User.empty() || !url_.Password.empty()) login_ = {.UserName = url_.User, .Password = url_.Password};
+    if (url_.User.empty() && url_.Password.empty()) return;
+    login_ = {.UserName = url_.User, .Password = url_.Password};
+    // Who wants digests shows nobody a password.
+    if (options_.Credentials.AuthenticationType == TQsWebAuthenticationType::watDigest) {
+        login_->AuthenticationType = TQsWebAuthenticationType::watDigest;
+    }
 }
 
 // What the present address names is for its host alone, and the request's own login for the request's own host.
@@ -120,9 +125,10 @@ bool TVkHttpWebRequest::CanSendBodyAgain() const { return !options_.ReadBody || 
 
 std::string TVkHttpWebRequest::Target() const {
     if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
-    std::string target = url_.Path + url_.Query;
-    std::replace(target.begin(), target.end(), ' ', '+');
-    return letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText + target : target;
+    std::string target = letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText : "";
+    for (const char c : url_.Path) c == ' ' ? target += "%20" : target += c;  // only in a query a "+" is a blank
+    for (const char c : url_.Query) target += c == ' ' ? '+' : c;
+    return target;
 }
 
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_token stop) {
@@ -145,7 +151,10 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     reconnections_ = redirections_ = authentications_ = 0;
     method_ = options_.Method;
     GoTo(std::string(Trim(options_.RequestUri)));
-    if (login_) options_.Credentials = *std::exchange(login_, std::nullopt);
+    if (login_) {  // of the kind that was asked for
+        std::tie(options_.Credentials.UserName, options_.Credentials.Password) = std::tie(login_->UserName, login_->Password);
+        login_.reset();
+    }
     origin_ = url_.Origin();
     digest_.clear();
     for (;;) {

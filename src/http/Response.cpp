@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <ostream>
 
 #include "runtime/Number.h"
 
@@ -98,13 +97,13 @@ bool TVkHttpWebResponse::HasToken(std::string_view header, std::string_view toke
     });
 }
 
-// How the end of the body is found.
+// How the end of the body is found. An answer without one may still tell how long it would be.
 TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
     const bool isTunnel = Method == TQsRequestMethod::rmCONNECT && RawStatusCode / 100 == 2;
-    if (Method == TQsRequestMethod::rmHEAD || isTunnel || RawStatusCode == 101 || RawStatusCode == 204 || RawStatusCode == 304) {
-        return Framing::None;
-    }
+    const bool hasBody =
+        Method != TQsRequestMethod::rmHEAD && !isTunnel && RawStatusCode != 101 && RawStatusCode != 204 && RawStatusCode != 304;
     if (FindValue(Headers, "Transfer-Encoding")) {
+        if (!hasBody) return Framing::None;
         return HasToken("Transfer-Encoding", "chunked") ? Framing::Chunked : Framing::UntilClosed;
     }
     for (const auto& [name, value] : Headers) {
@@ -113,12 +112,22 @@ TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
         if (length < 0 || (ContentLength >= 0 && length != ContentLength)) Fail(invalidLength);
         ContentLength = left_ = length;
     }
+    if (!hasBody) return Framing::None;
     return ContentLength < 0 ? Framing::UntilClosed : Framing::Counted;
 }
 
 // The body
 
 std::size_t TVkHttpWebResponse::ReadBuffer(std::span<std::byte> to) {
+    try {
+        return ReadBody(to);
+    } catch (const SocketException&) {
+        CheckAborted();
+        throw;
+    }
+}
+
+std::size_t TVkHttpWebResponse::ReadBody(std::span<std::byte> to) {
     if (framing_ == Framing::Chunked && left_ == 0) BeginChunk();
     if (framing_ == Framing::None || to.empty()) return 0;
 
@@ -137,19 +146,15 @@ std::size_t TVkHttpWebResponse::ReadBuffer(std::span<std::byte> to) {
     return count;
 }
 
-// To abort the reading looks like the end of the stream.
+// To abort the reading looks like the end of the stream, or like a failure.
+void TVkHttpWebResponse::CheckAborted() const {
+    if (exchange_->IsAborted) throw OperationCanceledException("Operation canceled");
+}
+
 std::size_t TVkHttpWebResponse::Receive(std::span<std::byte> to) {
-    const auto checkAborted = [&] {
-        if (exchange_->IsAborted) throw OperationCanceledException("Operation canceled");
-    };
-    try {
-        const std::size_t count = connection().ReadNoWait(to);
-        if (count == 0) checkAborted();
-        return count;
-    } catch (const SocketException&) {
-        checkAborted();
-        throw;
-    }
+    const std::size_t count = connection().ReadNoWait(to);
+    if (count == 0) CheckAborted();
+    return count;
 }
 
 void TVkHttpWebResponse::BeginChunk() {
@@ -200,7 +205,7 @@ std::int64_t TVkHttpWebResponse::ReadToStream(std::ostream& stream) {
     const std::int64_t before = BytesRead;
     Bytes block(blockSize);
     while (const std::size_t count = ReadBuffer(block)) {
-        stream.write(AsText(block).data(), static_cast<std::streamsize>(count));
+        WriteToStream(stream, AsText(block).substr(0, count));
     }
     return BytesRead - before;
 }

@@ -43,8 +43,6 @@ private:
 // The answer to a request. The head has been read; the body comes from the connection as it is asked for.
 class TVkHttpWebResponse {
 public:
-    static constexpr std::size_t DefaultSizeLimit = 64 * 1024 * 1024;
-
     // Reads the head.
     TVkHttpWebResponse(std::shared_ptr<HttpExchange> exchange, TQsRequestMethod method);
     ~TVkHttpWebResponse();  // reads what little is left of the body, so that the connection can be used again
@@ -64,9 +62,9 @@ public:
 
     // At least one byte of the body; 0 only at its end. A body that is cut short raises.
     std::size_t ReadBuffer(std::span<std::byte> to);
-    // What is left of the body. A rest that is longer than the limit raises.
-    Bytes ReadAsBytes(std::size_t sizeLimit = DefaultSizeLimit);
-    std::string ReadAsString(std::size_t sizeLimit = DefaultSizeLimit);
+    // What is left of the body. A rest that is longer than the limit raises: give one for servers that are not trusted.
+    Bytes ReadAsBytes(std::size_t sizeLimit = SIZE_MAX);
+    std::string ReadAsString(std::size_t sizeLimit = SIZE_MAX);
     std::int64_t ReadToStream(std::ostream& stream);
     bool WaitForData(int milliseconds);  // true also at the end
     void Abort();                        // from any thread: a blocked read fails
@@ -84,7 +82,7 @@ public:
     std::string Location;
     std::string WWWAuthenticate;
     int RetryAfter = 0;               // seconds
-    std::int64_t ContentLength = -1;  // -1: not known
+    std::int64_t ContentLength = -1;  // also to rmHEAD; -1: not known
     std::int64_t BytesRead = 0;
     std::function<bool(std::int64_t total, std::int64_t current)> OnProgress;  // false ends the reading
 
@@ -98,6 +96,8 @@ private:
     void ReadHeaders();
     bool HasToken(std::string_view header, std::string_view token) const;
     Framing FindFraming();
+    std::size_t ReadBody(std::span<std::byte> to);
+    void CheckAborted() const;
     std::size_t Receive(std::span<std::byte> to);
     void BeginChunk();
     void EndChunk();

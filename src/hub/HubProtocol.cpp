@@ -50,32 +50,28 @@ class Members {
 public:
     // Passes over members with other names, whatever they hold. A handshake says what it is: there is nothing but members in it.
     Members(std::string_view text, std::span<const std::string_view> names, const std::string& handshake = {}) {
-        ReadJson([&] {
-            TJSONTextReader reader(text);
-            TVkJSONTag tag = reader.ReadTag();
-            if (tag == jtNone && Trim(text).empty()) throw InvalidDataException("Unexpected end when reading JSON");
-            if (tag >= jtObjectId) {  // an object that seems to stand for something: its first member is none of ours
-                if (reader.ReadTag() != jtColon) throw JSONException("Invalid Object");
-                reader.SkipValue(reader.ReadTag());
-            } else if (tag != jtObject) {
-                throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(tag)) +
-                                           "'. Expected a JSON Object");
+        TJSONTextReader reader(text);
+        TVkJSONTag tag = ReadTag(reader);
+        if (tag >= jtObjectId) {  // an object that seems to stand for something: its first member is none of ours
+            reader.SkipValue(ReadSeparatedTag(reader));
+        } else if (tag != jtObject) {
+            throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(tag)) +
+                                       "'. Expected a JSON Object");
+        }
+        while ((tag = ReadTag(reader)) != jtObjectEnd) {
+            if (tag == jtComma) continue;
+            if (tag != jtString && !handshake.empty()) {
+                throw InvalidDataException("Unexpected token '" + std::string(GetTokenString(tag)) + "' when reading handshake " +
+                                           handshake);
             }
-            while ((tag = reader.ReadTag()) != jtObjectEnd) {
-                if (tag == jtComma) continue;
-                if (tag == jtNone) throw JSONException("Invalid Object");
-                if (tag != jtString && !handshake.empty()) {
-                    throw InvalidDataException("Unexpected token '" + std::string(GetTokenString(tag)) +
-                                               "' when reading handshake " + handshake);
-                }
-                std::string name = UnescapeJSONString(reader.ReadName(tag));
-                if (std::ranges::find(names, name) == names.end()) {
-                    reader.SkipValue(tag);
-                } else {
-                    object_.AddPair(std::move(name), TJSONDeserializer::FromReader(reader, tag));
-                }
+            std::string name = reader.ReadString();
+            tag = ReadSeparatedTag(reader);
+            if (std::ranges::find(names, name) == names.end()) {
+                reader.SkipValue(tag);
+            } else {
+                object_.AddPair(std::move(name), TJSONDeserializer::FromReader(reader, tag));
             }
-        });
+        }
     }
 
     // The last one of exactly that name; nullptr when there is none.
@@ -129,6 +125,17 @@ public:
     }
 
 private:
+    static TVkJSONTag ReadTag(TJSONTextReader& reader) {
+        const TVkJSONTag tag = reader.ReadTag();
+        if (tag == jtNone) throw InvalidDataException("Unexpected end when reading JSON");
+        return tag;
+    }
+    // That of the value behind a name.
+    static TVkJSONTag ReadSeparatedTag(TJSONTextReader& reader) {
+        if (ReadTag(reader) != jtColon) throw JSONException("Invalid value separator");
+        return ReadTag(reader);
+    }
+
     TVkJSONObject object_;
 };
 
@@ -181,7 +188,7 @@ template <class Message> TQsHubMessage ParseInvocation(const Members& members, I
 std::optional<TQsHubMessage> ParseMessage(std::string_view text, IQsInvocationBinder& binder) {
     static constexpr std::string_view names[] = {"type", "invocationId", "target",  "error",    "streamIds",
                                                  "item", "result",       "headers", "arguments"};
-    const Members members(text, names);
+    const Members members = ReadJson([&] { return Members(text, names); });
     const auto type = members.Number("type");
     if (!type) RaiseMissing("type");
     const auto invocation = [&] { return TQsHubInvocationMessage{members.RequireText("invocationId"), members.Headers()}; };

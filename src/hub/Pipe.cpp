@@ -98,8 +98,12 @@ std::optional<TQsPipe::ReadResult> TQsPipe::TryRead() {
     return TakeBuffer();
 }
 
-TQsPipe::ReadResult TQsPipe::TakeBuffer() {
+void TQsPipe::CheckReader() const {
     if (reader_.IsCompleted) throw InvalidOperationException("Reading is not allowed after reader was completed");
+}
+
+TQsPipe::ReadResult TQsPipe::TakeBuffer() {
+    CheckReader();
     if (state_ == Reading::Begun) throw InvalidOperationException("Reading is already in progress");
     TakeError(writer_);
     state_ = reader_.IsCanceled ? Reading::Canceled : Reading::Begun;
@@ -119,6 +123,7 @@ TQsPipe::ReadResult TQsPipe::TakeBuffer() {
 
 void TQsPipe::AdvanceTo(std::size_t consumed, std::size_t examined) {
     Lock lock(mutex_);
+    CheckReader();
     if (state_ == Reading::None) throw InvalidOperationException("No reading operation to complete");
     if (examined < consumed) {
         throw InvalidOperationException("The examined position must be greater than or equal to the consumed position");

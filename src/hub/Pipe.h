@@ -91,6 +91,7 @@ private:
     template <class Predicate>
     void WaitFor(End& end, Lock& lock, int milliseconds, TQsCancellationToken* token, Predicate isDone);
     void Commit();
+    void CheckReader() const;
     ReadResult TakeBuffer();
     void Cancel(End& end);
     void Complete(End& end, End& other, std::exception_ptr error);

@@ -48,6 +48,7 @@ public:
     std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
     std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
     void EndJavaCode() override;
+    std::string ReadString();        // behind its tag, without quotes and escapes
     void SkipValue(TVkJSONTag tag);  // the value behind a tag, whatever it holds
     std::int64_t TagPosition() const override { return tagPosition_; }
     std::int64_t Position() const override { return start_ + (isBack_ ? parser_.PrevPos() : parser_.CurrPos()); }
@@ -57,7 +58,6 @@ private:
     void Back() { isBack_ = true; }
 
     TVkJSONTag ReadObjectTag();
-    std::string ReadString();
     std::string ReadNumber(TVkJSONTag& numberType);
     bool ReadBoolean();
     bool IsString() const;  // the last lexeme is one, and closed

@@ -2,15 +2,10 @@
 
 #include <cmath>
 #include <iterator>
-#include <ostream>
 
 #include "crypto/Base64.h"
 #include "json/JsonSerializer.h"
 #include "runtime/Number.h"
-
-void WriteToStream(std::ostream& stream, std::string_view bytes) {
-    if (!stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()))) throw Exception("The stream cannot be written");
-}
 
 void TJSONTextWriter::Separate() {
     if (!text_.empty() && std::string_view("{[:").find(text_.back()) == std::string_view::npos) text_ += ',';

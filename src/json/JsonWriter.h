@@ -52,6 +52,3 @@ private:
     std::string text_;      // for a stream, just the last character and what follows it
     std::size_t sent_ = 0;  // of it, to the stream
 };
-
-// Raises when the stream does not take them.
-void WriteToStream(std::ostream& stream, std::string_view bytes);

@@ -71,6 +71,8 @@ void TPgSQLLoader::InternalPrepare() {
     // Protocol 2.0 describes nothing in advance.
     for (auto i = types_.size(); i < Columns.size(); ++i)
         types_.push_back(GetTypeOid(Columns[i].DataType, Columns[i].SubDataType));
+    const auto mayHoldMoney = [](auto type) { return !FindBuiltInType(type); };
+    if (std::ranges::any_of(types_, mayHoldMoney) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
     settings_ = connection_.GetCodecSettings();
     binary_ = !ForceTextCopy && !connection_.Settings.SpeaksProtocol20();
 }
@@ -122,6 +124,7 @@ void TPgSQLLoader::EndCopy() {
     hasPart_ = true;
     copy_->Finish();
     copy_.reset();
+    connection_.GetInternalTransaction().StatementDone();
     message_.Clear();
     CheckUse();  // a handler may have closed the session
 }

@@ -281,7 +281,7 @@ TMemData& TPgSQLMetaData::InternalGetMetaData(std::string_view kind, const NameV
     records_ = std::make_unique<TPgSQLRecordSet>(connection_);
     records_->MapRules.Enabled = false;
     records_->FieldOptions.OidAsInteger = true;
-    records_->FieldOptions.LongStrings = true;
+    records_->FieldOptions.InRecordStrings = false;
     records_->GetCommand().SetSQL(GetSQL(*query, restrictions, connection_.VersionIsEqualOrHigher(11, 0)));
     records_->Execute();
     return *records_;

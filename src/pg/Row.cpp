@@ -1,7 +1,9 @@
 #include "pg/Row.h"
 
+#include "pg/format/DatedTypes.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/TextReader.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -10,46 +12,15 @@ namespace {
 
 [[noreturn]] void RaiseInvalidRow() { throw EConvertError("Invalid ROW string"); }
 
+// The text of an array or a range keeps its dates when the row is sent under another DateStyle.
+std::string GetLastingText(const TAttribute& attribute, const std::string& text, const CodecSettings& settings) {
+    return FindBuiltInType(attribute.WireType) ? text : SpellDates(text, attribute.WireType, settings);
+}
+
 // In whose form the values of an attribute are read. Those of a domain are like those of the type below it.
 TDataType GetReadType(const TAttribute& attribute) {
     const auto* type = FindBuiltInType(attribute.WireType);
     return type ? type->DataType : TDataType{attribute.SubDataType};
-}
-
-void AppendQuoted(std::string& out, std::string_view text) {
-    if (!text.empty() && text.find_first_of(" \t\r\n\v\f\"\\(),") == std::string_view::npos) {
-        out += text;
-        return;
-    }
-    out += '"';
-    for (char c : text) {
-        if (c == '"' || c == '\\') out += '\\';
-        out += c;
-    }
-    out += '"';
-}
-
-// Takes the text up to the comma or the bracket that ends the value, and leaves that mark in front.
-std::optional<std::string> ReadText(std::string_view& text) {
-    std::string value;
-    bool isQuoted = false;
-    std::size_t i = 0;
-    for (; i < text.size() && (isQuoted || (text[i] != ',' && text[i] != ')')); ++i) {
-        if (text[i] == '"') {
-            if (isQuoted && text.substr(i + 1).starts_with('"')) {
-                value += text[++i];
-            } else {
-                isQuoted = !isQuoted;
-            }
-        } else {
-            if (text[i] == '\\' && i + 1 < text.size()) ++i;
-            value += text[i];
-        }
-    }
-    if (i == text.size()) RaiseInvalidRow();
-    text.remove_prefix(i);
-    if (i == 0) return std::nullopt;
-    return value;
 }
 
 }  // namespace
@@ -60,13 +31,14 @@ RowTexts SplitRow(std::string_view text, std::size_t count) {
     text.remove_prefix(1);
     RowTexts values;
     for (bool isLast = false; !isLast; text.remove_prefix(1)) {
-        auto value = ReadText(text);
+        const auto part = TakePart(text, ",)");
+        if (text.empty()) RaiseInvalidRow();
         isLast = text.front() == ')';
         if (values.size() == count) {
-            if (!value && isLast && values.empty()) continue;  // a type without attributes
+            if (part.empty() && isLast && values.empty()) continue;  // a type without attributes
             RaiseInvalidRow();
         }
-        values.push_back(std::move(value));
+        values.push_back(part.empty() ? std::nullopt : std::optional(Unquote(part)));
     }
     if (!text.empty()) RaiseInvalidRow();
     values.resize(count);
@@ -77,7 +49,7 @@ std::string JoinRow(const RowTexts& values) {
     std::string text = "(";
     for (const auto& value : values) {
         if (&value != values.data()) text += ',';
-        if (value) AppendQuoted(text, *value);
+        if (value) AppendQuoted(text, *value, PgTextParts::Row);
     }
     return text += ')';
 }
@@ -126,6 +98,14 @@ const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     return *value;
 }
 
+std::string TPgRow::GetAttributeAsString(std::string_view path) const {
+    const auto& value = GetAttributeValue(path);
+    if (value.IsNull()) return {};
+    if (const auto* bytes = value.Get<Bytes>()) return std::string(AsText(*bytes));
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? object->As<TVkSharedObject>()->GetAsString() : value.ToText();
+}
+
 void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
     const auto steps = type_->FindPath(path);
     std::vector<TPgRow*> rows{this};
@@ -145,7 +125,9 @@ void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
 
 Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& value) const {
     if (value.IsText()) {
-        if (!attribute.ObjectType) return ReadText(value.ToText(), GetReadType(attribute), settings_);
+        if (!attribute.ObjectType) {
+            return ReadText(GetLastingText(attribute, value.ToText(), settings_), GetReadType(attribute), settings_);
+        }
         auto row = New<TPgRow>(attribute.ObjectType, settings_);
         row->SetAsString(value.ToText());
         return row;
@@ -161,10 +143,13 @@ Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& value) c
 // Texts
 
 std::string TPgRow::GetAsString() const {
+    return JoinTexts([this](const Variant& value, std::uint32_t type) { return ValueToText(value, type, settings_); });
+}
+
+std::string TPgRow::JoinTexts(SpellMember spell) const {
     RowTexts texts(values_.size());
     for (std::size_t i = 0; i < values_.size(); ++i) {
-        const auto type = type_->Attributes[i].WireType;
-        if (!values_[i].IsNull()) texts[i] = ValueToText(values_[i], type, settings_);
+        if (!values_[i].IsNull()) texts[i] = spell(values_[i], type_->Attributes[i].WireType);
     }
     return JoinRow(texts);
 }
@@ -175,8 +160,9 @@ void TPgRow::SetAsString(std::string_view text) {
     for (std::size_t i = 0; i < values.size(); ++i) {
         const auto& attribute = type_->Attributes[i];
         if (!texts[i]) continue;
-        const auto own = SpellArray(*texts[i], attribute.WireType, settings_);
-        values[i] = attribute.ObjectType ? ToAttribute(attribute, own) : ReadInnerText(own, GetReadType(attribute), settings_);
+        values[i] = attribute.ObjectType
+                        ? ToAttribute(attribute, *texts[i])
+                        : ReadInnerText(GetLastingText(attribute, *texts[i], settings_), GetReadType(attribute), settings_);
     }
     values_ = std::move(values);
     SetIsNull(false);

@@ -32,11 +32,14 @@ public:
 
     // The path may lead into rows inside the row: address.city
     const Variant& GetAttributeValue(std::string_view path) const;
+    // Its text for people; empty for null. That of bytes is the bytes.
+    std::string GetAttributeAsString(std::string_view path) const;
     // Raises "Cannot convert type" for a value that is none of the attribute's type.
     void SetAttributeValue(std::string_view path, const Variant& value);
 
-    // (1,"two words"), in a form that means the same in every session.
+    // (1,"two words"), in a form that means the same in every session. Only money is written as in the row's own.
     std::string GetAsString() const override;
+    std::string JoinTexts(SpellMember spell) const override;
     void SetAsString(std::string_view text) override;
 
 private:

@@ -26,9 +26,10 @@ namespace {
 TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name)
     : Connection(std::move(connection)), Name(std::move(name)), records_(*Connection->Session()) {
     records_.GetCommand().SetsOutputs = false;  // callproc takes them from the rows
-    records_.FieldOptions.LongStrings = true;
+    records_.FieldOptions.InRecordStrings = false;
     records_.FieldOptions.OidAsInteger = true;
     records_.FieldOptions.CursorAsString = true;
+    records_.FieldOptions.KeepsDateStyle = true;
     records_.SharesFields = true;
     records_.MapRules.Enabled = false;  // the casts of this cursor and its connection are for the rows that Python sees
 }

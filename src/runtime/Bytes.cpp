@@ -3,6 +3,9 @@
 #include <strings.h>
 
 #include <array>
+#include <ostream>
+
+#include "runtime/Error.h"
 
 namespace {
 
@@ -25,6 +28,10 @@ void ByteBuffer::Grow(std::size_t count) {
     if (size_ != 0) std::memcpy(memory.get(), memory_.get(), size_);
     memory_ = std::move(memory);
     capacity_ = capacity;
+}
+
+void WriteToStream(std::ostream& stream, std::string_view bytes) {
+    if (!stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()))) throw Exception("The stream cannot be written");
 }
 
 void Wipe(std::span<std::byte> memory) {

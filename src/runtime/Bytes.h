@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <iosfwd>
 #include <memory>
 #include <span>
 #include <string>
@@ -29,6 +30,9 @@ inline std::span<const std::uint8_t> AsNumbers(std::span<const std::byte> bytes)
 }
 
 inline Bytes ToBytes(std::span<const std::byte> bytes) { return {bytes.begin(), bytes.end()}; }
+
+// Raises when the stream does not take them.
+void WriteToStream(std::ostream& stream, std::string_view bytes);
 
 // Integers, float and double at any address, in the order of the machine (little-endian).
 template <class T>

@@ -2,9 +2,11 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <stop_token>
 #include <thread>
 #include <vector>
 
+#include "runtime/Error.h"
 #include "runtime/Sync.h"
 
 enum class TQsCancellationTokenState { ctsInited, ctsNotifying, ctsCanceled };
@@ -44,3 +46,14 @@ private:
     std::condition_variable callEnded_;
     Event canceled_;  // set while cancellation is requested
 };
+
+// For waits that end with their stream: a stop calls `abort`, and raises OperationCanceledException whatever `action` says then.
+template <class Action, class Abort> void RunUntilStopped(const std::stop_token& stop, Action action, Abort abort) {
+    try {
+        const std::stop_callback callback(stop, abort);
+        action();
+    } catch (...) {
+        if (!stop.stop_requested()) throw;
+    }
+    if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+}

@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <ctime>
 #include <limits>
 
@@ -130,6 +131,21 @@ DateTime EncodeDateTime(const DateTimeFields& fields) {
 }
 
 DateTimeFields DecodeDateTime(DateTime value) { return FieldsOf(SplitDateTime(value)); }
+
+DateTimeFields DecodeDateTimeExactly(DateTime value) {
+    // Most counts were made of milliseconds. Those of far years are less exact than that seems.
+    const TTimeStamp rounded = SplitDateTime(value);
+    if (JoinDays(rounded.Date - DayOf1899, rounded.Time / double{MSecsPerDay}) == value) return FieldsOf(rounded);
+
+    constexpr std::int64_t ticksPerDay = MSecsPerDay * 1000;
+    const double day = std::trunc(value.Days);
+    const std::int64_t ticks = std::llrint(std::fabs(value.Days - day) * double{ticksPerDay});
+    const bool isDayEnd = ticks == ticksPerDay;
+    const auto msecs = isDayEnd ? 0 : static_cast<std::int32_t>(ticks / 1000);
+    auto fields = FieldsOf(TTimeStamp{msecs, static_cast<std::int32_t>(day) + DayOf1899 + isDayEnd});
+    fields.Microsecond += static_cast<int>(ticks % 1000);
+    return fields;
+}
 
 DateTimeFields FieldsOf(TTimeStamp value) {
     DateTimeFields fields = DateOfDay(value.Date);
@@ -361,6 +377,37 @@ void PatternWriter::WriteDateAndTime(bool nested) {
 std::string FormatDateTime(std::string_view pattern, const DateTimeFields& fields, const FormatSettings& settings) {
     std::string text;
     PatternWriter(fields, settings, text).Write(pattern.empty() ? "c" : pattern);
+    return text;
+}
+
+std::string SpellDateTime(const DateTimeFields& fields, bool hasDate, bool hasTime, std::optional<int> zoneSeconds) {
+    std::string text;
+    const auto add = [&text](int number, std::size_t width, const char* mark) {
+        const std::string digits = std::to_string(number);
+        text.append(width - std::min(width, digits.size()), '0').append(digits).append(mark);
+    };
+    const bool isBC = hasDate && fields.Year < 1;
+    if (hasDate) {
+        add(isBC ? 1 - fields.Year : fields.Year, 4, "-");
+        add(fields.Month, 2, "-");
+        add(fields.Day, 2, hasTime ? " " : "");
+    }
+    if (hasTime) {
+        add(fields.Hour, 2, ":");
+        add(fields.Minute, 2, ":");
+        add(fields.Second, 2, fields.Microsecond != 0 ? "." : "");
+        if (fields.Microsecond != 0) add(fields.Microsecond, 6, "");
+        if (zoneSeconds) text += SpellZone(*zoneSeconds);
+    }
+    return isBC ? text + " BC" : text;
+}
+
+std::string SpellZone(int seconds) {
+    const auto twoDigits = [](int value) { return std::to_string(100 + value).substr(1); };
+    const int size = std::abs(seconds);
+    std::string text = (seconds < 0 ? "-" : "+") + twoDigits(size / 3600);
+    if (size % 3600 != 0) text += ":" + twoDigits(size / 60 % 60);
+    if (size % 60 != 0) text += ":" + twoDigits(size % 60);
     return text;
 }
 

@@ -51,6 +51,7 @@ TSQLTimeStamp ToUtc(const TSQLTimeStampOffset& value);       // what comparison 
 std::optional<DateTime> TryEncodeDateTime(const DateTimeFields& fields);  // years 1 to 9999, hours to 23
 DateTime EncodeDateTime(const DateTimeFields& fields);                    // EConvertError "Invalid argument to date encode"
 DateTimeFields DecodeDateTime(DateTime value);
+DateTimeFields DecodeDateTimeExactly(DateTime value);  // to the microsecond, where the count can tell them apart
 DateTimeFields FieldsOf(TTimeStamp value);
 int MSecsOfDay(const DateTimeFields& fields);
 
@@ -77,6 +78,10 @@ struct FormatSettings {
 inline constexpr FormatSettings DefaultFormatSettings{};  // names of months and days are English, in DateTime.cpp
 std::string FormatDateTime(std::string_view pattern, const DateTimeFields& fields,
                            const FormatSettings& settings = DefaultFormatSettings);
+
+// As a server reads it back, to the microsecond: 2024-02-29, 10:11:12.500000, 2024-02-29 10:11:12+02.
+std::string SpellDateTime(const DateTimeFields& fields, bool hasDate, bool hasTime, std::optional<int> zoneSeconds = {});
+std::string SpellZone(int seconds);  // east of UTC: +02, -03:30
 
 struct ParsedDateTime {
     DateTimeFields Fields;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <concepts>
+#include <optional>
 
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -35,6 +37,12 @@ std::uint64_t RoundToUInt64(long double value) {
 // The empty stamp is day 0. A zone is not looked at.
 DateTime StampToDateTime(const TSQLTimeStamp& value) {
     return value == TSQLTimeStamp{} ? DateTime{} : EncodeDateTime(FieldsOf(value));
+}
+
+// Midnight is left out, unless it is one of a zone.
+std::string MomentToText(const DateTimeFields& fields, std::optional<int> zoneSeconds = {}) {
+    const bool hasDate = fields.Month != 0, isMidnight = MSecsOfDay(fields) == 0 && fields.Microsecond == 0;
+    return SpellDateTime(fields, hasDate, !hasDate || !isMidnight || zoneSeconds, zoneSeconds);
 }
 
 // The value as a number of type T: each T rounds once, from the exact value.
@@ -141,13 +149,16 @@ std::string Variant::ToText() const {
             } else if constexpr (std::integral<Kind>) {
                 return std::to_string(value);
             } else if constexpr (std::floating_point<Kind>) {
-                return FloatToText(value);
+                return FloatToText(value, 0);
             } else if constexpr (std::is_same_v<Kind, ::Currency>) {
                 return CurrencyToText(value);
             } else if constexpr (std::is_same_v<Kind, ::DateTime>) {
-                return FormatDateTime("c", DecodeDateTime(value));
-            } else if constexpr (Stamp<Kind>) {
-                return FormatDateTime("c", FieldsOf(value));
+                if (std::isinf(value.Days)) return value.Days > 0 ? "infinity" : "-infinity";
+                return MomentToText(DecodeDateTimeExactly(value));
+            } else if constexpr (std::is_same_v<Kind, TSQLTimeStampOffset>) {
+                return MomentToText(FieldsOf(value), ZoneMinutes(value) * 60);
+            } else if constexpr (std::is_same_v<Kind, TSQLTimeStamp>) {
+                return MomentToText(FieldsOf(value));
             } else if constexpr (std::is_same_v<Kind, BcdPointer>) {
                 return BcdToText(*value);
             } else if constexpr (std::is_same_v<Kind, std::string>) {

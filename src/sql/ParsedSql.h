@@ -27,6 +27,7 @@ struct ParsedSql {
     bool HasEscapes = false;            // read as a server with standard_conforming_strings off does
     bool HasSeveralStatements = false;  // only the simple query protocol takes them
     bool AsksForData = false;           // one of the statements is COPY ... FROM STDIN
+    bool IsCall = false;                // CreateProcCall has made it: each marker has the type of its parameter
 
     // The row of an INSERT ... VALUES (...), brackets included, when a list of such rows does exactly
     // what the statement does row by row. Both are 0 otherwise.

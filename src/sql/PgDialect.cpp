@@ -42,8 +42,8 @@ constexpr auto typeKeywords = [] {
 
 constexpr auto keywords = JoinLexems(pgKeywords, typeKeywords);
 constexpr auto symbols = JoinLexems(SqlSymbols, std::to_array<LexemEntry>({{"[", syOpenSquare}, {"]", syCloseSquare}}));
-constexpr int clauses[] = {kwWhere,     kwGroup, kwHaving, kwWindow, kwUnion, kwExcept,
-                           kwIntersect, kwOrder, kwLimit,  kwOffset, kwFetch, kwFor};
+constexpr int clauses[] = {kwWhere, kwGroup, kwHaving, kwWindow, kwUnion, kwExcept,   kwIntersect,
+                           kwOrder, kwLimit, kwOffset, kwFetch,  kwFor,   kwReturning};
 constexpr int joinKeywords[] = {kwFull, kwInner, kwJoin, kwLeft, kwOuter, kwRight, kwCross};
 
 // In alphabetical order: what cannot name a column or table without quotes.

@@ -50,7 +50,9 @@ public:
 
 private:
     static bool IsSetOperator(int code) { return code == kwUnion || code == kwMinus || code == kwExcept || code == kwIntersect; }
-    static bool FollowsOrder(int code) { return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor; }
+    static bool FollowsOrder(int code) {
+        return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor || code == kwReturning;
+    }
 
     void Begin(int code, std::size_t start) {
         const auto end = static_cast<std::size_t>(lexer_.CurrPos());
@@ -82,8 +84,10 @@ private:
         if (previous == kwAs || previous == syDot) return false;  // a name: t.order, AS limit
         if (code == kwFrom) return previous != kwDistinct;        // IS DISTINCT FROM
         if (code != kwGroup) return lexer_.IsClauseLexem(code);
+        lexer_.SkipComments = true;
         const bool hasBy = lexer_.GetNext() == kwBy;  // not WITHIN GROUP (...)
         lexer_.Back();
+        lexer_.SkipComments = false;
         return hasBy;
     }
 

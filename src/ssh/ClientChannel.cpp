@@ -85,7 +85,7 @@ std::size_t TQsSSHCustomChannel::Read(std::span<std::byte> to, std::size_t least
 std::size_t TQsSSHCustomChannel::ReadToStream(std::ostream& to) {
     WaitForData(1, timeout_);
     const std::string text = ReadString();
-    to.write(text.data(), static_cast<std::streamsize>(text.size()));
+    WriteToStream(to, text);
     return text.size();
 }
 

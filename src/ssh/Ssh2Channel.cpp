@@ -101,10 +101,19 @@ std::uint32_t TSsh2Channel::TakeGrant() {
 }
 
 void TSsh2Channel::SendGrant(std::uint32_t size) {
-    if (size > 0) transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_WINDOW_ADJUST).WriteUInt32(remoteId_).WriteUInt32(size).Data());
+    if (size > 0) SendUnlessClosed(TSSHDataStream(SSH_MSG_CHANNEL_WINDOW_ADJUST).WriteUInt32(remoteId_).WriteUInt32(size));
 }
 
 // Writing.
+
+template <class Send> void TSsh2Channel::SendUnlessClosed(Send send) {
+    const std::lock_guard lock(sendLock_);
+    if (!hasSentClose_) send();
+}
+
+void TSsh2Channel::SendUnlessClosed(const TSSHDataStream& message) {
+    SendUnlessClosed([&] { transport_->Send(message.Data()); });
+}
 
 std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
     std::size_t sent = 0;
@@ -126,7 +135,8 @@ std::size_t TSsh2Channel::SendData(std::span<const std::byte> data) {
         std::byte head[9]{std::byte{SSH_MSG_CHANNEL_DATA}};
         StoreBE<std::uint32_t>(head + 1, remoteId_);
         StoreBE<std::uint32_t>(head + 5, static_cast<std::uint32_t>(piece.size()));
-        const auto end = transport_->SendData(head, piece);
+        std::optional<std::uint64_t> end;
+        SendUnlessClosed([&] { end = transport_->SendData(head, piece); });
         lock.lock();
         if (!end) {  // a key exchange has come first, or the end
             remoteWindow_ += static_cast<std::int64_t>(piece.size());
@@ -147,7 +157,7 @@ void TSsh2Channel::SendEOF() {
         const std::lock_guard lock(turns_.Lock);
         if (!open_ || closed_) return;
     }
-    transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_).Data());
+    SendUnlessClosed(TSSHDataStream(SSH_MSG_CHANNEL_EOF).WriteUInt32(remoteId_));
 }
 
 void TSsh2Channel::CloseChannel() {
@@ -161,7 +171,10 @@ void TSsh2Channel::CloseChannel() {
     if (tells) {
         // A thread that receives notices the end when the server answers.
         if (hungry_ > 0) SendKeepAlive();
-        transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+        SendUnlessClosed([this] {
+            transport_->Send(TSSHDataStream(SSH_MSG_CHANNEL_CLOSE).WriteUInt32(remoteId_).Data());
+            hasSentClose_ = true;
+        });
     }
     TellData();
     TellClosed();
@@ -225,11 +238,13 @@ bool TSsh2Channel::GetClosed() const {
 void TSsh2Channel::SendRequest(std::string_view name, Reply reply, std::span<const std::byte> fields) {
     TSSHDataStream request(SSH_MSG_CHANNEL_REQUEST);
     request.WriteUInt32(remoteId_).WriteString(name).WriteBoolean(reply != Reply::None).WriteBytes(fields);
-    if (reply != Reply::None) {
-        const std::lock_guard lock(turns_.Lock);
-        asked_.push_back(reply);
-    }
-    transport_->Send(request.Data());
+    SendUnlessClosed([&] {
+        if (reply != Reply::None) {
+            const std::lock_guard lock(turns_.Lock);
+            asked_.push_back(reply);
+        }
+        transport_->Send(request.Data());
+    });
 }
 
 void TSsh2Channel::SendEnv(std::string_view name, std::string_view value) {
@@ -271,7 +286,7 @@ std::uint32_t TSsh2Channel::GetExitStatus() const {
 bool TSsh2Channel::WaitForExit() {
     std::unique_lock lock(turns_.Lock);
     turns_.WaitFor(lock, Deadline(-1), [this] { return exitStatus_ || closed_; });
-    return exitStatus_ || (closed_ && !lost_);
+    return (exitStatus_ || closed_) && !lost_;
 }
 
 void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
@@ -379,7 +394,7 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     }
     if (!wantReply) return;
     const auto answer = name.starts_with("keepalive@") ? SSH_MSG_CHANNEL_SUCCESS : SSH_MSG_CHANNEL_FAILURE;
-    transport_->Send(TSSHDataStream(answer).WriteUInt32(remoteId_).Data());
+    SendUnlessClosed(TSSHDataStream(answer).WriteUInt32(remoteId_));
 }
 
 void TSsh2Channel::TakeReply(bool succeeded) {
@@ -407,7 +422,7 @@ void TSsh2Channel::ConnectionLost(const std::string& reason) {
     {
         const std::lock_guard lock(turns_.Lock);
         if (!ended_) failure_ = reason;
-        lost_ = !closed_;
+        lost_ = !ended_ || (!closed_ && !exitStatus_);  // the status may come before the last data
         closed_ = true;
     }
     EndData();

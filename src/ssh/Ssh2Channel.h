@@ -7,6 +7,7 @@
 #include "ssh/SshTypes.h"
 
 class TSSHDataReader;
+class TSSHDataStream;
 
 // One channel of an SSH connection (RFC 4254): a byte stream in both directions with windows. One thread reads and one writes.
 // A thread that waits for the server takes in what the server sends to this channel and to others.
@@ -59,7 +60,8 @@ public:
     void SendExitStatus(std::uint32_t status);  // how our end of the session has done
     std::uint32_t GetExitStatus() const;        // of the shell or command: 0 until it is known, 255 when a signal has ended it
 
-    bool WaitForExit();  // of the shell or command, or else until the channel is closed; false: the connection was lost first
+    // Of the shell or command, or else until the channel is closed. False: the connection was lost before everything was said.
+    bool WaitForExit();
 
     // Waits until more has arrived than the caller has seen, or the end. `seen` begins with 0.
     void WaitForNews(std::uint64_t& seen);
@@ -69,6 +71,9 @@ public:
     void ConnectionLost(const std::string& reason);  // empty: it was closed in order
 
 private:
+    // Sends something of this channel, unless it would come behind our CLOSE: for that, servers end the whole connection.
+    template <class Send> void SendUnlessClosed(Send send);
+    void SendUnlessClosed(const TSSHDataStream& message);
     template <class Predicate> bool WaitForServer(std::unique_lock<std::mutex>& lock, const Deadline& deadline, Predicate isDone);
     std::uint32_t TakeGrant();
     void SendGrant(std::uint32_t size);
@@ -91,7 +96,7 @@ private:
     bool open_ = false;
     bool closed_ = false;  // we have sent CLOSE, or nothing can be sent any more
     bool ended_ = false;   // no more data will come
-    bool lost_ = false;    // the connection has ended before the channel
+    bool lost_ = false;    // the connection has ended before the data, or before telling how the session has ended
     std::string failure_;  // why the channel was not opened, or the connection lost
     std::uint32_t remoteId_ = 0;
     std::int64_t remoteWindow_ = 0;
@@ -107,6 +112,9 @@ private:
     bool hasMoreToTell_ = false;
 
     TQsSemaphore telling_;  // taken while one of the two runs
+
+    std::mutex sendLock_;  // the next member; held while sending
+    bool hasSentClose_ = false;
 
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "net/Socket.h"
+#include "runtime/CancellationToken.h"
 
 TSecureConnection::TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                                      std::shared_ptr<const TQsSSLSessionInfo> resumed)
@@ -142,17 +143,14 @@ bool TSecureConnection::FinishHandshake() {
 }
 
 void TSecureConnection::Handshake(std::stop_token stop) {
-    try {
-        const std::stop_callback abort(stop, [this] { stream_.Shutdown(); });
+    const auto handshake = [this] {
         Remember([this] {
             controller_.Start();
             Flush();
         });
         if (!FinishHandshake()) RaiseTimeout();
-    } catch (...) {
-        if (!stop.stop_requested()) throw;
-    }
-    if (stop.stop_requested()) throw OperationCanceledException("Operation canceled");
+    };
+    RunUntilStopped(stop, handshake, [this] { stream_.Shutdown(); });
 }
 
 void TSecureConnection::Renegotiate() {

@@ -32,6 +32,7 @@ public:
     void Shutdown() override { connection_->Shutdown(); }
 
     std::size_t ReadNoWait(std::span<std::byte> to) override {
+        if (to.empty()) return 0;
         if (!channel_->WaitForData(1, channel_->GetTimeout()))
             RaiseSocketError("Error on data reading from the connection", EAGAIN);
         return channel_->ReadData(to);

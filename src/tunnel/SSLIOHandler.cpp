@@ -310,9 +310,10 @@ public:
     }
 
     std::size_t ReadNoWait(std::span<std::byte> to) override {
+        if (to.empty()) return 0;
         if (!isSecure_) return Checked(stream_->ReadNoWait(to));
         const std::size_t count = WithUsualCode([&] { return secure_.Receive(to); });
-        if (count == 0 && !to.empty() && program_) {
+        if (count == 0 && program_) {
             if (!program_->DisableCloseSocketOnShutdownAlert) {
                 stream_->Shutdown();
             } else if (secure_.HasDataAfterEnd()) {
@@ -337,7 +338,12 @@ public:
     void SetIsSecure(bool secure) override {
         if (secure == isSecure_) return;
         if (!secure) throw EQsError(seInvalidOperation);
-        WithUsualCode([&] { secure_.Handshake(); });
+        try {
+            WithUsualCode([&] { secure_.Handshake(); });
+        } catch (...) {
+            stream_->Shutdown();  // what comes next is not for everybody's eyes
+            throw;
+        }
         isSecure_ = true;
     }
     bool GetIsSecure() const override { return isSecure_; }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <ostream>
 
 #include "crypto/Base64.h"
 #include "crypto/Random.h"
@@ -554,7 +553,7 @@ TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
 
 TQsWebSocketMessageType TQsWebSocketClient::ReceiveToStream(std::ostream& stream, int milliseconds) {
     const Message message = ReceiveBytes(milliseconds);
-    stream.write(AsText(message.Data).data(), static_cast<std::streamsize>(message.Data.size()));
+    WriteToStream(stream, AsText(message.Data));
     return message.MessageType;
 }
 

@@ -26,7 +26,8 @@ void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
 void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
     using Clock = std::chrono::steady_clock;
     // A second is the least: the server needs some time to answer.
-    const std::chrono::seconds interval(std::max(options_->HeartBeat.Interval, 1)), timeout(options_->HeartBeat.Timeout + 1);
+    const std::chrono::seconds interval(std::max(options_->HeartBeat.Interval, 1));
+    const std::chrono::seconds timeout = std::chrono::seconds(options_->HeartBeat.Timeout) + 1s;
     const Connection connection = connection_;
     const auto isOver = [&] { return state_ != sOpen || connection_ != connection; };
 

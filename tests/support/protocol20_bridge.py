@@ -41,7 +41,7 @@ class Session:
         while True:
             code = self.from_client.read(1)
             if self.copies:
-                line = code + self.from_client.readline()
+                line = code if code == b"\n" else code + self.from_client.readline()
                 self.copies = line != b"\\.\n"
                 self.server.sendall(frame(b"d", line) if self.copies else frame(b"c", b""))
             elif code == b"Q":

@@ -31,8 +31,10 @@ std::string Unquote(std::string_view text) {
     return result;
 }
 
+// A double does not keep more than 15 digits.
 Variant NumberOf(const std::string& text) {
     if (const auto integer = TryParseInt64(text)) return *integer;
+    if (TBcd decimal; text.size() > 15 && TryTextToBcd(text, decimal)) return decimal;
     return ParseDouble(text);
 }
 

@@ -33,7 +33,6 @@ const TVkSharedObject* ObjectOf(const Variant& value) {
 
 std::string TextOf(const Variant& value) {
     if (const auto* object = ObjectOf(value)) return object->GetAsString();
-    if (IsInfinite(value)) return value.Get<DateTime>()->Days > 0 ? "infinity" : "-infinity";
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
 }
@@ -231,7 +230,9 @@ Variant BareGuid(std::string_view text) {
     return LowerAscii(text);
 }
 
-bool IsGuidField(const TExpressionNode& operand) { return operand.NodeType == ntField && operand.FieldDesc->DataType == dtGuid; }
+bool IsGuidField(const TExpressionNode& operand) {
+    return operand.NodeType == ntField && !operand.LeftOperand && operand.FieldDesc->DataType == dtGuid;
+}
 
 }  // namespace
 
@@ -268,6 +269,7 @@ bool MatchLike(std::string_view value, std::string_view pattern) {
 struct Evaluator::Operands {
     Variant Left, Right;
     bool IsBoolean = false;  // the left one is a Boolean field
+    bool IsOwnText = false;  // the left one is the text of a field, which a number has to match as it is written
     bool IsNegated = false;  // NOT stands in front of the left one, and LIKE or NOT LIKE behind it
 };
 
@@ -345,7 +347,7 @@ Variant Evaluator::EvaluateNode(const TExpressionNode& node, bool& keepsNull) {
 
 Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) {
     const Operands operands = ReadOperands(node, keepsNull);
-    const auto& [left, right, isBoolean, isNegated] = operands;
+    const auto &left = operands.Left, &right = operands.Right;
     switch (node.NodeType) {
         case ntMore:
             return CompareValues(left, right) > 0;
@@ -386,6 +388,7 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
         ChangeText(operands.Left, ToUpper);
         ChangeText(operands.Right, ToUpper);
     }
+    operands.IsOwnText = left.NodeType == ntField && operands.Left.IsText();
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
     if (IsMoment(operands.Left)) ChangeText(operands.Right, ReadMoment);
@@ -432,7 +435,7 @@ bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {
 bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const {
     const Variant& value = operands.Left;
     const bool isLike = type == ntLike || type == ntNotLike;
-    if (!isLike) {
+    if (!isLike && (options_.ExactMatch || !operands.IsOwnText)) {
         if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
         if (const auto order = CompareByValue(value, item)) return *order == 0;
     }

@@ -248,15 +248,12 @@ TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& 
 // A part of a key does not identify a record, so its columns do not count as a key.
 void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const PgColumnInfos& columns) {
     std::map<int, std::set<std::int16_t>> found;  // columns of the key, by table
-    const auto originOf = [&](const auto& field) -> auto& {
-        return origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)];
-    };
     for (const auto& field : fields) {
-        const auto& origin = originOf(field);
+        const auto& origin = origins[*field];
         if (origin.IsKey) found[origin.Table].insert(static_cast<const TPgSQLFieldDesc&>(*field).TableColumn);
     }
     for (const auto& field : fields) {
-        auto& origin = originOf(field);
+        auto& origin = origins[*field];
         if (origin.Table < 0) continue;
         const auto table = static_cast<const TPgSQLFieldDesc&>(*field).TableOID;
         const auto isPart = [&](const auto& column) { return column.IsKey && column.TableOID == table; };
@@ -307,14 +304,13 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
         if (!info) continue;
         SetAttributes(*column, *info);
         const int table = finder.Find(*column, *info);
-        origins.Fields[static_cast<std::size_t>(field->FieldNo - 1)] = {
-            table,
-            info->IsKey && table >= 0,
-            false,
-            info->IsNotNull,
-            info->IsComputed,
-            info->DefaultExpression,
-            GetComparison(connection.GetTypes(), column->Stored(), *info)};
+        origins[*field] = {table,
+                           info->IsKey && table >= 0,
+                           false,
+                           info->IsNotNull,
+                           info->IsComputed,
+                           info->DefaultExpression,
+                           GetComparison(connection.GetTypes(), column->Stored(), *info)};
     }
     origins.Tables = std::move(finder.Tables);
     DropPartialKeys(origins, fields, columns);

@@ -9,8 +9,18 @@ Ref<TPgType> TPgType::DescribeByOID(TPgSQLConnection& connection, std::uint32_t 
     return connection.TellErrors([&] { return Describe(connection, std::to_string(oid)); });
 }
 
+// The server refuses a text that is no name. Other spellings of its own types, such as "double precision", are theirs alone.
 Ref<TPgType> TPgType::DescribeByName(TPgSQLConnection& connection, std::string_view name) {
-    return connection.TellErrors([&] { return Describe(connection, "pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(name) + ")"); });
+    const auto parts = PgSQLInfo.SplitObjectName(name);
+    const auto typeName = PgSQLInfo.NormalizeName(parts.Name, false, true);
+    if (typeName.empty()) return nullptr;
+    auto text = PgSQLInfo.Quote(typeName);
+    if (!parts.Schema.empty()) text = PgSQLInfo.Quote(PgSQLInfo.NormalizeName(parts.Schema, false, true)) + "." + text;
+    const auto found = "SELECT coalesce(pg_catalog.to_regtype(" + PgSQLInfo.QuoteStr(text) +
+                       "), (SELECT b.oid FROM pg_catalog.pg_type b WHERE b.oid < 10000"
+                       " AND pg_catalog.format_type(b.oid, NULL) = " +
+                       PgSQLInfo.QuoteStr(name) + " LIMIT 1))";
+    return connection.TellErrors([&] { return Describe(connection, found); });
 }
 
 Ref<TPgType> TPgType::Describe(TPgSQLConnection& connection, const std::string& oid) {

@@ -9,7 +9,6 @@
 #include <optional>
 #include <string>
 
-#include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
 #include "pg/gis/Ewkb.h"
 #include "pg/gis/Wkt.h"
@@ -463,12 +462,6 @@ std::string_view TextGeometry(std::string_view value, const DecodeContext& conte
     return GeometryText(ReadHexEwkb(value), context);
 }
 
-// Arrays
-
-template <std::uint32_t Oid> std::string_view MomentArray(std::string_view value, const DecodeContext& context) {
-    return context.Memory.Copy(SpellArray(PlainText(value, context), Oid, context.Settings));
-}
-
 // Choosing
 
 // Texts have the same bytes in both formats but for a few types.
@@ -629,11 +622,6 @@ Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
         case PgFamily::Geometry:
             return ForFormat<BinaryGeometry, TextGeometry, StoreSlice>(binary);
         case PgFamily::Array:
-            if (binary) return nullptr;
-            return typeOid == oidDateArray          ? &Decode<MomentArray<oidDateArray>, StoreSlice>
-                   : typeOid == oidTimeStampArray   ? &Decode<MomentArray<oidTimeStampArray>, StoreSlice>
-                   : typeOid == oidTimeStampTZArray ? &Decode<MomentArray<oidTimeStampTZArray>, StoreSlice>
-                                                    : &Decode<PlainText, StoreSlice>;
         case PgFamily::Vector:
         case PgFamily::Row:
             return binary ? nullptr : &Decode<PlainText, StoreSlice>;

@@ -14,6 +14,7 @@
 #include "data/SharedObject.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
+#include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
@@ -284,6 +285,16 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
     return value ? "True" : "False";
 }
 
+// Elements are written like values for columns of their type.
+std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
+    const auto spell = [&](const Variant& element) {
+        if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, elementOid, settings);
+        const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
+        return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
+    };
+    return array.JoinTexts(spell, elementOid == oidBox ? ';' : elementOid != 0 ? ',' : array.GetSeparator());
+}
+
 constexpr auto OtherType = "the value is of another type";
 
 // An object stands for its own type alone, or gives a text. A number can be more.
@@ -391,6 +402,15 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
         return IsPlainText(AsText(*bytes)) && (typeOid == oidBytea || IsTextType(typeOid));
     }
     if (value.IsText()) return IsServerSpelling(typeOid, value.ToText(), isStored);
+    if (const auto* array = ObjectOf<TPgArray>(value)) {
+        const auto elementOid = FindElementType(typeOid);
+        for (int i = 1; i <= array->GetCount(); ++i) {
+            const auto& element = array->GetItem(i);
+            if (!element.IsText() && !element.IsNull() && !FitsAnyType(elementOid, element, isStored)) return false;
+        }
+        return true;
+    }
+    if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
         // The time of day makes a date a time stamp, and as such it would lose its zone.
         if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
@@ -444,9 +464,33 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
     if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
+    if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, FindElementType(typeOid), settings);
+    if (const auto* row = ObjectOf<TDBObject>(value)) {
+        return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
+    }
     const auto* single = value.Get<float>();
     if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
     return SpellValue(value);
+}
+
+bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
+    if (value.IsNull() || value.IsText()) return false;
+    if (const auto* array = ObjectOf<TPgArray>(value)) {
+        const auto elementOid = array->GetCount() > 0 ? FindElementType(typeOid) : 0;
+        for (int i = 1; i <= array->GetCount(); ++i) {
+            const auto& element = array->GetItem(i);
+            if (SpellsMoney(element, ObjectOf<TPgArray>(element) ? typeOid : elementOid)) return true;
+        }
+        return false;
+    }
+    const auto* row = ObjectOf<TDBObject>(value);
+    if (!row) return typeOid == oidMoney;
+    bool isFound = false;
+    row->JoinTexts([&](const Variant& member, std::uint32_t type) {
+        isFound |= SpellsMoney(member, type);
+        return std::string();
+    });
+    return isFound;
 }
 
 std::string ValueToLiteral(const Variant& value, bool insideDollars) {

@@ -79,7 +79,6 @@ Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& s
     constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
     auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
     const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
-    value->SetIsNull(false);
     if (type == dtPgDate) {
         value->Days = !IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity;
         return value;
@@ -144,24 +143,4 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
 
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings) {
     return type == dtBlob ? Variant(ReadBytes(text, settings)) : ReadText(text, type, settings);
-}
-
-std::string SpellArray(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
-    const TDataType type = typeOid == oidDateArray          ? dtPgDate
-                           : typeOid == oidTimeStampArray   ? dtPgTimeStamp
-                           : typeOid == oidTimeStampTZArray ? dtPgTimeStampTZ
-                                                            : dtUnknown;
-    if (type == dtUnknown || settings.DateStyle == TDateStyle::dsISO) return std::string(text);
-    std::string result(text.substr(0, text.find('{')));  // its bounds
-    text.remove_prefix(result.size());
-    while (!text.empty()) {
-        const auto item = text.substr(0, text.find_first_of("{},\""));
-        if (item.empty() || item == "NULL") {
-            result += item.empty() ? text.substr(0, 1) : item;
-        } else {
-            result += ReadMoment(item, type, settings).Get<Ref<TSharedObject>>()->As<TVkSharedObject>()->GetServerText();
-        }
-        text.remove_prefix(std::max<std::size_t>(item.size(), 1));
-    }
-    return result;
 }

@@ -24,6 +24,3 @@ Variant ReadText(std::string_view text, TDataType type, const CodecSettings& set
 
 // The same for a text inside another one, as a row has it. There bytes are spelled as the server spells them: \x41
 Variant ReadInnerText(std::string_view text, TDataType type, const CodecSettings& settings);
-
-// The text of an array as the server wrote it, in a form that means the same in every session: dates in it are spelled anew.
-std::string SpellArray(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings);

@@ -18,11 +18,13 @@ bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 8
 
 bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamily::Numeric; }
 
-// One row for each type. A domain is followed down to what it is made of.
+// One row for each type, and one for that of its elements. A domain is followed down to what it is made of.
 std::string CatalogSql(const std::string& oids) {
     return "WITH RECURSIVE base(oid, type) AS (SELECT oid, oid FROM pg_catalog.pg_type WHERE oid IN (" + oids +
-           ") UNION ALL SELECT b.oid, t.typbasetype FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype = 'd')"
-           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput"
+           ") UNION SELECT CASE t.typtype WHEN 'd' THEN b.oid ELSE t.typelem END,"
+           " CASE t.typtype WHEN 'd' THEN t.typbasetype ELSE t.typelem END FROM base b JOIN pg_catalog.pg_type t"
+           " ON t.oid = b.type AND (t.typtype = 'd' OR t.typinput = 'pg_catalog.array_in'::pg_catalog.regproc))"
+           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput, t.typelem"
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
 }
 
@@ -48,7 +50,7 @@ constexpr ExtensionType ExtensionTypes[] = {
 bool TPgSQLTypes::NeedsLookUp(std::uint32_t oid) const {
     const bool hasSwitches =
         Options.CompositeTypes || Options.DomainTypes || Options.EnablePgGIS || Options.VectorTypes || Options.ArrayTypes;
-    if (!hasSwitches || FindBuiltInType(oid)) return false;
+    if (!hasSwitches || FindBuiltInType(oid) || FindElementType(oid)) return false;
     if (userTypes_.contains(oid)) return Options.CompositeTypes && IsRow(oid) && !rowTypes_.contains(oid);
     return oid >= FirstUserOid || Options.ArrayTypes || (Options.CompositeTypes && IsCatalogRow(oid));
 }
@@ -62,8 +64,16 @@ void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery
             AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
     }
     if (!list.empty()) {
-        for (const std::vector<std::string>& row : query(CatalogSql(list), 6)) {
+        const auto rows = query(CatalogSql(list), 7);
+        for (const auto& row : rows) {
             if (const std::uint32_t oid = ToOid(row.at(0))) userTypes_[oid] = ReadUserType(row);
+        }
+        // An array of domains has the form of one of the type below them.
+        for (const auto& row : rows) {
+            const auto type = userTypes_.find(ToOid(row.at(0)));
+            if (type == userTypes_.end() || type->second.Known.DataType != dtPgArray) continue;
+            const auto* element = FindBuiltInType(GetWireType(ToOid(row.at(6))));
+            if (element && element->ArrayOid != 0) type->second.Known.Oid = element->ArrayOid;
         }
     }
     for (std::uint32_t oid : oids) {
@@ -115,6 +125,97 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     }
 }
 
+// Learning of dates
+
+namespace {
+
+using Parts = std::unordered_map<std::uint32_t, PgTextParts>;
+
+// What types have inside, one level down. Only servers that have ranges know pg_range, and only later ones its multiranges.
+Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& query) {
+    Parts found;
+    std::string ranges, multiranges;
+    const auto types = query(
+        "SELECT t.oid, t.typtype, pg_catalog.array_to_string(CASE t.typtype WHEN 'd' THEN ARRAY[t.typbasetype] WHEN 'c' THEN"
+        " ARRAY(SELECT a.atttypid FROM pg_catalog.pg_attribute a WHERE a.attrelid = t.typrelid AND a.attnum > 0"
+        " AND NOT a.attisdropped ORDER BY a.attnum) ELSE ARRAY[t.typelem] END, ',')"
+        " FROM pg_catalog.pg_type t WHERE t.oid IN (" +
+            oids + ")",
+        3);
+    for (const auto& type : types) {
+        const std::string &oid = type.at(0), &kind = type.at(1);
+        auto& parts = found[ToOid(oid)];
+        parts.Marks = kind == "d" ? "" : kind == "c" ? PgTextParts::Row : PgTextParts::Array;
+        for (std::string_view rest = type.at(2); !rest.empty();) {
+            parts.Types.push_back(ToOid(rest.substr(0, rest.find(','))));
+            rest.remove_prefix(std::min(rest.find(','), rest.size() - 1) + 1);
+        }
+        if (kind == "r") AddToList(ranges, oid);
+        if (kind == "m") AddToList(multiranges, oid);
+    }
+    const auto askForRanges = [&](const std::string& list, const std::string& column, std::string_view marks) {
+        if (list.empty()) return;
+        const auto sql = "SELECT " + column + ", rngsubtype FROM pg_catalog.pg_range WHERE " + column + " IN (" + list + ")";
+        for (const auto& range : query(sql, 2)) found[ToOid(range.at(0))] = {marks, {ToOid(range.at(1))}};
+    };
+    askForRanges(ranges, "rngtypid", PgTextParts::Range);
+    askForRanges(multiranges, "rngmultitypid", PgTextParts::Multirange);
+    return found;
+}
+
+// The types for which that holds, and those that have one of them inside.
+template <class Holds> std::unordered_set<std::uint32_t> FindAround(const Parts& types, Holds holds) {
+    std::unordered_set<std::uint32_t> found;
+    std::size_t before;
+    do {
+        before = found.size();
+        for (const auto& [oid, parts] : types) {
+            const auto isFound = [&](std::uint32_t part) { return found.contains(part) || holds(part); };
+            if (holds(oid) || std::ranges::any_of(parts.Types, isFound)) found.insert(oid);
+        }
+    } while (found.size() != before);
+    return found;
+}
+
+}  // namespace
+
+bool TPgSQLTypes::NeedsDates(std::uint32_t oid) const { return oid >= FirstUserOid && !lastingTypes_.contains(oid); }
+
+void TPgSQLTypes::LookUpDates(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
+    constexpr int maxDepth = 100;
+    Parts types;
+    std::vector<std::uint32_t> next(oids.begin(), oids.end());
+    for (int depth = 0;; ++depth) {
+        std::string list;
+        for (const auto oid : next) {
+            if (NeedsDates(oid) && types.try_emplace(oid).second) AddToList(list, std::to_string(oid));
+        }
+        if (list.empty()) break;
+        if (depth == maxDepth) RaiseUnexpectedResponse();  // no server has a type that contains itself
+        next.clear();
+        for (auto& [oid, parts] : AskForParts(list, query)) {
+            next.insert(next.end(), parts.Types.begin(), parts.Types.end());
+            types[oid] = std::move(parts);
+        }
+    }
+    if (types.empty()) return;
+
+    CodecSettings known;
+    known.DatedTypes = datedTypes_;
+    const auto dated = FindAround(types, [&](auto oid) { return !types.contains(oid) && HasDates(oid, known); });
+    const auto changing = FindAround(types, [&](auto oid) {
+        const auto found = types.find(oid);
+        return found != types.end() && found->second.Marks == PgTextParts::Row;
+    });
+    auto all = datedTypes_ ? *datedTypes_ : PgDatedTypes();
+    for (auto& [oid, parts] : types) {
+        if (!changing.contains(oid)) lastingTypes_.insert(oid);
+        all.erase(oid);
+        if (dated.contains(oid)) all.emplace(oid, std::move(parts));
+    }
+    datedTypes_ = std::make_shared<const PgDatedTypes>(std::move(all));
+}
+
 Ref<TObjectType> TPgSQLTypes::GetRowType(std::uint32_t oid) const {
     const auto found = rowTypes_.find(oid);
     return found == rowTypes_.end() ? nullptr : found->second;
@@ -154,6 +255,7 @@ TPgSQLTypes::UserType TPgSQLTypes::ReadUserType(const std::vector<std::string>& 
 
 PgBuiltInType TPgSQLTypes::Identify(std::uint32_t oid) const {
     if (const PgBuiltInType* type = FindBuiltInType(oid)) return *type;
+    if (FindElementType(oid)) return {oid, 0, Options.ArrayTypes ? dtPgArray : dtUnknown};
     const auto found = userTypes_.find(oid);
     if (found == userTypes_.end()) return {oid};
     const UserType& type = found->second;

@@ -2,13 +2,16 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "data/ObjectType.h"
+#include "pg/format/DatedTypes.h"
 #include "pg/format/TypeOptions.h"
 #include "pg/values/TypeCodes.h"
 
@@ -23,6 +26,7 @@ struct PgFieldOptions {
     bool UnboundedStrings = false;  // strings without a declared length are strings of 8191 characters
     bool AllFieldsAsText = false;
     bool TrimFixedChar = true;
+    bool KeepsDateStyle = false;  // dates inside of arrays, ranges and rows stay as the session writes them
 
     bool operator==(const PgFieldOptions&) const = default;
 };
@@ -58,6 +62,11 @@ public:
     // The same for the type of a parameter: in whose form its values are written does not depend on the options.
     bool NeedsWireType(std::uint32_t oid) const;
 
+    // Learns which of these types, and of those inside them, have dates inside, for SpellDates. Rows are read each time, too.
+    void LookUpDates(std::span<const std::uint32_t> oids, const CatalogQuery& query);
+    bool NeedsDates(std::uint32_t oid) const;
+    std::shared_ptr<const PgDatedTypes> GetDatedTypes() const { return datedTypes_; }
+
     // Reads the members of a row type, with those of the rows inside it.
     void DescribeRowType(TObjectType& type, std::uint32_t oid, const CatalogQuery& query);
     // A row type that LookUp has read; nullptr for any other type.
@@ -91,7 +100,9 @@ private:
 
     std::unordered_map<std::uint32_t, UserType> userTypes_;
     std::unordered_map<std::uint32_t, Ref<TObjectType>> rowTypes_;
-    int depth_ = 0;  // of the row that is described, in the rows around it
+    std::shared_ptr<const PgDatedTypes> datedTypes_;
+    std::unordered_set<std::uint32_t> lastingTypes_;  // LookUpDates has seen them, and nobody can change them
+    int depth_ = 0;                                   // of the row that is described, in the rows around it
 };
 
 // Length and scale declared by a type modifier, 0 when it declares none.

@@ -93,7 +93,6 @@ template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
 
 Ref<TVkSharedObject> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
-    value->SetIsNull(false);
     if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
         value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
     } else {
@@ -104,7 +103,6 @@ Ref<TVkSharedObject> NewDate(const Cell& cell) {
 
 Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTime>();
-    value->SetIsNull(false);
     value->Ticks = cell.Integer;
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
@@ -113,7 +111,6 @@ Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
 
 Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTimeStamp>();
-    value->SetIsNull(false);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
     value->Ticks = cell.Integer;
@@ -163,17 +160,13 @@ namespace {
 constexpr std::int32_t Day1899 = DayOf1899 - DayOf2000;
 constexpr auto DayTicks = static_cast<double>(PgDayTicks);
 
-// Day counts. Before 1899-12-30 the time still counts forward.
 Ref<TCustomPgTimeStamp> NewMoment(double count) {
     auto moment = New<TPgTimeStamp>();
     if (std::isinf(count)) {
         moment->Ticks = count > 0 ? PgInfinity : PgMinusInfinity;
         return moment;
     }
-    const double day = std::trunc(count);
-    const auto time = SplitTicks(std::llround(std::fabs(count - day) * DayTicks));
-    moment->Days = static_cast<std::int32_t>(day) + Day1899 + time.Days;
-    moment->Ticks = time.Ticks;
+    moment->SetAsDateTime({count});
     return moment;
 }
 
@@ -218,7 +211,6 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
     }
-    moment->SetIsNull(false);
     return moment;
 }
 

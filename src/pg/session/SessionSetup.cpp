@@ -58,6 +58,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
+    settings.DatedTypes = known_->Types.GetDatedTypes();
     settings.Money = known_->Money;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;

@@ -38,6 +38,7 @@ public:
     CallWriter(const PgRoutineCall& call, std::string_view name, bool mayChange) : routine_(*call.Routine) {
         const bool hasOneValue = !routine_.ReturnsSet && std::ranges::count_if(call.Items, IsOutput) + routine_.HasResult() == 1;
         Sql.Type = routine_.IsProcedure ? qtCallProc : qtSelectProc;
+        Sql.IsCall = true;
         Add(routine_.IsProcedure ? "CALL " : hasOneValue && !(mayChange && routine_.CanBeTable()) ? "SELECT " : "SELECT * FROM ");
         if (call.HasSchema) Sql.Text += PgSQLInfo.Quote(routine_.Schema) + ".";
         Sql.Text += PgSQLInfo.Quote(routine_.Name);
@@ -259,18 +260,18 @@ void TPgSQLCommand::SetCursor(std::string_view name) {
 }
 
 const TParamDesc* TPgSQLCommand::FindRefCursorParam() {
-    for (nextCursor_ = 0; nextCursor_ < Params.Count();) {
-        const auto& param = Params[nextCursor_++];
-        if (param.IsOutput() && param.DataType == dtCursor) return &param;
-    }
-    return nullptr;
+    nextCursor_ = 0;
+    return NextRefCursorParam(false);
 }
 
-const TParamDesc* TPgSQLCommand::NextRefCursorParam() {
+const TParamDesc* TPgSQLCommand::NextRefCursorParam() { return NextRefCursorParam(true); }
+
+const TParamDesc* TPgSQLCommand::NextRefCursorParam(bool mustBeOpen) {
     while (nextCursor_ < Params.Count()) {
         const auto& param = Params[nextCursor_++];
-        const bool isCursor = param.IsOutput() && param.DataType == dtCursor;
-        if (isCursor && !param.GetItemValue().IsNull() && !param.GetItemValue().ToText().empty()) return &param;
+        if (!param.IsOutput() || param.DataType != dtCursor) continue;
+        const auto& name = param.GetItemValue();
+        if (!mustBeOpen || !(name.IsNull() || name.ToText().empty())) return &param;
     }
     return nullptr;
 }

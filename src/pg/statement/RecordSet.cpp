@@ -260,9 +260,8 @@ bool TPgSQLRecordSet::NeverReturnsRows() const {
 }
 
 void TPgSQLRecordSet::InternalOpen() {
-    command_.GetConnection().TellErrors([this] {
-        if (NeverReturnsRows()) RaiseNoRows();  // before it has changed anything
-    });
+    // Before it has changed anything.
+    if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
     if (const auto* cursor = command_.FindRefCursorParam()) {
         returnsRows_ = false;
         command_.Execute();
@@ -369,7 +368,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (UniDirectional) DropRecords();
         before = storage_->Items.size();
         stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
-            reader->SetSettings(settings);
+            reader->ReadOn(settings);
             reader->OnRows(rows);
         });
         if (stream_ != stream) return false;

@@ -32,7 +32,8 @@ public:
     explicit TPgSQLRecordSet(TPgSQLConnection& connection);
     ~TPgSQLRecordSet() override;
 
-    PgFieldOptions FieldOptions;  // how columns are stored; taken when the result is described
+    // How columns are stored; taken when the result is described.
+    PgFieldOptions FieldOptions{.LongStrings = true, .InRecordStrings = true};
 
     // With FetchAll off: how many rows the server sends while the program works on the rows before. 0 stands for FetchRows, at
     // most 50; below 0 for none.

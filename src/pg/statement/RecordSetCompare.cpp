@@ -1,4 +1,7 @@
+#include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
+#include "pg/format/TextReader.h"
+#include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/RecordSet.h"
 #include "pg/values/Interval.h"
@@ -41,12 +44,47 @@ std::pair<int, std::int64_t> PlaceOf(const Cell& cell) {
     return {ticks < 0 ? -1 : 1, ticks};
 }
 
+bool IsOwnType(TDataType type) { return type >= dtPgVoid || type == dtObject || FamilyOf(type) == PgFamily::Vector; }
+
+// What a text means beside a value of one of the server's types.
+Cell ReadCell(const std::string& text, const Cell& value, TDataType type, const DecodeContext& context) {
+    Cell cell;
+    if (HasParts(FamilyOf(type))) {
+        const auto object = TextToObject(text, type);
+        cell.SetSlice(context.Memory.Copy(object ? object->GetServerText() : text));
+        return cell;
+    }
+    const bool isZoned = type == dtPgTimeStamp && value.Length != 0;
+    const auto ownType = isZoned ? dtPgTimeStampTZ : type == dtPgLargeObject ? dtPgOid : type;
+    ValueToCell(ReadText(text, ownType, context.Settings), type, GetTypeOid(type, ownType), cell, context);
+    return cell;
+}
+
+// Without the braces that the connection may want.
+Cell BareGuid(const Cell& cell, TDataType type) {
+    auto bare = cell;
+    const auto text = cell.Text();
+    const bool hasBraces = !IsWideText(type) && text.size() > 1 && text.front() == '{' && text.back() == '}';
+    if (hasBraces) bare.SetSlice(text.substr(1, text.size() - 2));
+    return bare;
+}
+
 }  // namespace
 
 int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                                TCompareOptions options) const {
     if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
-    const bool isOwnType = aType == bType && aType >= dtPgVoid;
+    const bool isOwnType = aType == bType && IsOwnType(aType);
+    if (!isOwnType && IsTextType(aType) && IsOwnType(bType)) {
+        Arena memory;
+        const auto text = GetDataAsVariant(a, aType).ToText();
+        const auto cell = ReadCell(text, b, bType, {command_.GetConnection().GetCodecSettings(), memory});
+        return InternalCompareFieldValue(cell, bType, b, bType, options);
+    }
+    if (!isOwnType && IsOwnType(aType) && IsTextType(bType)) return -InternalCompareFieldValue(b, bType, a, aType, options);
+    if (aType != bType && (aType == dtGuid || bType == dtGuid)) {
+        return TVkRecordSet::InternalCompareFieldValue(BareGuid(a, aType), aType, BareGuid(b, bType), bType, options);
+    }
     if (!isOwnType) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
     switch (FamilyOf(aType)) {
         case PgFamily::Numeric:

@@ -5,6 +5,7 @@
 #include "data/convert/ConvertCopy.h"
 #include "pg/LargeObject.h"
 #include "pg/Row.h"
+#include "pg/format/DatedTypes.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/MappedColumn.h"
@@ -250,7 +251,9 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
 
     auto value = given;
     auto& memory = record.Memory;
-    auto settings = command_.GetConnection().GetCodecSettings();
+    auto& connection = command_.GetConnection();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    auto settings = connection.GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
     auto& cell = record.Cells()[field.FieldNo - 1];
@@ -259,6 +262,9 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
     if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
+    if (value.IsText() && isSpelled && !FindBuiltInType(column->TypeOID)) {
+        value = SpellDates(value.ToText(), column->TypeOID, settings);
+    }
     if (family == PgFamily::Text || family == PgFamily::WideText) {
         // A text is what the field shows, also the server's text for bytes.
         const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
@@ -273,7 +279,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     }
     if (field.ObjectType) {
         TPgRow row(field.ObjectType, settings);
-        row.SetAsString(ValueToText(value, type));
+        row.SetAsString(ValueToText(value, type, settings));
         return cell.SetSlice(memory.Copy(row.GetAsString()));
     }
     Cell changed;

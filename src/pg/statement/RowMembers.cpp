@@ -50,7 +50,7 @@ RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, cons
     SetSettings(settings);
     for (const auto& field : fields) {
         const auto index = static_cast<std::size_t>(field->FieldNo - 1);
-        if (field->ObjectType) rows_.push_back({index, field->ParentField ? nullptr : field->ObjectType, {}});
+        if (field->ObjectType) rows_.push_back({index, {}});
         if (!field->ParentField) {
             columns_.push_back(index);
             continue;
@@ -64,7 +64,9 @@ RowMembers::RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, cons
 
 void RowMembers::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
-    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now
+    settings_.ClientEncoding = nullptr;  // the text of the row has been decoded by now, and its dates are spelled anew
+    settings_.DateStyle = TDateStyle::dsISO;
+    settings_.DateOrder = TDateOrder::doYMD;
 }
 
 void RowMembers::Read(Cell* cells, Arena& memory) const {
@@ -73,20 +75,12 @@ void RowMembers::Read(Cell* cells, Arena& memory) const {
 
 void RowMembers::ReadRow(const Row& row, Cell* cells, Arena& memory) const {
     for (const auto& member : row.Members) cells[member.Index].SetNull();
-    auto& cell = cells[row.Index];
+    const auto& cell = cells[row.Index];
     if (cell.IsNull) return;
-    if (row.Type && settings_.DateStyle != TDateStyle::dsISO) {
-        TPgRow value(row.Type, settings_);
-        value.SetAsString(cell.Text());
-        cell.SetSlice(memory.Copy(value.GetAsString()));
-    }
-    auto settings = settings_;
-    settings.DateStyle = TDateStyle::dsISO;
-    settings.DateOrder = TDateOrder::doYMD;
     const auto texts = SplitRow(cell.Text(), row.Members.size());
     for (std::size_t i = 0; i < texts.size(); ++i) {
         const auto& member = row.Members[i];
-        if (texts[i]) member.Decode(memory.Copy(*texts[i]), cells[member.Index], {settings, memory});
+        if (texts[i]) member.Decode(memory.Copy(*texts[i]), cells[member.Index], {settings_, memory});
     }
 }
 

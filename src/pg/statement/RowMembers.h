@@ -19,8 +19,7 @@ public:
     void SetSettings(const CodecSettings& settings);
 
     bool IsEmpty() const { return rows_.empty(); }
-    // Fills the cells of the members from those of their columns. The texts of the columns get a form that means the same in
-    // every session.
+    // Fills the cells of the members from those of their columns, whose texts mean the same in every session (SpellDates).
     void Read(Cell* cells, Arena& memory) const;
     // The same from `columns`, which has a cell for each column only. `cells` may be the same record.
     void Read(const Cell* columns, Cell* cells, Arena& memory) const;
@@ -35,7 +34,6 @@ private:
     };
     struct Row {
         std::size_t Index;
-        Ref<TObjectType> Type;  // of a column's; the text of a row inside it is a part of its own
         std::vector<Member> Members;
     };
     void ReadRow(const Row& row, Cell* cells, Arena& memory) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "access/KeyFields.h"
 #include "data/convert/ConvertCopy.h"
 #include "pg/format/MappedColumn.h"
 #include "pg/protocol/Trial.h"
@@ -35,16 +36,69 @@ void RowReader::SetSettings(const CodecSettings& settings) {
     if (members_) members_->SetSettings(settings_);
 }
 
+void RowReader::ReadOn(const CodecSettings& settings) {
+    const auto before = settings_.DateStyle;
+    SetSettings(settings);
+    if (settings_.DateStyle == before) return;
+    LookUpDates();
+    FindDatedFields();
+}
+
+// Dates inside of other values
+
+bool RowReader::SpellsDates(const TPgSQLFieldDesc& field) const {
+    if (settings_.DateStyle == TDateStyle::dsISO || options_.AllFieldsAsText || !IsColumn(field)) return false;
+    return !options_.KeepsDateStyle || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
+}
+
+void RowReader::LookUpDates() {
+    auto& types = connection_.GetTypes();
+    std::vector<std::uint32_t> oids;
+    for (const auto& one : storage_->Fields) {
+        const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
+        if (field && SpellsDates(*field) && types.NeedsDates(field->TypeOID)) oids.push_back(field->TypeOID);
+    }
+    if (!oids.empty()) types.LookUpDates(oids, CatalogQueryOf(connection_));
+    settings_.DatedTypes = types.GetDatedTypes();
+}
+
+void RowReader::FindDatedFields() {
+    for (const auto& dated : datedFields_) decoders_[static_cast<std::size_t>(dated.Index)] = dated.Decode;
+    datedFields_.clear();
+    for (const auto& one : storage_->Fields) {
+        const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
+        if (!field || !SpellsDates(*field) || FindBuiltInType(field->TypeOID) || !HasDates(field->TypeOID, settings_)) continue;
+        const auto family = FamilyOf(field->Stored().DataType);
+        const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);
+        if (!isText) continue;  // a domain that is a date here
+        auto& decoder = decoders_[static_cast<std::size_t>(field->ActualFieldNo)];
+        if (decoder == &KeepBytes) continue;  // read later
+        datedFields_.push_back({field->ActualFieldNo, field->TypeOID, std::exchange(decoder, &KeepBytes)});
+        keepsRows_ = true;
+    }
+}
+
+void RowReader::ReadDated(const DatedField& field, Cell& cell) const {
+    if (cell.IsNull) return;
+    auto settings = settings_;
+    settings.ClientEncoding = nullptr;
+    auto text = std::string(cell.Text());
+    if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
+    auto& memory = storage_->Memory;
+    field.Decode(memory.Copy(SpellDates(text, field.Type, settings)), cell, {settings, memory});
+}
+
 // The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
 void RowReader::ReadLaterSettings() {
     SetSettings(connection_.GetCodecSettings());
     if (settings_.DateStyle == TDateStyle::dsISO) return;
+    LookUpDates();
     const auto text = UpperAscii(Script->Text);
     const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
     const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
     const auto isMoment = [this](int index) {
-        const auto type = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]).TypeOID;
-        return type == oidDate || type == oidTimeStamp || type == oidTimeStampTZ;
+        const auto& field = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]);
+        return HasDates(field.TypeOID, settings_) && (SpellsDates(field) || FindBuiltInType(field.TypeOID));
     };
     if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(laterFields_, isMoment)) {
         throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
@@ -62,6 +116,7 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     Renew(storage_);
     told_ = untoldSize_ = 0;
     laterFields_.clear();
+    datedFields_.clear();
     members_.reset();
     changesBehind_ = false;
     if (Script) changes_ = connection_.GetProtocol().CountChanges();
@@ -95,11 +150,14 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
         const auto& types = connection_.GetTypes();
         const bool isUnclear = types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown();
         const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
-        if (settingsFollow_ || isUnclear || mayHaveChanged || types.NeedsLookUp(field.TypeOID) || !SetType(field)) {
+        const bool mayHaveDates = isResult && SpellsDates(field) && types.NeedsDates(field.TypeOID);
+        if (settingsFollow_ || isUnclear || mayHaveChanged || mayHaveDates || types.NeedsLookUp(field.TypeOID) ||
+            !SetType(field)) {
             laterFields_.push_back(field.ActualFieldNo);
             keepsRows_ = true;
         }
     }
+    FindDatedFields();
     if (laterFields_.empty()) {
         DescribeMembers();
         ApplyRules();
@@ -129,7 +187,8 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 void RowReader::DescribeMembers() {
     const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
-    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : TFieldDescs());
+    const TFieldDescs none;
+    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
     for (const auto& one : storage_->Fields) {
         auto& field = static_cast<TPgSQLFieldDesc&>(*one);
         if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
@@ -239,9 +298,8 @@ void RowReader::ReadLaterFields() {
     for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
     LookUpTypes(connection_, oids);
     settings_.Money = connection_.GetCodecSettings().Money;
-    if (settingsFollow_) ReadLaterSettings();
+    settingsFollow_ ? ReadLaterSettings() : LookUpDates();
 
-    const DecodeContext context{settings_, storage_->Memory};
     for (const int index : laterFields_) {
         if (auto& field = fieldAt(index); !SetType(field)) {
             if (IsSuspended)
@@ -249,10 +307,19 @@ void RowReader::ReadLaterFields() {
             HaveTextsOf(field);
             SetType(field);
         }
+    }
+    FindDatedFields();
+    const DecodeContext context{settings_, storage_->Memory};
+    for (const int index : laterFields_) {
+        const auto dated = std::ranges::find(datedFields_, index, &DatedField::Index);
         const auto decode = decoders_[static_cast<std::size_t>(index)];
         for (auto* item : storage_->Items) {
             auto& cell = item->Cells()[index];
-            if (!cell.IsNull) decode(cell.Text(), cell, context);
+            if (dated != datedFields_.end()) {
+                ReadDated(*dated, cell);
+            } else if (!cell.IsNull) {
+                decode(cell.Text(), cell, context);
+            }
         }
     }
     laterFields_.clear();
@@ -307,6 +374,7 @@ void RowReader::AddRow(std::span<const std::byte> row) {
         if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
         ++cell;
     }
+    for (const auto& dated : datedFields_) ReadDated(dated, cells[dated.Index]);
     if (members_) members_->Read(cells, cells, storage.Memory);
 }
 

@@ -61,8 +61,8 @@ public:
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
-    // Those of the session when it sent the next rows, if they are not those of the description.
-    void SetSettings(const CodecSettings& settings);
+    // Those of the session when it sent the next rows, if they are not those of the description. May ask the server.
+    void ReadOn(const CodecSettings& settings);
 
     void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
@@ -74,6 +74,7 @@ public:
     void Finish() override;
 
 private:
+    void SetSettings(const CodecSettings& settings);
     void ReadLaterSettings();
     bool TakeLayout(const TPgSQLItemDescs& columns);
     void KeepLayout(const TPgSQLItemDescs& columns);
@@ -84,9 +85,20 @@ private:
     void ApplyRules();
     void HaveTextsOf(TPgSQLFieldDesc& field);
     void ReadLaterFields();
+    bool SpellsDates(const TPgSQLFieldDesc& field) const;
+    void LookUpDates();
+    void FindDatedFields();
     void DescribeMembers();
     void ReserveFor(RowBatch rows);
     void AddRow(std::span<const std::byte> row);
+
+    // A column whose texts have dates in the session's DateStyle inside.
+    struct DatedField {
+        int Index;
+        std::uint32_t Type;
+        Decoder Decode;  // once the dates are spelled anew
+    };
+    void ReadDated(const DatedField& field, Cell& cell) const;
 
     TPgSQLConnection& connection_;
     const PgFieldOptions options_;
@@ -94,6 +106,7 @@ private:
     std::shared_ptr<RecordStorage>& storage_;
     const std::atomic<bool>& canceled_;
     std::vector<Decoder> decoders_;        // of the columns
+    std::vector<DatedField> datedFields_;  // their decoders above only keep the bytes
     std::vector<int> laterFields_;         // indexes of fields whose values are decoded when all has been read
     std::unique_ptr<RowMembers> members_;  // when there are columns of row types
     bool keepsRows_ = false;               // some cells point into their row

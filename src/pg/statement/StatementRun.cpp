@@ -321,10 +321,15 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
         return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
     };
     const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
-    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType)) {
+    const auto needsMoneyForm = [&] {
+        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Items) && !connection_.IsMoneyFormKnown();
+    };
+    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType) ||
+        needsMoneyForm()) {
         request->Run();
         request.reset();
         LookUpTypes(connection_, oids);
+        if (needsMoneyForm()) connection_.ReadMoneyForm();
         request.emplace(connection_.GetProtocol(), result_);
         request->Parse("", text, description.ParamTypes);
     }

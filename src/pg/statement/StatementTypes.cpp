@@ -18,9 +18,9 @@ constexpr std::size_t MaxBinaryColumns = 100;
 // Numbers cost no more as texts. Since version 12 those of floats are exact.
 bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
-// Functions have parameters of their own.
+// A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) {
-    return !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
+    return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
            !EqualsNoCase(std::string_view(sql.Text).substr(0, 6), "select");
 }
 
@@ -103,6 +103,17 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int ite
         }
     }
     return true;
+}
+
+bool StatementTypes::SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        const auto type = connection_.GetTypes().GetWireType(paramTypes[i]);
+        if (FindBuiltInType(type)) continue;
+        for (int next = item; next < item + items; ++next) {
+            if (::SpellsMoney(GetValue(i, next), type)) return true;
+        }
+    }
+    return false;
 }
 
 // A smallint takes only small numbers as texts, and a boolean only 0 and 1. A parameter that the text has by itself has no value.

@@ -28,6 +28,9 @@ public:
     KnownStatement GetUnknown() const;
     bool CanRunNewAtOnce() const;  // where such texts are exact
 
+    // Whether the session must be asked how it writes money. Plain values for money aside, which have another form.
+    bool SpellsMoney(std::span<const std::uint32_t> paramTypes, int item, int items) const;
+
     // Whether the statement need not be described first: the values of these items are right, or refused before anything has run.
     bool CanRunAtOnce(const KnownStatement& known, int item, int items) const;
     bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "pg/values/Geometric.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -24,6 +25,9 @@ void CheckCount(std::size_t count) {
 // Boxes have commas of their own, so that their arrays have semicolons.
 char FindSeparator(std::string_view elements) {
     elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
+    const bool beginsWithNulls = elements.starts_with("NULL;");
+    while (elements.starts_with("NULL;")) elements.remove_prefix(5);
+    if (beginsWithNulls && elements.starts_with("NULL}")) return ';';
     if (!elements.starts_with('(')) return ',';
     try {
         TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
@@ -55,20 +59,6 @@ std::string_view ReadElement(std::string_view& text, char separator) {
     return element;
 }
 
-std::string ItemToText(const Variant& item) {
-    if (item.IsNull()) return "NULL";
-    const auto text = SpellValue(item);
-    const auto* object = item.Get<Ref<TSharedObject>>();
-    if (item.IsText() || (object && object->As<TPgArray>())) return text;
-    if (!text.empty() && text.find_first_of(" \t\r\n\v\f\"\\{},") == text.npos && !EqualsNoCase(text, "NULL")) return text;
-    std::string quoted = "\"";
-    for (const char c : text) {
-        if (c == '"' || c == '\\') quoted += '\\';
-        quoted += c;
-    }
-    return quoted += '"';
-}
-
 }  // namespace
 
 void TPgArray::SetCount(int count) {
@@ -94,16 +84,30 @@ void TPgArray::SetItem(int index, Variant value) {
     SetIsNull(false);
 }
 
-std::string TPgArray::GetAsString() const {
+char TPgArray::GetSeparator() const {
     const auto isBox = [](const Variant& item) {
         const auto* object = item.Get<Ref<TSharedObject>>();
         return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
     };
-    const char separator = std::ranges::any_of(items_, isBox) ? ';' : ',';
+    return std::ranges::any_of(items_, isBox) ? ';' : ',';
+}
+
+std::string TPgArray::GetAsString() const {
+    return JoinTexts([](const Variant& element) { return SpellValue(element); }, GetSeparator());
+}
+
+std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const {
     std::string text = bounds_ + "{";
     for (const Variant& item : items_) {
         if (&item != items_.data()) text += separator;
-        text += ItemToText(item);
+        const auto* object = item.Get<Ref<TSharedObject>>();
+        if (item.IsNull()) {
+            text += "NULL";
+        } else if (item.IsText() || (object && object->As<TPgArray>())) {
+            text += spell(item);
+        } else {
+            AppendQuoted(text, spell(item), "{},");
+        }
     }
     return text += '}';
 }

@@ -5,10 +5,12 @@
 #include <vector>
 
 #include "data/SharedObject.h"
+#include "runtime/FunctionRef.h"
 #include "runtime/Variant.h"
 
 // An array by its elements, from 1 on. Elements that were read are texts as they stand in the array: NULL, "a, b" with its
-// quotes, and {1,2} for a part of an array with more dimensions. Any other value is written as the server reads it.
+// quotes, and {1,2} for a part of an array with more dimensions. Any other value is written as it would be for a column of the
+// elements' type, which WriteValue knows.
 class TPgArray final : public TVkSharedObject {
 public:
     TPgArray() = default;  // null
@@ -22,6 +24,10 @@ public:
 
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
+
+    // The same text, where `spell` says what an element is. The result is quoted where it must be; texts are as they stand.
+    std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const;
+    char GetSeparator() const;  // a semicolon between boxes
 
 private:
     void CheckIndex(int index) const;

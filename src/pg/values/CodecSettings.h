@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "runtime/Encoding.h"
@@ -17,13 +18,16 @@ struct MoneyForm {
     std::string Symbol = "$";
 };
 
+struct PgDatedTypes;
+
 // What the value formats need to know of a session. A result keeps a copy, so that a later SET does not change old rows.
 struct CodecSettings {
     const Encoding* ClientEncoding = nullptr;  // nullptr is UTF-8: texts travel as they are
     TDateStyle DateStyle = TDateStyle::dsISO;
     TDateOrder DateOrder = TDateOrder::doYMD;
-    TDateOrder InputOrder = TDateOrder::doMDY;  // in which the server reads 3/2/2024
-    std::string TimeZone;                       // by name; empty with dsISO, where times name their offset
+    TDateOrder InputOrder = TDateOrder::doMDY;       // in which the server reads 3/2/2024
+    std::string TimeZone;                            // by name; empty with dsISO, where times name their offset
+    std::shared_ptr<const PgDatedTypes> DatedTypes;  // of the user's own, when they are known (format/DatedTypes.h)
     bool ByteaHex = true;
     bool IntegerDateTimes = true;
     bool WideMoney = true;  // 64 bits, since server 8.3

@@ -65,6 +65,8 @@ private:
     const char* error_;
 };
 
+std::string Spell(double number, int digits) { return FloatToText(number, digits); }
+
 double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<double>(wire.data() + index * sizeof(double)); }
 
 }  // namespace
@@ -90,7 +92,7 @@ double ParseServerFloat(std::string_view text) {
     return number;
 }
 
-std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }
+std::string TPgPoint::ToText(int digits) const { return "(" + Spell(X, digits) + "," + Spell(Y, digits) + ")"; }
 
 void TPgPoint::SetAsString(std::string_view text) {
     ShapeReader reader(text, InvalidPoint);
@@ -149,6 +151,11 @@ void TPgPointsArray::ReadWire(std::string_view bytes) {
     }
 }
 
+void TPgTwoPoints::SetIsNull(bool value) {
+    TPgPointsArray::SetIsNull(value);
+    Points.resize(2);
+}
+
 void TPgTwoPoints::SetAsString(std::string_view text) { ReadPoints(text, 2); }
 
 std::string TPgLSeg::GetServerText() const {
@@ -168,7 +175,7 @@ void TPgPath::ReadWire(std::string_view bytes) {
     TPgPointsArray::ReadWire(bytes.substr(1));
 }
 
-std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + FloatToText(Radius, digits) + ">"; }
+std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + Spell(Radius, digits) + ">"; }
 
 void TPgCircle::SetAsString(std::string_view text) {
     ShapeReader reader(text, InvalidShape);
@@ -189,7 +196,7 @@ void TPgCircle::ReadWire(std::string_view bytes) {
 }
 
 std::string TPgLine::ToText(int digits) const {
-    return "{" + FloatToText(A, digits) + "," + FloatToText(B, digits) + "," + FloatToText(C, digits) + "}";
+    return "{" + Spell(A, digits) + "," + Spell(B, digits) + "," + Spell(C, digits) + "}";
 }
 
 void TPgLine::SetAsString(std::string_view text) {

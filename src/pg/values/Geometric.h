@@ -25,11 +25,14 @@ public:
 
 class TPgPoint final : public TPgGeometric {
 public:
-    double X = 0;
-    double Y = 0;
+    Member<double> X;
+    Member<double> Y;
 
     TPgPoint() = default;  // null
-    TPgPoint(double x, double y) : X(x), Y(y) { SetIsNull(false); }
+    TPgPoint(double x, double y) : X(x), Y(y) {}
+
+    bool GetIsNull() const override { return !IsAnyGiven(X, Y); }
+    void SetIsNull(bool value) override { SetAllGiven(!value, X, Y); }
 
     std::string ToText(int digits) const override;  // (1,2)
     void SetAsString(std::string_view text) override;
@@ -55,6 +58,9 @@ protected:
 
 class TPgTwoPoints : public TPgPointsArray {
 public:
+    TPgTwoPoints() { Points.resize(2); }
+
+    void SetIsNull(bool value) override;
     void SetAsString(std::string_view text) override;
 };
 
@@ -83,10 +89,13 @@ protected:
 class TPgCircle final : public TPgGeometric {
 public:
     TPgPoint Center;
-    double Radius = 0;
+    Member<double> Radius;
 
-    bool GetIsNull() const override { return Center.GetIsNull(); }
-    void SetIsNull(bool value) override { Center.SetIsNull(value); }
+    bool GetIsNull() const override { return Center.GetIsNull() && !Radius.IsGiven(); }
+    void SetIsNull(bool value) override {
+        Center.SetIsNull(value);
+        Radius.SetIsGiven(!value);
+    }
     std::string ToText(int digits) const override;  // <(1,2),3>
     void SetAsString(std::string_view text) override;
     void ReadWire(std::string_view bytes) override;
@@ -95,12 +104,15 @@ public:
 // A x + B y + C = 0
 class TPgLine final : public TPgGeometric {
 public:
-    double A = 0;
-    double B = 0;
-    double C = 0;
+    Member<double> A;
+    Member<double> B;
+    Member<double> C;
 
     TPgLine() = default;  // null
-    TPgLine(double a, double b, double c) : A(a), B(b), C(c) { SetIsNull(false); }
+    TPgLine(double a, double b, double c) : A(a), B(b), C(c) {}
+
+    bool GetIsNull() const override { return !IsAnyGiven(A, B, C); }
+    void SetIsNull(bool value) override { SetAllGiven(!value, A, B, C); }
 
     std::string ToText(int digits) const override;  // {1,-1,0}
     void SetAsString(std::string_view text) override;

@@ -180,20 +180,22 @@ private:
         if (TakeMark(':')) return ReadClock(number);
         if (TakeMark('-')) {  // years and months of the SQL standard
             const auto months = TakeNumber();
-            if (months.Whole() > 11) RaiseInvalid();
-            Add(number, Year);
-            months_ += number.Sign * months.Whole();
+            if (months.Whole() > 11 || number.Fraction != 0 || months.Fraction != 0) RaiseInvalid();
+            Add({number.Sign, months.Digits}, Month);
+            AddTo(months_, number.Sign * number.Whole(), 12);
             return CheckEnd();
         }
         SkipMarks();
         if (rest_.empty()) return Add(number, Second);
         if (const auto word = Take(IsLetter); !word.empty()) return Add(number, FindUnit(word));
 
-        // Days and a clock of the same standard.
+        // Days in front of a clock, as in the same standard, or of hours.
         Add(number, Day);
         const Number hours = TakeNumber(signCoversClock_ ? number.Sign : 1);
-        if (!TakeMark(':')) RaiseInvalid();
-        ReadClock(hours);
+        if (TakeMark(':')) return ReadClock(hours);
+        SkipMarks();
+        if (FindUnit(Take(IsLetter)) != Hour) RaiseInvalid();
+        Add(hours, Hour);
     }
 
     // 10:20, 10:20:30.5, or minutes with seconds that have a fraction: 20:30.5
@@ -215,6 +217,7 @@ private:
         Add(hasHours ? first : Number(), Hour);
         Add(minutes, Minute);
         Add(seconds, Second);
+        for (const auto part : {Millisecond, Microsecond}) Add(Number(), part);  // the seconds have them
         CheckEnd();
     }
     void CheckEnd() const {
@@ -230,6 +233,7 @@ private:
                 isTime = true;
                 continue;
             }
+            if (rest_.starts_with('+')) RaiseInvalid();
             const Number number = TakeNumber();
             constexpr std::string_view dateLetters = "YMWD", timeLetters = "HMS";
             constexpr UnitKind dateUnits[] = {Year, Month, Week, Day}, timeUnits[] = {Hour, Minute, Second};
@@ -333,7 +337,6 @@ void TPgInterval::EncodeInterval(int years, int months, int days, int hours, int
     Months = NarrowTo<std::int32_t>(std::int64_t{years} * 12 + months);
     Days = days;
     Seconds = hours * 3600.0 + minutes * 60.0 + seconds + microseconds / 1e6;
-    SetIsNull(false);
 }
 
 std::string TPgInterval::GetAsString() const {
@@ -369,7 +372,6 @@ void TPgInterval::ReadWire(std::string_view bytes) {
     SetTicks(LoadBE<std::int64_t>(bytes.data()));
     Days = LoadBE<std::int32_t>(bytes.data() + 8);
     Months = LoadBE<std::int32_t>(bytes.data() + 12);
-    SetIsNull(false);
 }
 
 void TPgInterval::WriteWire(ByteBuffer& out) const {

@@ -11,14 +11,15 @@
 // Months, days and a time span, each with a sign of its own.
 class TPgInterval final : public TVkSharedObject {
 public:
-    std::int32_t Months = 0;
-    std::int32_t Days = 0;
-    double Seconds = 0;
+    Member<std::int32_t> Months;
+    Member<std::int32_t> Days;
+    Member<double> Seconds;
 
     TPgInterval() = default;  // null
-    TPgInterval(std::int32_t months, std::int32_t days, double seconds) : Months(months), Days(days), Seconds(seconds) {
-        SetIsNull(false);
-    }
+    TPgInterval(std::int32_t months, std::int32_t days, double seconds) : Months(months), Days(days), Seconds(seconds) {}
+
+    bool GetIsNull() const override { return !IsAnyGiven(Months, Days, Seconds); }
+    void SetIsNull(bool value) override { SetAllGiven(!value, Months, Days, Seconds); }
 
     // The same in the fields of a calendar and a clock. Those of one number have its sign.
     struct Fields {

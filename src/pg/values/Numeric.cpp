@@ -44,6 +44,11 @@ void AppendGroup(std::string& text, std::uint16_t group) {
 
 }  // namespace
 
+void TPgNumeric::SetIsNull(bool value) {
+    if (value) Digits.clear();
+    SetAllGiven(!value, Weight, Sign, Scale);
+}
+
 void TPgNumeric::SetSpecial(SignCode sign) {
     Digits.clear();
     Weight = Scale = 0;
@@ -65,7 +70,6 @@ void TPgNumeric::CheckRange() const {
 }
 
 void TPgNumeric::SetAsString(std::string_view text) {
-    SetIsNull(false);
     if (text == "NaN") return SetSpecial(NaN);
     if (text == "Infinity") return SetSpecial(PositiveInfinity);
     if (text == "-Infinity") return SetSpecial(NegativeInfinity);
@@ -218,7 +222,6 @@ void TPgNumeric::ReadWire(std::string_view bytes) {
     Weight = static_cast<std::int16_t>(word(1));
     Sign = word(2);
     Scale = IsFinite() ? word(3) : 0;  // the server gives infinity one, too
-    SetIsNull(false);
 }
 
 void TPgNumeric::WriteWire(ByteBuffer& out) const {

@@ -71,13 +71,8 @@ Moment MomentOf(DateTime value, std::uint32_t typeOid) {
 }
 
 std::string Format(const Moment& moment, std::optional<std::int32_t> zone) {
-    constexpr std::string_view datePattern = "yyyy-mm-dd", timePattern = "hh:nn:ss";
-    std::string pattern;
-    if (moment.HasDate) pattern += datePattern;
-    if (moment.HasDate && moment.HasTime) pattern += ' ';
-    if (moment.HasTime) pattern += timePattern;
-    if (moment.HasTime && !moment.IsInfinite() && moment.Ticks % 1'000'000 != 0) pattern += ".zzzzzz";
-    return FormatTimeStamp(moment.Days, moment.Ticks, moment.HasTime ? zone : std::nullopt, pattern);
+    if (moment.IsInfinite()) return moment.IsPositive() ? "infinity" : "-infinity";
+    return SpellDateTime(DecodePgTimeStamp(moment.Days, moment.Ticks), moment.HasDate, moment.HasTime, zone);
 }
 
 }  // namespace
@@ -107,7 +102,8 @@ std::optional<Moment> FindMoment(const Variant& value, std::uint32_t typeOid) {
 std::string SpellMoment(Moment moment, std::uint32_t typeOid) {
     const auto* type = FindBuiltInType(typeOid);  // a type of the user's own may have a time zone below
     if (moment.IsInfinite() || (type && type->Kind != PgBuiltInType::Moment)) return Format(moment, moment.Zone);
-    if (typeOid == oidTimeStampTZ) moment.HasTime = true;  // a date is the start of its day here, not in the session's zone
+    // A date is the start of its day here, not in the session's zone, and the server reads no time of day from a date.
+    if (typeOid == oidTimeStampTZ || IsTimeOfDay(typeOid)) moment.HasTime = true;
     // Types without time zone pass over the zone. It counts when the column has another type by now.
     std::int32_t zone = moment.ZoneOrLocal();
     if (std::abs(zone) >= MaxServerZone) {

@@ -4,7 +4,9 @@
 #include <array>
 #include <chrono>
 #include <ctime>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "pg/values/TimeStamp.h"
@@ -17,13 +19,28 @@
 
 namespace {
 
-constexpr std::string_view DateMarks = "-/.";
-
 bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool IsDateMark(char c) { return c == '-' || c == '/' || c == '.'; }
+
+// What a text says. Each thing may come once.
+enum Part : unsigned {
+    Year = 1,
+    Month = 2,
+    Day = 4,
+    Date = Year | Month | Day,
+    Clock = 8,
+    Zone = 16,
+    HalfDay = 32,
+    Era = 64,
+    Weekday = 128,
+};
+
+// Words
 
 // Names are written out, or have three letters. These are the exceptions.
 bool IsLongForm(std::string_view word) {
-    constexpr std::string_view words[] = {"sept", "tues", "thur", "thurs"};
+    constexpr std::string_view words[] = {"sept", "tues", "weds", "thur", "thurs"};
     return std::ranges::any_of(words, [&](std::string_view known) { return EqualsNoCase(word, known); });
 }
 
@@ -41,6 +58,72 @@ int FindName(std::string_view word, std::string_view pattern, int count) {
 int FindMonth(std::string_view word) { return FindName(word, "mmmm", 12); }
 int FindWeekday(std::string_view word) { return FindName(word, "dddd", 7); }
 
+// All others that the server knows. What it does not know may be a time zone.
+bool IsWord(std::string_view word) {
+    constexpr std::string_view words[] = {"at",    "on",       "am", "pm", "ad", "bc", "yesterday", "today", "tomorrow", "now",
+                                          "epoch", "allballs", "t",  "y",  "m",  "d",  "j",         "jd",    "julian"};
+    const auto isSame = [&](std::string_view known) { return EqualsNoCase(word, known); };
+    return std::ranges::any_of(words, isSame) || FindMonth(word) != 0 || FindWeekday(word) != 0;
+}
+
+// Pieces
+
+struct Piece {
+    enum { Number, Date, Time, Offset, Word } Kind;
+    std::string_view Text;
+};
+
+// As the server splits a text: 2024-02-03 and America/New_York are one piece, 3 Feb 2024 and T10:00 are several. Nothing when a
+// character has no place in any.
+std::optional<std::vector<Piece>> Split(std::string_view text) {
+    std::vector<Piece> pieces;
+    for (std::size_t size = 0; !text.empty(); text.remove_prefix(size)) {
+        const char first = text.front();
+        size = 1;
+        const auto next = [&] { return size < text.size() ? text[size] : '\0'; };
+        const auto skip = [&](auto belongs) {
+            while (size < text.size() && belongs(text[size])) ++size;
+        };
+        auto kind = Piece::Number;
+        if (IsDigit(first)) {
+            skip(IsDigit);
+            const char mark = next();
+            if (mark == ':') {
+                kind = Piece::Time;
+                skip([](char c) { return IsDigit(c) || c == ':' || c == '.'; });
+            } else if (IsDateMark(mark)) {
+                ++size;
+                const bool hasWord = !IsDigit(next());
+                if (!hasWord) skip(IsDigit);
+                const bool hasMore = hasWord || next() == mark;
+                if (hasMore) skip([&](char c) { return c == mark || IsDigit(c) || (hasWord && IsLetter(c)); });
+                if (hasMore || mark != '.') kind = Piece::Date;
+            }
+        } else if (IsLetter(first)) {
+            kind = Piece::Word;
+            skip(IsLetter);
+            const bool mayGoOn = next() == '+' || IsDigit(next());
+            if (IsDateMark(next()) || (mayGoOn && !IsWord(text.substr(0, size)))) {  // Feb-3-2024, EST5EDT
+                kind = Piece::Date;
+                skip([](char c) { return IsLetter(c) || IsDigit(c) || std::string_view("+-/_.:").find(c) != std::string::npos; });
+            }
+        } else if (first == '+' || first == '-') {
+            kind = Piece::Offset;
+            skip(IsBlank);
+            if (!IsDigit(next())) return std::nullopt;
+            skip([](char c) { return IsDigit(c) || c == ':' || c == '.' || c == '-'; });
+        } else if (first == '.') {
+            skip(IsDigit);
+        } else if (IsBlank(first) || (first > ' ' && first < '\x7f')) {
+            continue;
+        } else {
+            return std::nullopt;
+        }
+        pieces.push_back({kind, text.substr(0, size)});
+    }
+    return pieces;
+}
+
 // The clock on the wall, with its offset.
 ParsedTimeStamp LocalNow() {
     const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
@@ -54,27 +137,21 @@ ParsedTimeStamp LocalNow() {
 
 class TimeLiteral {
 public:
-    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings)
-        : rest_(text), type_(type), settings_(settings) {}
+    TimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) : type_(type), settings_(settings) {
+        auto pieces = Split(text);
+        if (!pieces) RaiseInvalid();
+        pieces_ = std::move(*pieces);
+    }
 
     ParsedTimeStamp Read() {
-        while (SkipBlanks()) {
-            if (IsDigit(rest_.front())) {
-                ReadNumber();
-            } else if (IsLetter(rest_.front())) {
-                ReadWord();
-            } else if ((rest_.front() == '+' || rest_.front() == '-') && (hasTime_ || HasDate())) {
-                ReadOffset();
-            } else {
-                RaiseInvalid();
-            }
-        }
+        for (std::size_t i = 0; i < pieces_.size(); ++i) ReadPiece(i);
+        if (!Has(IsTimeOfDay() ? Clock : Date)) RaiseInvalid();
+
         ParsedTimeStamp result;
-        if (day_ || !date_.empty()) result.Days = GetDays();
-        if (hasTime_) result.Ticks = GetTicks();
-        if (IsTimeOfDay() ? !hasTime_ : !HasDate()) RaiseInvalid();
+        if (Has(Date)) result.Days = GetDays();
+        result.Ticks = GetTicks();
         result.ZoneSeconds = GetZone(result);
-        if (type_ == dtPgTimeTZ && HasDate() && !result.ZoneSeconds) {
+        if (type_ == dtPgTimeTZ && Has(Date) && !result.ZoneSeconds) {
             result.ZoneSeconds = GetUtcOffsetSecondsAt(DecodePgTimeStamp(result.Days, result.Ticks));
         }
         if (!IsTimeOfDay() && type_ != dtPgDate && result.Ticks == PgDayTicks) {
@@ -86,214 +163,276 @@ public:
     }
 
 private:
-    bool HasDate() const { return day_ || date_.size() == 3; }
+    bool Has(unsigned parts) const { return (known_ & parts) == parts; }
     bool IsTimeOfDay() const { return type_ == dtPgTime || type_ == dtPgTimeTZ; }
+    // What a text says of the date. Without one, numbers are times.
+    unsigned KnownDate() const { return IsTimeOfDay() ? Date : known_ & Date; }
 
     [[noreturn]] void RaiseInvalid() const {
         throw EConvertError(type_ == dtPgDate ? "Invalid DATE string"
                             : IsTimeOfDay()   ? "Invalid TIME string"
                                               : "Invalid TIMESTAMP string");
     }
+    void Expect(bool isRight) const {
+        if (!isRight) RaiseInvalid();
+    }
+    void Add(unsigned parts) {
+        Expect((known_ & parts) == 0);
+        known_ |= parts;
+    }
+    int ToNumber(std::string_view digits) const {
+        const auto number = TryParseDecimal<std::int32_t>(digits);
+        Expect(number.has_value());
+        return *number;
+    }
+    // 10:11:12
+    std::array<int, 3> ToNumbers(std::string_view text) const {
+        const auto parts = SplitText(text, ":");
+        Expect(!parts.empty() && parts.size() <= 3);
+        std::array<int, 3> numbers{};
+        for (std::size_t i = 0; i < parts.size(); ++i) numbers[i] = parts[i].empty() ? 0 : ToNumber(parts[i]);
+        return numbers;
+    }
 
-    bool SkipBlanks() {
-        rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n\v\f,"), rest_.size()));
-        return !rest_.empty();
-    }
-    std::string_view Take(std::size_t size) {
-        const auto taken = rest_.substr(0, size);
-        rest_.remove_prefix(taken.size());
-        return taken;
-    }
-    std::string_view TakeWhile(bool (*belongs)(char)) {
-        return Take(static_cast<std::size_t>(std::ranges::find_if_not(rest_, belongs) - rest_.begin()));
+    void SetDatePart(Part part, int value) {
+        Add(part);
+        (part == Year ? date_.Year : part == Month ? date_.Month : date_.Day) = value;
     }
 
-    void ReadNumber() {
-        const auto digits = static_cast<std::size_t>(std::ranges::find_if_not(rest_, IsDigit) - rest_.begin());
-        const char next = digits < rest_.size() ? rest_[digits] : ' ';
-        const bool hasMark = DateMarks.find(next) != DateMarks.npos;
-        if (next == ':') return ReadTime();
-        if (HasDate() || (IsTimeOfDay() && (!hasMark || digits == 6))) return ReadShortTime(digits);
-        const bool hasTime = digits > 6 && (next == 'T' || next == 't');
-        if (!hasMark && date_.empty() && (digits == 8 || digits == 6 || hasTime)) {  // 20240203
-            date_ = {Take(digits - 4), Take(2), Take(2)};
-            order_ = TDateOrder::doYMD;
-        } else {
-            date_.push_back(Take(digits));
-            if (hasMark) ReadDateParts();
+    void ReadPiece(std::size_t index) {
+        const auto [kind, text] = pieces_[index];
+        switch (kind) {
+            case Piece::Time:
+                mark_ = 0;
+                return ReadClock(text);
+            case Piece::Offset:
+                return ReadOffset(text);
+            case Piece::Number:
+                return ReadNumber(text);
+            case Piece::Word:
+                return ReadWord(text, index + 1 < pieces_.size() ? &pieces_[index + 1] : nullptr);
+            case Piece::Date: {
+                // A time of day may have its date in front.
+                const auto count = pieces_.size();
+                const bool mayBeDate =
+                    IsTimeOfDay()
+                        ? index == 0 && count > 1 && (pieces_[count - 1].Kind == Piece::Date || pieces_[1].Kind == Piece::Time)
+                        : !Has(Month | Day);
+                if (mark_ == 0 && mayBeDate) return ReadDate(text);
+                if (mark_ == 0 && !IsDigit(text.front())) return SetZoneName(text);
+                const auto offset = text.find('-');  // 101112-05, J2460344-05
+                Expect(offset != text.npos);
+                mark_ == 0 ? AddDigits(text.substr(0, offset)) : ReadMarked(text.substr(0, offset));
+                return ReadOffset(text.substr(offset));
+            }
         }
-        const bool isIso = (rest_.starts_with('T') || rest_.starts_with('t')) && rest_.size() > 1 && IsDigit(rest_[1]);
-        if (isIso) rest_.remove_prefix(1);
     }
 
-    // The rest of 2024-02-03, 3/2/2024, Feb-3-2024...
-    void ReadDateParts() {
-        while (date_.size() < 3) {
-            if (rest_.empty() || DateMarks.find(rest_.front()) == DateMarks.npos) RaiseInvalid();
-            rest_.remove_prefix(1);
-            date_.push_back(TakeWhile(!rest_.empty() && IsDigit(rest_.front()) ? IsDigit : IsLetter));
-            if (date_.back().empty()) RaiseInvalid();
-            if (date_.size() == 2 && TakeDayOfYear()) return;
+    // 2024-02-03, 3/2/2024, Feb-3-2024, 2024-034...
+    void ReadDate(std::string_view text) {
+        hasMonthName_ = false;
+        std::vector<std::string_view> numbers;
+        while (!text.empty()) {
+            const auto isNumber = IsDigit(text.front());
+            const auto end = std::ranges::find_if_not(text, isNumber ? IsDigit : IsLetter);
+            const auto part = text.substr(0, static_cast<std::size_t>(end - text.begin()));
+            if (isNumber) numbers.push_back(part);
+            if (!isNumber && !part.empty()) SetMonth(part);
+            text.remove_prefix(std::min(part.size() + 1, text.size()));
         }
+        for (const auto number : numbers) AddNumber(number, known_ & Date);
+        Expect((known_ & ~Zone) == Date);  // the server wants it to come first
     }
 
-    // 2024-034
-    bool TakeDayOfYear() {
-        const auto year = date_[0], day = date_[1];
-        const bool isOver = rest_.empty() || DateMarks.find(rest_.front()) == DateMarks.npos;
-        if (!isOver || year.size() != 4 || day.size() != 3 || !IsDigit(year.front()) || !IsDigit(day.front())) return false;
-        const int number = ParseInt32(day);
-        if (number < 1 || number > 366) RaiseInvalid();
-        day_ = EncodePgDate({ParseInt32(year), 1, 1}) + number - 1;
-        date_.clear();
-        return true;
+    void SetMonth(std::string_view name) {
+        SetDatePart(Month, FindMonth(name));
+        hasMonthName_ = true;
     }
 
-    // 10:00:00.5 or 10:00+02, or minutes and seconds: 10:00.5
-    void ReadTime() {
-        DateTimeSyntax syntax;
-        syntax.ServerStyle = true;  // words come later
-        const auto text = rest_;
-        if (hasTime_ || !ScanTime(rest_, syntax, clock_, zone_)) RaiseInvalid();
-        hasTime_ = true;
-        if (rest_.starts_with('.')) {
-            clock_ = {.Minute = clock_.Hour, .Second = clock_.Minute};
-            return ReadFraction();
+    void ReadNumber(std::string_view text) {
+        if (mark_ != 0) return ReadMarked(text);
+        const auto point = text.find('.');
+        if (point != text.npos && KnownDate() == 0) return ReadDate(text);  // 3.2 lacks a year
+        if (point != text.npos || (text.size() >= 6 && !(Has(Clock) && KnownDate() != 0))) return AddDigits(text);
+        AddNumber(text, KnownDate());
+    }
+
+    // A number is what the date lacks, in the order of the session. Three digits are a year, or the day of one.
+    void AddNumber(std::string_view digits, unsigned date) {
+        const int value = ToNumber(digits);
+        const bool isLong = digits.size() > 2, yearFirst = isLong || settings_.InputOrder == TDateOrder::doYMD;
+        Part part = Day;
+        switch (date) {
+            case 0:
+                part = yearFirst ? Year : settings_.InputOrder == TDateOrder::doDMY ? Day : Month;
+                break;
+            case Year:
+                if (digits.size() == 3 && value >= 1 && value <= 366) {
+                    Add(Month | Day);
+                    date_.Month = 1;
+                    date_.Day = value;
+                    isDayOfYear_ = true;
+                    return;
+                }
+                [[fallthrough]];
+            case Day:
+                part = Month;
+                break;
+            case Month:
+                if (hasMonthName_ && yearFirst) part = Year;
+                break;
+            case Year | Month:
+                if (hasMonthName_ && isLong && hasShortYear_) {  // 03 Feb 2024, also where the year comes first
+                    date_.Day = date_.Year;
+                    known_ ^= Year | Day;
+                    part = Year;
+                }
+                break;
+            case Month | Day:
+                part = Year;
+                break;
+            case Date:
+                return AddDigits(digits);
+            default:
+                RaiseInvalid();
         }
-        const auto point = text.substr(0, text.size() - rest_.size()).find('.');
-        if (point != text.npos) roundsUp_ = TakesMore(text.substr(point + 1));
+        SetDatePart(part, value);
+        if (part == Year) hasShortYear_ = !isLong;
     }
 
-    // The point, and the digits behind it.
-    void ReadFraction() {
-        rest_.remove_prefix(1);
-        const auto digits = TakeWhile(IsDigit);
-        clock_.Microsecond = ParseInt32((std::string(digits) + "000000").substr(0, 6));
-        roundsUp_ = TakesMore(digits);
-    }
-
-    // Whether a fraction has a seventh digit that counts.
-    static bool TakesMore(std::string_view fraction) {
-        const auto end = std::min(fraction.find_first_not_of("0123456789"), fraction.size());
-        return end > 6 && fraction[6] >= '5';
-    }
-
-    // +02 behind a date or a short time.
-    void ReadOffset() {
-        if (zone_ || !zoneName_.empty()) RaiseInvalid();
-        const std::string text = "0" + std::string(rest_);  // an hour, with the offset behind it
-        std::string_view rest = text;
-        DateTimeSyntax syntax;
-        syntax.ServerStyle = true;
-        DateTimeFields hour;
-        if (!ScanTime(rest, syntax, hour, zone_)) RaiseInvalid();
-        rest_.remove_prefix(rest_.size() - rest.size());
-    }
-
-    // 1000, 100000 or 100000.5
-    void ReadShortTime(std::size_t digits) {
-        if (hasTime_ || (digits != 4 && digits != 6)) RaiseInvalid();
-        clock_ = {.Hour = ParseInt32(Take(2)), .Minute = ParseInt32(Take(2)), .Second = digits == 6 ? ParseInt32(Take(2)) : 0};
-        hasTime_ = true;
-        if (digits == 6 && rest_.starts_with('.')) ReadFraction();
-    }
-
-    void SetHalfDay(int hours) {
-        if (clock_.Hour > 12) RaiseInvalid();
-        clock_.Hour = clock_.Hour % 12 + hours;
-    }
-
-    void SetTime(std::int64_t ticks, int zone) {
-        if (hasTime_ || zone_) RaiseInvalid();
-        clock_ = DecodePgTimeStamp(0, ticks);
-        zone_ = zone;
-        hasTime_ = true;
-    }
-    void SetDay(std::int32_t day) {
-        if (day_ || !date_.empty()) RaiseInvalid();
-        day_ = day;
-    }
-
-    // Words that stand for a moment. The day changes at the local midnight.
-    bool ReadMoment(std::string_view word) {
-        constexpr std::string_view days[] = {"yesterday", "today", "tomorrow"};
-        const auto day = std::ranges::find_if(days, [&](std::string_view known) { return EqualsNoCase(word, known); });
-        if (day != std::end(days)) {
-            SetDay(LocalNow().Days + static_cast<std::int32_t>(day - days) - 1);
-        } else if (EqualsNoCase(word, "now")) {
-            const auto now = LocalNow();
-            SetDay(now.Days);
-            SetTime(now.Ticks, *now.ZoneSeconds);
-        } else if (EqualsNoCase(word, "epoch") && !IsTimeOfDay()) {
-            SetDay(DayOf1970 - DayOf2000);
-            SetTime(0, 0);
-        } else if (EqualsNoCase(word, "allballs")) {
-            SetTime(0, 0);
-        } else if (EqualsNoCase(word, "J") && !rest_.empty() && IsDigit(rest_.front())) {
-            constexpr int julianDayOf2000 = 2'451'545;
-            SetDay(EncodePgDate(DateOfDay(ParseInt32(TakeWhile(IsDigit)) - julianDayOf2000 + DayOf2000)));
-        } else {
-            return false;
-        }
-        return true;
-    }
-
-    void ReadWord() {
-        const auto before = rest_;
-        const auto word = TakeWhile(IsLetter);
-        if (ReadMoment(word)) return;
-        if (FindMonth(word) != 0 && !HasDate()) {
-            date_.push_back(word);
-            if (!rest_.empty() && DateMarks.find(rest_.front()) != DateMarks.npos && date_.size() == 1) ReadDateParts();
-        } else if (FindWeekday(word) != 0 || EqualsNoCase(word, "AD") || EqualsNoCase(word, "at") || EqualsNoCase(word, "on")) {
+    // 20240203 and 240203 are dates, 1011, 101112 and 101112.5 times.
+    void AddDigits(std::string_view text) {
+        const auto digits = text.substr(0, text.find('.'));
+        const auto two = [&](std::size_t from) { return ToNumber(digits.substr(from, 2)); };
+        if (KnownDate() != Date && digits.size() == text.size() && digits.size() >= 6) {
+            const auto yearSize = digits.size() - 4;
+            Add(Date);
+            date_ = {ToNumber(digits.substr(0, yearSize)), two(yearSize), two(yearSize + 2)};
+            hasShortYear_ = yearSize == 2;
             return;
-        } else if (EqualsNoCase(word, "BC")) {
-            isBC_ = true;
-        } else if (hasTime_ && (EqualsNoCase(word, "AM") || EqualsNoCase(word, "PM"))) {
-            SetHalfDay(EqualsNoCase(word, "AM") ? 0 : 12);
-        } else if ((hasTime_ || HasDate()) && !zone_ && zoneName_.empty() && !EqualsNoCase(word, "T")) {
-            rest_ = before;
-            zoneName_ = rest_.substr(0, rest_.find_first_of(" ,"));
-            rest_.remove_prefix(zoneName_.size());
-        } else if (!EqualsNoCase(word, "T")) {
-            RaiseInvalid();
+        }
+        Expect(digits.size() == 4 || digits.size() == 6);
+        SetClock({.Hour = two(0), .Minute = two(2), .Second = digits.size() == 6 ? two(4) : 0}, text.substr(digits.size()));
+    }
+
+    // 10:00, 10:00:00.5, or minutes and seconds: 10:00.5
+    void ReadClock(std::string_view text) {
+        const auto point = std::min(text.find('.'), text.size());
+        auto [hour, minute, second] = ToNumbers(text.substr(0, point));
+        if (point != text.size() && std::ranges::count(text, ':') == 1) second = std::exchange(minute, std::exchange(hour, 0));
+        SetClock({.Hour = hour, .Minute = minute, .Second = second}, text.substr(point));
+    }
+
+    // The fraction begins with its point, and is rounded.
+    void SetClock(DateTimeFields clock, std::string_view fraction) {
+        Add(Clock);
+        constexpr std::size_t places = 6;
+        std::string digits(fraction.substr(std::min<std::size_t>(fraction.size(), 1)));
+        Expect(std::ranges::all_of(digits, IsDigit) && (fraction.empty() || !digits.empty()));
+        const bool roundsUp = digits.size() > places && digits[places] >= '5';
+        digits.resize(places, '0');
+        clock.Microsecond = ToNumber(digits) + roundsUp;
+        clock_ = clock;
+    }
+
+    // +02, -05:30, +0530
+    void ReadOffset(std::string_view text) {
+        Add(Zone);
+        const auto digits = Trim(text.substr(1));
+        auto [hours, minutes, seconds] = ToNumbers(digits);
+        if (digits.size() > 2 && digits.find(':') == digits.npos) minutes = std::exchange(hours, hours / 100) % 100;
+        Expect(hours <= 15 && minutes <= 59 && seconds <= 59);
+        seconds += (hours * 60 + minutes) * 60;
+        zone_ = text.starts_with('-') ? -seconds : seconds;
+    }
+
+    void SetZoneName(std::string_view name) {
+        Add(Zone);
+        zoneName_ = name;
+    }
+
+    void ReadWord(std::string_view text, const Piece* next) {
+        const auto is = [text](auto... words) { return (EqualsNoCase(text, words) || ...); };
+        if (is("at", "on")) return;
+        if (!IsWord(text)) return SetZoneName(text);
+        if (is("am", "pm")) {
+            Add(HalfDay);
+            isAfternoon_ = is("pm");
+        } else if (is("ad", "bc")) {
+            Add(Era);
+            isBC_ = is("bc");
+        } else if (is("t", "y", "m", "d", "j", "jd", "julian")) {
+            mark_ = LowerAscii(text.front());
+            const bool mayBeTime = KnownDate() == Date && next && next->Kind <= Piece::Time;
+            Expect(mark_ != 't' || mayBeTime);
+        } else if (FindMonth(text) != 0) {
+            Expect(!IsTimeOfDay());
+            if (Has(Month) && !Has(Day) && !hasMonthName_) {  // 3 Feb: the first number was no month
+                date_.Day = date_.Month;
+                known_ ^= Month | Day;
+            }
+            SetMonth(text);
+        } else if (FindWeekday(text) != 0) {
+            Expect(!IsTimeOfDay());
+            Add(Weekday);
+        } else {
+            // A word that stands for a moment. The day changes at the local midnight.
+            const auto now = LocalNow();
+            if (is("now", "epoch", "allballs")) {
+                Add(Clock | Zone);
+                clock_ = DecodePgTimeStamp(0, is("now") ? now.Ticks : 0);
+                zone_ = is("now") ? now.ZoneSeconds : 0;
+                if (is("allballs") || (is("now") && IsTimeOfDay())) return;
+            }
+            Expect(!IsTimeOfDay());
+            Add(Date);
+            day_ = is("epoch") ? DayOf1970 - DayOf2000 : now.Days + is("tomorrow") - is("yesterday");
         }
     }
 
-    // Where year, month and day stand in date_.
-    std::array<std::size_t, 3> GetPlaces() const {
-        constexpr std::size_t yearSize = 3;
-        const auto isName = [](std::string_view part) { return !IsDigit(part.front()); };
-        const auto name = static_cast<std::size_t>(std::ranges::find_if(date_, isName) - date_.begin());
-        if (name < date_.size()) {
-            const std::size_t first = name == 0, last = name == 2 ? 1 : 2;
-            const bool yearFirst =
-                date_[first].size() >= yearSize || (order_ == TDateOrder::doYMD && date_[last].size() < yearSize);
-            return yearFirst ? std::array{first, name, last} : std::array{last, name, first};
-        }
-        if (date_[0].size() >= yearSize || order_ == TDateOrder::doYMD) return {0, 1, 2};
-        return order_ == TDateOrder::doDMY ? std::array<std::size_t, 3>{2, 1, 0} : std::array<std::size_t, 3>{2, 0, 1};
+    // What follows a letter: y2024m02d03, J2460344.5, T1011
+    void ReadMarked(std::string_view text) {
+        const char mark = std::exchange(mark_, 0);
+        if (mark == 't') return AddDigits(text);
+        const auto point = std::min(text.find('.'), text.size());
+        const int value = ToNumber(text.substr(0, point));
+        Expect(point == text.size() || mark == 'j');
+        if (mark != 'j') return SetDatePart(mark == 'y' ? Year : mark == 'm' ? Month : Day, value);
+
+        constexpr int julianDayOf2000 = 2'451'545;
+        Add(Date);
+        day_ = value - julianDayOf2000;
+        if (point == text.size()) return;
+        Add(Clock);
+        const double fraction = ParseDouble("0" + std::string(text.substr(point)));
+        clock_ = DecodePgTimeStamp(0, static_cast<std::int64_t>(fraction * PgDayTicks));
     }
 
     std::int32_t GetDays() const {
-        if (!HasDate() || (day_ && isBC_)) RaiseInvalid();
         if (day_) return *day_;
-        const auto [year, month, day] = GetPlaces();
-        DateTimeFields date{ParseInt32(date_[year]), FindMonth(date_[month]), ParseInt32(date_[day])};
-        if (date.Month == 0) date.Month = ParseInt32(date_[month]);
-        if (date.Year == 0 && date_[year].size() > 2) RaiseInvalid();
-        if (date_[year].size() <= 2 && !isBC_) date.Year += date.Year < 70 ? 2000 : 1900;
+        auto date = date_;
+        if (hasShortYear_ && !isBC_) {
+            date.Year += date.Year < 70 ? 2000 : 1900;
+        } else {
+            Expect(date.Year > 0);
+        }
         if (isBC_) date.Year = 1 - date.Year;
+        if (isDayOfYear_) return EncodePgDate({date.Year, 1, 1}) + date.Day - 1;
         return EncodePgDate(date);
     }
 
     std::int64_t GetTicks() const {
-        const bool isDayEnd = clock_.Hour == 24 && clock_.Minute + clock_.Second + clock_.Microsecond == 0;
-        if (isDayEnd) return PgDayTicks;
-        const bool isLeapSecond = clock_.Second == 60 && clock_.Microsecond == 0;
         auto clock = clock_;
-        clock.Second -= isLeapSecond;
-        return EncodePgTime(clock) + isLeapSecond * 1'000'000 + roundsUp_;
+        if (Has(HalfDay)) {
+            Expect(clock.Hour <= 12);
+            clock.Hour = clock.Hour % 12 + (isAfternoon_ ? 12 : 0);
+        }
+        // A minute may have a 60th second, and a day ends at 24:00.
+        constexpr std::int64_t second = 1'000'000;
+        const auto rest = clock.Second * second + clock.Microsecond;
+        const auto ticks = (clock.Hour * 60 + clock.Minute) * 60 * second + rest;
+        Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60 && ticks <= PgDayTicks);
+        return ticks;
     }
 
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
@@ -307,24 +446,33 @@ private:
             }
         }
         if (const auto offset = FindAbbreviation(zoneName_)) return offset;
-        if (const auto offset = FindRegionOffset(std::string(SpellTimeZone(zoneName_)), local)) return offset;
+        const std::string region(SpellTimeZone(zoneName_));
+        const auto offset = FindRegionOffset(region, local);
+        if (!Has(Date)) {  // only a zone whose clocks never changed needs none
+            constexpr std::int64_t in1811 = -5'000'000'000, inSummer = 15'000'000;
+            Expect(offset && offset == FindRegionOffset(region, in1811) && offset == FindRegionOffset(region, inSummer));
+        }
+        if (offset) return offset;
         const auto known = FindTimeZone(zoneName_);
         if (!known) RaiseInvalid();
         return known;
     }
 
-    std::string_view rest_;
+    std::vector<Piece> pieces_;
     const TDataType type_;
     const CodecSettings& settings_;
-    TDateOrder order_ = settings_.InputOrder;
-    std::vector<std::string_view> date_;  // its three parts, as they come
-    std::optional<std::int32_t> day_;     // or the day itself
+    unsigned known_ = 0;
+    std::optional<std::int32_t> day_;  // instead of its date
+    DateTimeFields date_;
+    bool hasMonthName_ = false;
+    bool hasShortYear_ = false;  // 24 is 2024
+    bool isDayOfYear_ = false;   // the day, with month 1
     bool isBC_ = false;
-    bool hasTime_ = false;
-    bool roundsUp_ = false;
     DateTimeFields clock_;
+    bool isAfternoon_ = false;
     std::optional<int> zone_;
     std::string_view zoneName_;
+    char mark_ = 0;  // the letter in front of the next number
 };
 
 }  // namespace

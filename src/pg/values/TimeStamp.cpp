@@ -66,9 +66,8 @@ DateTimeFields DecodePgTimeStamp(std::int32_t days, std::int64_t ticks) {
 DaysAndTicks EncodePgTimeStamp(DateTime value) {
     constexpr double maxDays = 2'147'000'000;  // dates go that far
     if (!(std::fabs(value.Days) < maxDays)) throw EConvertError("Value is either too large or too small for PgTimeStamp");
-    const double day = std::trunc(value.Days);
-    const auto time = SplitTicks(std::llrint(std::fabs(value.Days - day) * static_cast<double>(PgDayTicks)));
-    return {static_cast<std::int32_t>(day) + DayOf1899 - DayOf2000 + time.Days, time.Ticks};
+    const auto fields = DecodeDateTimeExactly(value);
+    return {DayNumber(fields.Year, fields.Month, fields.Day) - DayOf2000, EncodePgTime(fields)};
 }
 
 void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32_t seconds) {
@@ -94,7 +93,6 @@ void TCustomPgTimeStamp::SetTo(std::int32_t days, std::int64_t ticks, std::optio
     Days = days;
     Ticks = ticks;
     isZoned_ = isZoned;
-    SetIsNull(false);
 }
 
 std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeZones.h"
@@ -156,15 +155,6 @@ std::optional<ParsedTimeStamp> ParseIso(std::string_view text) {
     return result;
 }
 
-std::string ZoneSuffix(int seconds) {
-    const auto twoDigits = [](int value) { return std::to_string(100 + value).substr(1); };
-    const int size = std::abs(seconds);
-    std::string text = (seconds < 0 ? "-" : "+") + twoDigits(size / 3600);
-    if (size % 3600 != 0) text += ":" + twoDigits(size / 60 % 60);
-    if (size % 60 != 0) text += ":" + twoDigits(size % 60);
-    return text;
-}
-
 }  // namespace
 
 int ReadInfinity(std::string_view text) {
@@ -202,7 +192,7 @@ std::string FormatTimeStamp(std::int32_t days, std::int64_t ticks, std::optional
     if (ticks == PgMinusInfinity || days == PgDateMinusInfinity) return "-infinity";
     const DateTimeFields fields = DecodePgTimeStamp(days, ticks);
     std::string text = FormatDateTime(pattern, fields);
-    if (zoneSeconds) text += ZoneSuffix(*zoneSeconds);
+    if (zoneSeconds) text += SpellZone(*zoneSeconds);
     if (fields.Year < 1) text += " BC";
     return text;
 }

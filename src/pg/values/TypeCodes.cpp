@@ -13,44 +13,44 @@ using enum PgBuiltInType::CastEffect;
 
 // Sorted by OID.
 constexpr PgBuiltInType BuiltInTypes[] = {
-    {oidBool, dtBoolean, dbBoolean, OtherKind, BinaryUnlessText, CastsKeep},
-    {oidBytea, dtBlob, dbBytea, OtherKind, AlwaysBinary, CastsChange},
-    {oidChar, dtPgChar, dbNone, Text},
-    {oidName, dtPgName, dbCharacterVarying, Text},
-    {oidInt8, dtInt64, dbBigInt, Integer, BinaryUnlessText, CastsKeep},
-    {oidInt2, dtInt16, dbSmallInt, Integer, BinaryUnlessText, CastsKeep},
-    {oidInt4, dtInt32, dbInteger, Integer, BinaryUnlessText, CastsKeep},
-    {oidText, dtMemo, dbText, Text, AlwaysBinary, CastsKeep},
-    {oidOid, dtPgOid, dbInteger, Integer, BinaryUnlessText},
-    {oidJson, dtUnknown, dbNone, Text, NeverBinary, CastsKeep},
-    {oidXml, dtUnknown, dbNone, Text},
-    {oidPoint, dtPgPoint, dbPoint},
-    {oidLSeg, dtPgLSeg, dbLSeg},
-    {oidPath, dtPgPath, dbPath},
-    {oidBox, dtPgBox, dbBox},
-    {oidPolygon, dtPgPolygon, dbPolygon},
-    {oidLine, dtPgLine, dbLine},
-    {oidCidr, dtUnknown, dbCidr},
-    {oidFloat4, dtPgSingle, dbReal, Fraction, BinaryUnlessText, CastsChange},
-    {oidFloat8, dtFloat, dbDoublePrecision, Fraction, BinaryUnlessText},
-    {oidUnknown, dtUnknown, dbNone, Text},
-    {oidCircle, dtPgCircle, dbCircle},
-    {oidMoney, dtCurrency, dbMoney, OtherKind, BinaryUnlessText, CastsChange},
-    {oidBpChar, dtFixedChar, dbCharacter, Text, NeverBinary, CastsChange},
-    {oidVarChar, dtString, dbCharacterVarying, Text, AlwaysBinary, CastsKeep},
-    {oidDate, dtPgDate, dbDate, Moment, BinaryUnlessText, CastsChange},
-    {oidTime, dtPgTime, dbTime, Moment, BinaryUnlessText, CastsChange},
-    {oidTimeStamp, dtPgTimeStamp, dbTimeStamp, Moment, BinaryUnlessText, CastsChange},
-    {oidTimeStampTZ, dtPgTimeStampTZ, dbTimeStampTZ, Moment, BinaryUnlessText, CastsChange},
-    {oidInterval, dtPgInterval, dbInterval, OtherKind, BinaryObjects},
-    {oidTimeTZ, dtPgTimeTZ, dbTimeTZ, Moment, BinaryUnlessText, CastsChange},
-    {oidBit, dtPgBit, dbBit},
-    {oidVarBit, dtPgVarBit, dbVarBit},
-    {oidNumeric, dtPgNumeric, dbNumeric, Fraction, BinaryObjects},
-    {oidRefCursor, dtCursor, dbNone},
-    {oidVoid, dtPgVoid, dbNone},
-    {oidUuid, dtGuid, dbUuid, OtherKind, NeverBinary, CastsKeep},
-    {oidJsonb, dtPgJsonb, dbJsonb, Text},
+    {oidBool, 1000, dtBoolean, dbBoolean, OtherKind, BinaryUnlessText, CastsKeep},
+    {oidBytea, 1001, dtBlob, dbBytea, OtherKind, AlwaysBinary, CastsChange},
+    {oidChar, 1002, dtPgChar, dbNone, Text},
+    {oidName, 1003, dtPgName, dbCharacterVarying, Text},
+    {oidInt8, 1016, dtInt64, dbBigInt, Integer, BinaryUnlessText, CastsKeep},
+    {oidInt2, 1005, dtInt16, dbSmallInt, Integer, BinaryUnlessText, CastsKeep},
+    {oidInt4, 1007, dtInt32, dbInteger, Integer, BinaryUnlessText, CastsKeep},
+    {oidText, 1009, dtMemo, dbText, Text, AlwaysBinary, CastsKeep},
+    {oidOid, 1028, dtPgOid, dbInteger, Integer, BinaryUnlessText},
+    {oidJson, 199, dtUnknown, dbNone, Text, NeverBinary, CastsKeep},
+    {oidXml, 143, dtUnknown, dbNone, Text},
+    {oidPoint, 1017, dtPgPoint, dbPoint},
+    {oidLSeg, 1018, dtPgLSeg, dbLSeg},
+    {oidPath, 1019, dtPgPath, dbPath},
+    {oidBox, 1020, dtPgBox, dbBox},
+    {oidPolygon, 1027, dtPgPolygon, dbPolygon},
+    {oidLine, 629, dtPgLine, dbLine},
+    {oidCidr, 651, dtUnknown, dbCidr},
+    {oidFloat4, 1021, dtPgSingle, dbReal, Fraction, BinaryUnlessText, CastsChange},
+    {oidFloat8, 1022, dtFloat, dbDoublePrecision, Fraction, BinaryUnlessText},
+    {oidUnknown, 0, dtUnknown, dbNone, Text},
+    {oidCircle, 719, dtPgCircle, dbCircle},
+    {oidMoney, 791, dtCurrency, dbMoney, OtherKind, BinaryUnlessText, CastsChange},
+    {oidBpChar, 1014, dtFixedChar, dbCharacter, Text, NeverBinary, CastsChange},
+    {oidVarChar, 1015, dtString, dbCharacterVarying, Text, AlwaysBinary, CastsKeep},
+    {oidDate, 1182, dtPgDate, dbDate, Moment, BinaryUnlessText, CastsChange},
+    {oidTime, 1183, dtPgTime, dbTime, Moment, BinaryUnlessText, CastsChange},
+    {oidTimeStamp, 1115, dtPgTimeStamp, dbTimeStamp, Moment, BinaryUnlessText, CastsChange},
+    {oidTimeStampTZ, 1185, dtPgTimeStampTZ, dbTimeStampTZ, Moment, BinaryUnlessText, CastsChange},
+    {oidInterval, 1187, dtPgInterval, dbInterval, OtherKind, BinaryObjects},
+    {oidTimeTZ, 1270, dtPgTimeTZ, dbTimeTZ, Moment, BinaryUnlessText, CastsChange},
+    {oidBit, 1561, dtPgBit, dbBit},
+    {oidVarBit, 1563, dtPgVarBit, dbVarBit},
+    {oidNumeric, 1231, dtPgNumeric, dbNumeric, Fraction, BinaryObjects},
+    {oidRefCursor, 2201, dtCursor, dbNone},
+    {oidVoid, 0, dtPgVoid, dbNone},
+    {oidUuid, 2951, dtGuid, dbUuid, OtherKind, NeverBinary, CastsKeep},
+    {oidJsonb, 3807, dtPgJsonb, dbJsonb, Text},
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
 
@@ -142,6 +142,12 @@ std::uint32_t ToOid(std::string_view text) { return TryParseDecimal<std::uint32_
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid) {
     const PgBuiltInType* found = std::ranges::lower_bound(BuiltInTypes, oid, {}, &PgBuiltInType::Oid);
     return found != std::end(BuiltInTypes) && found->Oid == oid ? found : nullptr;
+}
+
+std::uint32_t FindElementType(std::uint32_t arrayOid) {
+    const auto* found =
+        arrayOid == 0 ? std::end(BuiltInTypes) : std::ranges::find(BuiltInTypes, arrayOid, &PgBuiltInType::ArrayOid);
+    return found == std::end(BuiltInTypes) ? 0 : found->Oid;
 }
 
 constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};

@@ -41,10 +41,7 @@ enum PgTypeOid : std::uint32_t {
     oidDate = 1082,
     oidTime = 1083,
     oidTimeStamp = 1114,
-    oidTimeStampArray = 1115,
-    oidDateArray = 1182,
     oidTimeStampTZ = 1184,
-    oidTimeStampTZArray = 1185,
     oidInterval = 1186,
     oidTimeTZ = 1266,
     oidBit = 1560,
@@ -213,6 +210,7 @@ struct PgBuiltInType {
     enum CastEffect : std::uint8_t { CastsKeep, CastsChangeStored, CastsChange };
 
     std::uint32_t Oid;
+    std::uint32_t ArrayOid = 0;
     TDataType DataType = dtUnknown;  // the type's own code
     PgDatabaseType DatabaseType = dbNone;
     ValueKind Kind = OtherKind;
@@ -220,6 +218,7 @@ struct PgBuiltInType {
     CastEffect Casts = CastsChangeStored;
 };
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
+std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other type than an array of a type with a row here
 
 // The column types that mapping rules may name, with the names that descriptions show.
 extern const TDBTypeInfos PgDBTypeInfos;

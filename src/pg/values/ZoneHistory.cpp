@@ -86,8 +86,12 @@ std::vector<Period> ReadRule(std::string_view rule) {
             const bool isEast = digits.starts_with('-');
             offset = 0;
             int unit = 3600;
-            for (const auto& part : SplitText(digits.substr(digits.find_last_of("+-") + 1), ":")) {
-                offset += unit * TryParseDecimal<std::uint8_t>(part).value_or(0);
+            const auto parts = SplitText(digits.substr(digits.find_last_of("+-") + 1), ":");
+            if (parts.empty()) return {};
+            for (const auto& part : parts) {
+                const auto number = TryParseDecimal<std::uint8_t>(part);
+                if (!number) return {};
+                offset += unit * *number;
                 unit /= 60;
             }
             if (!isEast) offset = -offset;

@@ -34,7 +34,8 @@ public:
 private:
     void InternalOpen() override {
         const std::pair<const char*, TDataType> fields[] = {{"Id", dtInt64},      {"Name", dtString},     {"Amount", dtFloat},
-                                                            {"Date", dtDateTime}, {"Is Paid", dtBoolean}, {"Note", dtWideMemo}};
+                                                            {"Date", dtDateTime}, {"Is Paid", dtBoolean}, {"Note", dtWideMemo},
+                                                            {"Key", dtGuid}};
         for (const auto& [name, type] : fields) {
             auto& field = storage_->Fields.Add(std::make_unique<TFieldDesc>());
             field.Name = name;
@@ -43,7 +44,7 @@ private:
     }
     void Add(const std::vector<Variant>& values) {
         RecBuf record = InitRecord();
-        for (int i = 0; i < Fields().Count(); ++i) PutFieldAsVariant(Fields()[i], record, values[i]);
+        for (int i = 0; i < std::ssize(values); ++i) PutFieldAsVariant(Fields()[i], record, values[i]);
         AppendRecord(record);
     }
 };
@@ -100,6 +101,20 @@ TEST(ConditionTest, Filters) {
     EXPECT_EQ(orders.Ids("Name IS NULL", {.ExactMatch = true}), "4");
     EXPECT_EQ(orders.Ids("Name = 'ÉTIENNE' OR Name IN ('ANN')", {.IgnoreCase = true}), "13");
     EXPECT_EQ(orders.Ids("LOWER(Name) = 'abc'", {.IgnoreCase = true}), "");
+}
+
+TEST(ConditionTest, TakesValuesAsTheyAreWritten) {
+    Orders orders;
+    orders.SetRecordNo(4);
+    RecBuf record = orders.GetRecord();
+    orders.PutFieldAsVariant(orders.Fields().FieldByName("Note"), record, "07");
+    orders.PutFieldAsVariant(orders.Fields().FieldByName("Key"), record, "{abcdef00-0000-0000-0000-000000000000}");
+    orders.UpdateRecord(record);
+    EXPECT_EQ(orders.Ids("Note = 7"), "");
+    EXPECT_EQ(orders.Ids("Note = 7", {.ExactMatch = true}), "4");
+    EXPECT_EQ(orders.Ids("Key = 'ABCDEF00-0000-0000-0000-000000000000'"), "4");
+    EXPECT_EQ(orders.Ids("UPPER(Key) LIKE '{ABC%' AND SUBSTRING(Key, 1, 4) = '{abc'"), "4");
+    EXPECT_EQ(orders.Ids("12345678901234567.1 < 12345678901234567.2 AND 0.30000000000000004 > 0.3"), "12345");
 }
 
 TEST(ConditionTest, RefusesOtherTexts) {

@@ -63,6 +63,7 @@ TEST(DataTest, StoresValues) {
         {2.345, dtFloat, 0, 2, "2.35"},
         {-2.5, dtCurrency, 0, 0, "-2.5"},
         {0.1f, dtSingle, 0, 0, "0.1"},
+        {1e300, dtSingle, 0, 0, "Value is out of range"},
         {0.1, dtExtended, 0, 0, "0.1"},
         {"12345678901234.5678", dtBCD, 0, 0, "12345678901234.5678"},
         {"12345678901234567890.123", dtFMTBCD, 0, 0, "12345678901234567890.123"},

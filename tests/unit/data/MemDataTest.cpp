@@ -402,6 +402,15 @@ TEST(MemDataTest, SharesRecords) {
     other.ShareData(blocks);
     EXPECT_EQ(blocks.GetRecordCount(), 3);
     EXPECT_EQ(other.Ids(), "1 2 3 4 5 6 7 ");
+    other.SetRecordNo(6);
+    blocks.SetRecordNo(5);
+    for (int i = 0; i < 3000; ++i) {  // more than the other set remembers
+        RecBuf changed = blocks.Record({i % 2 == 0 ? 5 : 0, "x", 1});
+        blocks.UpdateRecord(changed);
+    }
+    blocks.DeleteRecord();
+    EXPECT_EQ(other.Ids(), "1 2 3 4 6 7 ");
+    EXPECT_EQ(other.GetRecordNo(), 5);
     People sorted(7, 3);
     other.ShareData(sorted);
     other.SetIndexFieldNames("Id DESC");
@@ -446,6 +455,8 @@ TEST(MemDataTest, WritesThrough) {
     data.AppendRecord(good);
     EXPECT_THROW(data.InsertRecord(bad), Exception);
     EXPECT_THROW(data.UpdateRecord(bad), Exception);
+    good = data.GetRecord();
+    EXPECT_EQ(data.Read(good).Id, 7);
     data.DeleteRecord();
     EXPECT_EQ(log, "1:7 1:101 0:101 2:7 ");
     EXPECT_EQ(data.Ids(), "1 2 3 ");

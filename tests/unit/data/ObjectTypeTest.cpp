@@ -14,7 +14,7 @@ TEST(ObjectType, Paths) {
     EXPECT_EQ(person->FindPath("id"), std::vector<std::size_t>{0});
     EXPECT_EQ(person->FindPath(" city.über "), (std::vector<std::size_t>{1, 1}));
     EXPECT_EQ(&person->AttributeByName("CITY.name"), city->Attributes.data());
-    for (const std::string path : {"", "x", "id.x", "city.x", "city.name.x", "100%s"}) {
+    for (const std::string path : {"", "x", "id.x", "city.x", "city .name", "city.name.x", "100%s"}) {
         try {
             person->AttributeByName(path);
             ADD_FAILURE() << path;

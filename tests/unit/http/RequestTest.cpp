@@ -43,9 +43,9 @@ std::string FirstLine(const std::string& text) { return text.substr(0, text.find
 }  // namespace
 
 TEST_F(HttpRequest, SendsWhatIsAsked) {
-    const std::string simple = Ask({.RequestUri = Url("/echo?a=b c#d")});
+    const std::string simple = Ask({.RequestUri = Url("/echo/a b?a=b c#d")});
     EXPECT_EQ(simple.substr(simple.find('\n') + 1),
-              "GET /echo?a=b+c HTTP/1.1\nHost: " + Url("").substr(7) + "\nConnection: keep-alive\n\n");
+              "GET /echo/a%20b?a=b+c HTTP/1.1\nHost: " + Url("").substr(7) + "\nConnection: keep-alive\n\n");
 
     Bytes body(100000, std::byte('x'));
     const std::string post = Ask({.RequestUri = Url("/echo"),
@@ -155,6 +155,15 @@ TEST_F(HttpRequest, TellsTheHead) {
     EXPECT_THROW(response->GetHeader("x-sum"), Exception);
     EXPECT_EQ(response->ReadAsString(), "");
     EXPECT_EQ(response->GetHeader("x-sum"), "7");
+
+    TVkHttpWebRequest measure(
+        {.RequestUri = Url("/raw?" + Hex("HTTP/1.1 200 OK\r\nContent-Length: 1234\r\n\r\n")), .Method = rmHEAD});
+    EXPECT_EQ(measure.GetResponse()->ContentLength, 1234);
+}
+
+TEST_F(HttpRequest, NoticesThatAStreamTakesNothing) {
+    std::ostream broken(nullptr);
+    EXPECT_THROW(TVkHttpWebRequest({.RequestUri = Url("/echo")}).GetResponse()->ReadToStream(broken), Exception);
 }
 
 TEST_F(HttpRequest, GroupsShareLiveConnections) {
@@ -372,6 +381,9 @@ TEST_F(HttpRequest, AnswersDigestChallenges) {
         options.RequestUri = Url(path);
         EXPECT_NE(Ask(options).find("GET /digest"), std::string::npos) << path;
     }
+    options.RequestUri = Url("/echo", "mé:secret@127.0.0.1");
+    EXPECT_EQ(Ask(options).find("Authorization"), std::string::npos);  // nobody has asked for a digest
+    options.RequestUri = Url("/digest/MD5");
     options.Credentials.Password = "wrong";
     EXPECT_THROW(Ask(options), HttpException);
     options.OnAuthenticationNeeded = [](HttpRequestOptions& asked) { asked.Credentials.Password = "secret"; };
@@ -431,6 +443,11 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     EXPECT_THROW(Fetch(Url("/trickle?" + Hex(slow.substr(0, 30000))), {.Milliseconds = 300}), OperationCanceledException);
     Peer silent({"sleep:10"});
     EXPECT_THROW(Fetch("http://127.0.0.1:" + std::to_string(silent.Port), {.Milliseconds = 100}), OperationCanceledException);
+    Peer betweenChunks({"send:" + Hex("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n"), "sleep:10"});
+    const auto pause = TVkHttpWebRequest({.RequestUri = "http://127.0.0.1:" + std::to_string(betweenChunks.Port)}).GetResponse();
+    auto reading = StartWaiting([&] { EXPECT_THROW(pause->ReadAsBytes(), OperationCanceledException); });
+    pause->Abort();
+    reading.get();
     std::stop_source stop;
     stop.request_stop();
     EXPECT_THROW(Fetch(Url("/echo"), {}, {}, stop.get_token()), OperationCanceledException);

@@ -107,7 +107,9 @@ TEST(HubProtocol, SaysWhatIsWrongWithAMessage) {
         {R"({"type":99})", "nothing"},
         {R"([1])", "Unexpected JSON token type 'jtArray'. Expected a JSON Object"},
         {"", "Unexpected end when reading JSON"},
-        {R"({"type":1)", "Error reading JSON: \r\nInvalid Object"},
+        {R"({"type":1)", "Unexpected end when reading JSON"},
+        {R"({"type")", "Unexpected end when reading JSON"},
+        {R"({"type" 1})", "Error reading JSON: \r\nInvalid value separator"},
         {R"({"type":1,"arguments":[]})", "Missing required property 'target'. "},
         {R"({"type":4,"target":"Send","arguments":[]})", "Missing required property 'invocationId'. "},
         {R"({"type":1,"target":"Send","arguments":[1]})", "Invocation provides 1 argument(s) but target expects 2"},
@@ -156,6 +158,8 @@ TEST(HubProtocol, ShakesHands) {
     EXPECT_THROW(TryParseResponseMessage(input), InvalidDataException);
     EXPECT_THROW(TryParseRequestMessage(input), InvalidDataException);
     EXPECT_FALSE(TryParseRequestMessage(input));
+    input = "{\"protocol\" \"json\"}\x1e";
+    EXPECT_THROW(TryParseRequestMessage(input), JSONException);
 
     const std::pair<std::string, std::string> wrong[] = {
         {"{\"version\":1}", "Missing required property 'protocol'. Message content: {\"version\":1}"},

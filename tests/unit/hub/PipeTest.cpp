@@ -81,6 +81,7 @@ TEST(Pipe, TellsEachEndHowTheOtherEnded) {
     });
     EXPECT_THROW(pipe.Write("a"), Exception);  // which waited for the reader
     reader.join();
+    EXPECT_THROW(pipe.AdvanceTo(0), InvalidOperationException);
     EXPECT_TRUE(pipe.Write("b").IsCompleted);
     EXPECT_THROW(pipe.Reset(), InvalidOperationException);
     pipe.CompleteWriter();

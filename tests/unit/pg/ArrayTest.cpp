@@ -1,5 +1,6 @@
 #include "pg/values/Array.h"
 
+#include "pg/format/Encoders.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
@@ -27,6 +28,8 @@ TEST_F(ArrayServerTest, RoundTrip) {
              Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
              Case{"ARRAY['(a)','(b','3)']", "<(a)><(b><3)>"},
              Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3,4),(1,2)><(1,1),(0,0)>"},
+             Case{"'{NULL;(3,4),(1,2);NULL}'::box[]", "<NULL><(3,4),(1,2)><NULL>"},
+             Case{"'{NULL;NULL}'::box[]", "<NULL><NULL>"},
              Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
                   R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
          }) {
@@ -51,6 +54,23 @@ TEST(Array, MadeByTheProgram) {
     EXPECT_THROW(array.SetItem(4, " "), Exception);
     EXPECT_THROW(array.GetItem(0), Exception);
     EXPECT_THROW(array.GetItem(5), Exception);
+}
+
+// A server in such a country reads 2.50 as 250.
+TEST(Array, NumbersForMoneyHaveThePointOfTheSession) {
+    CodecSettings settings;
+    settings.Money = {.Point = ',', .Separator = ".", .Symbol = "€"};
+    const auto inner = New<TPgArray>("{1}"), array = New<TPgArray>("{1,2,3,4}");
+    inner->SetItem(1, 1234.5);
+    array->SetItem(1, 2.5);
+    array->SetItem(2, Currency{25000});
+    array->SetItem(3, std::int32_t{2});
+    array->SetItem(4, inner);
+    constexpr std::uint32_t moneyArray = 791, numericArray = 1231;
+    EXPECT_EQ(ValueToText(array, moneyArray, settings), R"({"2,50","2,50","2,00",{"1234,50"}})");
+    EXPECT_EQ(ValueToText(array, numericArray, settings), "{2.5,2.5,2,{1234.5}}");
+    EXPECT_TRUE(SpellsMoney(array, moneyArray));
+    EXPECT_FALSE(SpellsMoney(array, numericArray));
 }
 
 TEST(Array, Errors) {

@@ -79,7 +79,8 @@ TEST_F(FilterTest, ComparesNumericsOfAnySize) {
     rows.GetCommand().SetSQL("SELECT * FROM stars ORDER BY id");
     rows.Execute();
     for (const char* condition : {"mass = '12345678901234567890.5'", "mass > '12345678901234567890.5'", "mass < 10",
-                                  "mass = 'NaN'", "mass < 'infinity'", "mass IN ('10.0', '1e100')", "mass + mass = 20"}) {
+                                  "mass = 12345678901234567890.5", "mass IN (12345678901234567890.6, 9)", "mass = 'NaN'",
+                                  "mass < 'infinity'", "mass IN ('10.0', '1e100')", "mass + mass = 20"}) {
         Compare(rows, "stars", condition);
     }
 }

@@ -248,13 +248,16 @@ TEST_F(LoaderTest, HandlersDoNotDisturbIt) {
 
 TEST_F(LoaderTest, BelongsToTheTransaction) {
     Run("CREATE TEMP TABLE loaded (id int)");
+    TPgSQLConnection guest;
+    guest.AssignConnect(connection);
     connection.AutoCommit = false;
     TPgSQLLoader loader(connection);
     loader.TableName = "loaded";
     loader.Columns = {{.Name = "id"}};
     Load(loader, {{std::int32_t{1}}, {std::int32_t{2}}});
-    EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "2;");
-    connection.GetInternalTransaction().Rollback();
+    EXPECT_EQ(Run(guest, "SELECT count(*) FROM loaded"), "2;");
+    guest.GetInternalTransaction().Rollback();  // of the session that they share
+    EXPECT_FALSE(connection.GetInternalTransaction().GetInTransaction());
     EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "0;");
 }
 

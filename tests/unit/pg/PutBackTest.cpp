@@ -190,14 +190,23 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
                                        "date",        "time",          "timetz", "timestamp", "timestamptz",
                                        "interval",    "point",         "circle", "int[]",     "pg_temp.visit"}) {
             const auto text = type == "timetz" ? "(value AT TIME ZONE 'UTC')::text" : "value::text";  // shown in the local zone
-            Run("DROP TABLE IF EXISTS pg_temp.stored");
+            Run("DROP TABLE IF EXISTS pg_temp.stored, pg_temp.listed");
             Run("CREATE TABLE pg_temp.stored (value " + type + ")");
-            const auto send = [&](const Variant& value) {
+            Run("CREATE TABLE pg_temp.listed (items " + type + "[])");
+            const auto store = [&](const std::string& columns, const Variant& value) {
                 try {
-                    return Run(std::string("INSERT INTO pg_temp.stored VALUES (:value) RETURNING ") + text, {value});
+                    return Run("WITH new AS (INSERT INTO pg_temp." + columns + " AS value) SELECT " + text + " FROM new",
+                               {value});
                 } catch (const Exception&) {
                     return std::string("refused");
                 }
+            };
+            const auto send = [&](const Variant& value) { return store("stored VALUES (:value) RETURNING value", value); };
+            const auto sendElement = [&](const Variant& value) {
+                const auto array = New<TPgArray>();
+                array->SetCount(1);
+                array->SetItem(1, value);
+                return store("listed VALUES (:value) RETURNING items[1]", array);
             };
             TPgSQLRecordSet rows(connection);
             rows.GetCommand().SetSQL("SELECT NULL::" + type);
@@ -213,30 +222,100 @@ TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
                 } catch (const Exception&) {
                 }
                 EXPECT_EQ(put, send(value)) << name << " in a " << type << (objects ? ", with objects" : "");
+                if (type != "int[]" && name != "an array") {
+                    EXPECT_EQ(sendElement(value), send(value)) << name << " in a " << type << "[]";
+                }
             }
         }
     }
 }
 
-// What was read under one DateStyle is sent under another.
+// What was read under one DateStyle is sent under another. So are new texts that were put into a field.
 TEST_F(PutBackTest, ValuesOutliveTheirDateStyle) {
-    connection.Settings.TypeOptions.CompositeTypes = connection.Settings.TypeOptions.ArrayTypes = true;
-    Run("CREATE TYPE pg_temp.trip AS (day date, stops date[], visit pg_temp.visit)");
+    Run("CREATE TYPE pg_temp.trip AS (note text, day date, stops date[], visit pg_temp.visit, season daterange)");
+    Run("CREATE TYPE pg_temp.moments AS RANGE (subtype = timestamptz)");
+    Run("CREATE DOMAIN pg_temp.period AS daterange");
+    Run("CREATE DOMAIN pg_temp.periods AS pg_temp.period[]");
+    Run("CREATE DOMAIN pg_temp.birthday AS date");
+    const std::string trip =
+        R"(ROW('03/02/2024', '2024-02-03', '{2024-02-03}', ROW('2024-02-03', NULL, NULL, NULL, NULL, '{"03/02/2024"}'),)"
+        " '[2024-02-03,2024-03-04)')::pg_temp.trip";
     const std::pair<std::string, std::string> values[] = {
         {"date[]", "'{2024-02-03,NULL}'"},
         {"timestamptz[]", "'[0:0]={2024-02-03 10:00:00+00}'"},
-        {"pg_temp.trip", "ROW('2024-02-03', '{2024-02-03}', ROW('2024-02-03', NULL, NULL, NULL, NULL, NULL))"}};
-    for (const auto& [type, value] : values) {
-        Run("SET datestyle = 'SQL, DMY'");
-        TPgSQLRecordSet rows(connection);
-        rows.GetCommand().SetSQL("SELECT " + value + "::" + type);
-        rows.Execute();
-        const auto* row = rows.GetNextRecord();
-        Run("SET datestyle = 'SQL, MDY'");
-        const auto same = "SELECT :value::" + type + " = " + value + "::" + type;
-        EXPECT_EQ(Run(same, {rows.GetFieldAsParam(rows.Fields()[0], *row)}), "True;") << type;
-        EXPECT_EQ(Run(same, {rows.GetFieldObject(rows.Fields()[0], *row)}), "True;") << type;
+        {"daterange", "'[2024-02-03,2024-03-04)'"},
+        {"daterange", "'empty'"},
+        {"daterange", "'[2024-02-03,)'"},
+        {"tsrange", "'(2024-02-03 10:00:00.25,infinity]'"},
+        {"tstzrange", "'[2024-02-03 10:00:00+00,2024-07-04 10:00:00+00]'"},
+        {"datemultirange", "'{[2024-02-03,2024-03-04),[2024-04-05,)}'"},
+        {"tstzmultirange[]", R"(ARRAY['{[2024-02-03 10:00+00,2024-03-04 10:00+00)}'::tstzmultirange, NULL])"},
+        {"daterange[]", R"_('{"[2024-02-03,2024-03-04)",empty}')_"},
+        {"text[]", "'{03/02/2024}'"},
+        {"pg_temp.trip", trip},
+        {"pg_temp.trip[]", "ARRAY[" + trip + ", NULL]"},
+        {"pg_temp.moments", "'[2024-02-03 10:00+00,2024-03-04 10:00+00)'"},
+        {"pg_temp.period", "'[2024-02-03,2024-03-04)'"},
+        {"pg_temp.periods", R"_('{"[2024-02-03,2024-03-04)"}')_"},
+        {"pg_temp.birthday", "'2024-02-03'"},
+    };
+    for (const bool objects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.CompositeTypes = options.ArrayTypes = options.DomainTypes = objects;
+        options.UseUnicode = !objects;
+        for (const std::string style : {"SQL, DMY", "German", "Postgres, DMY"}) {
+            for (const auto& [type, value] : values) {
+                SCOPED_TRACE(type + " " + value + " in " + style + (objects ? ", with objects" : ""));
+                Run("SET datestyle = '" + style + "'");
+                Run("SET timezone = 'Europe/Berlin'");
+                TPgSQLRecordSet rows(connection);
+                rows.GetCommand().SetSQL("SELECT v AS value, NULL::" + type + " AS other, v::text AS text FROM (SELECT " + value +
+                                         "::" + type + " AS v) AS one");
+                rows.Execute();
+                const auto* row = rows.GetNextRecord();
+                const auto &field = rows.Fields()[0], &other = rows.Fields().FieldByName("other");
+                auto record = rows.GetRecord();
+                rows.PutFieldAsVariant(other, record, rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), *row));
+                Run("SET datestyle = 'SQL, MDY'");
+                Run("SET timezone = 'Asia/Tokyo'");
+                const auto same = "SELECT :value::" + type + " = " + value + "::" + type;
+                EXPECT_EQ(Run(same, {rows.GetFieldAsVariant(field, *row)}), "True;") << "as it is shown";
+                EXPECT_EQ(Run(same, {rows.GetFieldAsParam(field, *row)}), "True;") << "as a parameter";
+                EXPECT_EQ(Run(same, {rows.GetFieldAsParam(other, record)}), "True;") << "as a text in another field";
+                if (const auto object = rows.GetFieldObject(field, *row)) {
+                    EXPECT_EQ(Run(same, {object}), "True;") << "as an object";
+                }
+            }
+        }
     }
+}
+
+// They are spelled as the server spells them with the style ISO, whichever block or script they come from.
+TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
+    Run("CREATE TYPE pg_temp.stay AS (town text, season daterange, seen timestamptz[])");
+    const std::string sql = R"(SELECT '["2024-02-03 10:00:00+00","2024-07-04 10:00:00.25+00")'::tstzrange AS moments,)"
+                            R"( ARRAY[ROW('Ulm, 3/2', '[2024-02-03,)', '{2024-02-03 10:00:00+00}')::pg_temp.stay] AS stays)"
+                            " FROM generate_series(1, 200)";
+    Run("SET timezone = 'Europe/Berlin'");
+    const auto expected = Run(sql + " LIMIT 1");
+    for (const std::string inner : {"SQL, DMY", "ISO, DMY"}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.GetCommand().SetSQL(sql);
+        Run("SET datestyle = '" + inner + "'");
+        rows.Open();
+        for (const std::string style : {"ISO", "German", "SQL, MDY", "Postgres"}) {
+            for (int i = 0; i < 40; ++i) rows.GetNextRecord();
+            Run("SET datestyle = '" + style + "'");
+        }
+        rows.SetToEnd();
+        EXPECT_EQ(rows.GetRecordCount(), 200);
+        std::string shown = Show(rows);
+        while (shown.starts_with(expected)) shown.erase(0, expected.size());
+        EXPECT_EQ(shown, "");
+    }
+    EXPECT_EQ(Run("SET datestyle = 'SQL, DMY'; " + sql + " LIMIT 1"), expected);
+    EXPECT_THROW(Run("SELECT 1; " + sql + "; SET datestyle = 'SQL, MDY'"), Exception);
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ TEST_F(RecordSetTest, ReadsEveryBuiltInType) {
         {"'{\"a\": 1}'::jsonb", "{\"a\": 1}"},
         {"'a'::\"char\"", "a"},
         {"'00112233-4455-6677-8899-aabbccddeeff'::uuid", "{00112233-4455-6677-8899-aabbccddeeff}"},
-        {"timestamp '2024-02-29 12:34:56.789012'", "2024-02-29 12:34:56"},
+        {"timestamp '2024-02-29 12:34:56.789012'", "2024-02-29 12:34:56.789012"},
         {"array[1,2]", "{1,2}"},
         {"4294967295::oid", "4294967295"},
         {"null::int", "-"},
@@ -284,18 +284,20 @@ TEST_F(RecordSetTest, ReadsTypesThatAppearedMeanwhile) {
 
 TEST_F(RecordSetTest, DescribesColumns) {
     TPgSQLRecordSet rows(connection);
-    rows.GetCommand().SetSQL("SELECT 1 AS a, 'x'::varchar(20) AS \"A\", tableoid AS a, oid FROM pg_class LIMIT 0");
+    rows.GetCommand().SetSQL(
+        "SELECT 1 AS a, 'x'::varchar(20) AS \"A\", tableoid AS a, oid, ''::varchar(300) FROM pg_class LIMIT 0");
     rows.Prepare();
-    ASSERT_EQ(rows.Fields().Count(), 4);
+    ASSERT_EQ(rows.Fields().Count(), 5);
     EXPECT_EQ(rows.Fields()[1].Name, "A_1");
     EXPECT_EQ(rows.Fields()[1].Length, 80);
     EXPECT_EQ(rows.Fields()[2].Name, "a_2");
     EXPECT_EQ(rows.Fields()[3].DataType, dtPgLargeObject);
+    EXPECT_EQ(rows.Fields()[4].DataType, dtString);  // not a memo
     rows.Open();
     EXPECT_TRUE(rows.GetEof());
     EXPECT_TRUE(rows.GetBof());
     rows.Close();
-    EXPECT_EQ(rows.Fields().Count(), 4);
+    EXPECT_EQ(rows.Fields().Count(), 5);
 
     rows.GetCommand().SetSQL("SET application_name = 'x'");
     EXPECT_THROW(rows.Open(), Exception);
@@ -421,6 +423,49 @@ TEST_F(RecordSetTest, SortsLikeTheServer) {
             const char* collation = std::string_view(type) == "text" ? " COLLATE \"C\"" : "";
             EXPECT_EQ(order, Run("SELECT number" + source + " ORDER BY v" + collation + " DESC")) << type << asObjects;
         }
+    }
+
+    Run("CREATE TYPE pg_temp.place AS (floor int, door text)");
+    connection.Settings.TypeOptions.CompositeTypes = true;
+    TPgSQLRecordSet rows(connection);
+    rows.GetCommand().SetSQL("SELECT v::pg_temp.place FROM (VALUES ('(1,b)'), ('(2,a)'), (NULL), ('(1,a)')) t (v)");
+    rows.Open();
+    rows.SetIndexFieldNames("v DESC");
+    std::string order;
+    while (const auto* record = rows.GetNextRecord()) order += rows.GetFieldAsVariant(rows.Fields()[0], *record).ToText() + ";";
+    EXPECT_EQ(order, ";(2,a);(1,b);(1,a);");
+}
+
+// A text of a program means the same beside a field as it would in a statement.
+TEST_F(RecordSetTest, ComparesValuesWithTexts) {
+    auto& options = connection.Settings.TypeOptions;
+    options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = true;
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"uuid", "00112233-4455-6677-8899-AABBCCDDEEFF", "00112233-4455-6677-8899-aabbccddeefe"},
+        {"numeric", "9.50", "10"},
+        {"date", "2024-02-29", "10000-01-01"},
+        {"time", "09:30", "10:00"},
+        {"timestamptz", "2024-01-02 03:04:05", "2024-01-02 10:00"},
+        {"interval", "30 days", "31 days"},
+        {"point", "( 1, 2 )", "(3,4)"},
+        {"int4[]", "{1, 2}", "{3}"},
+        {"oid", "4294967294", "4294967295"},
+    };
+    for (const auto& [type, text, other] : cases) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL(std::string("SELECT '") + text + "'::" + type);
+        rows.Open();
+        const auto& field = rows.Fields()[0];
+        const auto& value = rows.GetCell(field, *rows.GetNextRecord());
+        const auto compare = [&](const char* key) {
+            Cell cell;
+            cell.SetSlice(key);
+            const int order = rows.InternalCompareFieldValue(cell, dtString, value, field.DataType, {});
+            EXPECT_EQ(rows.InternalCompareFieldValue(value, field.DataType, cell, dtString, {}), -order) << type;
+            return order;
+        };
+        EXPECT_EQ(compare(text), 0) << type;
+        EXPECT_EQ(compare(other), std::string_view(type) == "uuid" ? -1 : 1) << type;
     }
 }
 

@@ -32,7 +32,15 @@ TEST_F(RowTest, Describes) {
     EXPECT_EQ(TPgType::DescribeByOID(connection, type->OID)->Name, type->Name);
     EXPECT_THROW(type->AttributeByName("id.name"), Exception);
     EXPECT_THROW(type->AttributeByName("dropped"), Exception);
-    EXPECT_FALSE(Describe("no_such_type"));
+    Run("BEGIN");
+    for (const char* name : {"no_such_type", "no such type", "", "int4(", "a.b.c.d", "pg_temp.", "it's"})
+        EXPECT_FALSE(Describe(name)) << name;
+    Run("CREATE TYPE pg_temp.\"two words\" AS (id int)");
+    for (const char* name :
+         {"pg_temp.two words", "pg_temp.\"two words\"", "PG_TEMP.CITY", "INT4", "double precision", "integer[]"}) {
+        EXPECT_TRUE(Describe(name)) << name;
+    }
+    Run("COMMIT");
     EXPECT_FALSE(TPgType::DescribeByOID(connection, 4'000'000'000));
 
     Run("CREATE DOMAIN pg_temp.positive AS int CHECK (VALUE > 0)");

@@ -80,6 +80,23 @@ TEST_F(SmartFetchTest, GivesTheRowsOfAPlainFetch) {
             }
         }
     }
+
+    // Each Open takes the values and the text that the command has then, also after one that failed.
+    auto shops = Read("SELECT town, shop FROM shops WHERE shop = :s", {5});
+    auto& command = shops.GetQuery().GetCommand();
+    const auto town = [&] {
+        shops.Reopen();
+        return shops.GetFieldAsVariant(shops.Fields()[0], *shops.GetNextRecord()).ToText();
+    };
+    EXPECT_EQ(town(), "town 5");
+    command.Params[0].SetValue(std::int64_t{7});
+    EXPECT_EQ(town(), "town 7");
+    Run("ALTER TABLE shops RENAME TO closed");
+    EXPECT_THROW(shops.Reopen(), EPgError);
+    Run("ALTER TABLE closed RENAME TO shops");
+    EXPECT_EQ(town(), "town 7");
+    command.SetSQL("SELECT upper(town), shop FROM shops WHERE shop = 3");
+    EXPECT_EQ(town(), "TOWN 3");
 }
 
 TEST_F(SmartFetchTest, ReadsOnlyWhatIsAskedFor) {
@@ -278,7 +295,7 @@ TEST_F(SmartFetchTest, NeedsAKey) {
     shops.FetchRows = 5;
     shops.Open();
     EXPECT_EQ(Failure([&] { shops.CheckRecordFetched(*shops.GetNextRecord()); }), "Several records have the same key fields");
-    EXPECT_THROW(Read("DELETE FROM books"), Exception);
+    EXPECT_EQ(Failure([&] { Read("DELETE FROM books"); }), "Only SELECT statement is allowed");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <typeinfo>
 
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
@@ -85,16 +86,36 @@ TEST(Numeric, Order) {
     EXPECT_EQ(Compare(TPgNumeric("NaN"), TPgNumeric("NaN")), std::partial_ordering::unordered);
 }
 
-TEST(Geometric, IsNullUntilItIsSet) {
+// Whatever a program puts into a new object makes it a value, the origin and midnight included.
+TEST(ValueObjects, AreNullUntilAMemberIsGiven) {
+    TPgNumeric numeric;
+    TPgInterval interval;
+    TPgDate date;
+    TPgTime time;
+    TPgTimeStamp stamp;
+    TPgPoint point;
+    TPgLine line;
     TPgBox box;
     TPgCircle circle;
-    EXPECT_TRUE(box.GetIsNull() && circle.GetIsNull() && TPgLine().GetIsNull());
-    box.Points = {{1, 1}, {0, 0}};
-    circle.Center = {1, 2};
-    EXPECT_FALSE(box.GetIsNull() || circle.GetIsNull() || TPgLine(1, -1, 0).GetIsNull());
-    box.SetIsNull(true);
-    circle.SetIsNull(true);
-    EXPECT_TRUE(box.GetIsNull() && circle.GetIsNull());
+    TVkSharedObject* const values[] = {&numeric, &interval, &date, &time, &stamp, &point, &line, &box, &circle};
+    for (const auto* value : values) EXPECT_TRUE(value->GetIsNull()) << typeid(*value).name();
+
+    numeric.Digits = {5};
+    interval.Seconds = 0;
+    date.Days = 0;
+    time.Ticks = 0;
+    stamp.Ticks = 0;
+    point.Y = 0;
+    line.A = 1;
+    box.Points[1].X = 0;
+    circle.Radius = 0;
+    for (auto* value : values) {
+        EXPECT_FALSE(value->GetIsNull()) << typeid(*value).name();
+        value->SetIsNull(true);
+        EXPECT_TRUE(value->GetIsNull()) << typeid(*value).name();
+        value->SetIsNull(false);
+        EXPECT_FALSE(value->GetIsNull()) << typeid(*value).name();
+    }
 }
 
 TEST(TimeStamps, TextsOfPeople) {

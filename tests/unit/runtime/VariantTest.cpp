@@ -105,7 +105,18 @@ TEST(VariantTest, DatesAndTexts) {
     EXPECT_THROW(Variant(true).ToDateTime(), EVariantError);
 
     EXPECT_EQ(Variant(DateTime{-1.25}).ToText(), "1899-12-29 06:00:00");
-    EXPECT_EQ(Variant(TSQLTimeStamp{2024, 2, 29}).ToText(), "2024-02-29");
+    const TSQLTimeStamp day{2024, 2, 29}, moment{2024, 2, 29, 10, 11, 12, 500}, clock{0, 0, 0, 7, 8, 9};
+    for (const auto& [value, text] : {std::pair<Variant, const char*>{day, "2024-02-29"},
+                                      {moment, "2024-02-29 10:11:12.000500"},
+                                      {clock, "07:08:09"},
+                                      {TSQLTimeStampOffset{moment, -3, 30}, "2024-02-29 10:11:12.000500-03:30"},
+                                      {TSQLTimeStampOffset{day, 2, 0}, "2024-02-29 00:00:00+02"},
+                                      {DateTime{45000.5 + 0.000'250 / 86400}, "2023-03-15 12:00:00.000250"},
+                                      {EncodeDateTime({9000, 1, 1, 10, 20, 30}), "9000-01-01 10:20:30"},
+                                      {DateTime{-HUGE_VAL}, "-infinity"},
+                                      {0.1 + 0.2, "0.30000000000000004"}}) {
+        EXPECT_EQ(value.ToText(), text);
+    }
     EXPECT_EQ(Variant(std::int8_t{65}).ToText(), "65");
     EXPECT_EQ(Variant(false).ToText(), "False");
     EXPECT_EQ(Variant(0.1f).ToText(), "0.1");

@@ -11,6 +11,7 @@ TEST(SqlClauses, FindsTheClausesOfTheOuterQuery) {
         {"WITH q AS (SELECT 1 FROM u WHERE v=1) SELECT extract(year FROM d) FROM q", "q", "", ""},
         {"SELECT a IS DISTINCT FROM b, t.order AS limit FROM t ORDER BY a IS NULL, left(x, 3), NOT a", "t", "",
          "a IS NULL, left(x, 3), NOT a"},
+        {"SELECT a FROM t WHERE b GROUP -- by b\n BY a ORDER /* by b */ BY a", "t", "b", "a"},
         {"SELECT 1 FROM t UNION SELECT 2 FROM u WHERE a ORDER BY 1", "t", "", "1"},
         {"UPDATE t SET a=1 WHERE b=2", "", "", ""},
         {"SELECT 1 FROM t -- where x\n WHERE a -- c", "t -- where x\n", "a -- c\n", ""},

@@ -209,6 +209,12 @@ TEST(SSHClient, RunsCommands) {
     EXPECT_EQ(std::string(AsText(some)) + rest.str(), "456789\n");
     EXPECT_EQ(shell.Skip(1), 0u);  // the end
 
+    // How it has ended is known before its last output, which nobody waits for.
+    auto cut = StartWaiting([&] { return shell.ExecuteCommand("echo begun; sleep 30 & exit 9"); });
+    while (shell.GetExitStatus() != 9) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    client.Disconnect();
+    EXPECT_THROW(cut.get(), EQsError);
+
     const SshPeer other({});
     TQsSSHClient otherClient(other.Options);
     TQsSSHShell refused(otherClient);
@@ -615,7 +621,8 @@ TEST(SSHClient, EndsConnectionsThatAreFloodedWithQuestions) {
 TEST(SSHClient, GoesOnAfterRefusedRequests) {
     const SshServer server;
     TQsSSHClient client(server.Options());
-    const auto session = client.Connection()->OpenSession();
+    const auto connection = client.Connection();
+    const auto session = connection->OpenSession();
     session->WaitForOpen(Deadline(10000));
     session->SendExecRequest("cat");
     session->SendBreak(100);
@@ -627,6 +634,14 @@ TEST(SSHClient, GoesOnAfterRefusedRequests) {
     Bytes echo(data.size());
     EXPECT_EQ(session->ReadData(echo), data.size());
     EXPECT_EQ(echo, data);
+
+    session->CloseChannel();
+    TQsSSHShell shell(client);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(shell.ExecuteCommand("echo on"), "on\r\n");
+        session->SendBreak(100);  // the server would end everything because of a channel that it does not know any more
+    }
+    EXPECT_FALSE(connection->IsClosed());
 }
 
 TEST(SSHClient, TellsWhenDataArrive) {

@@ -190,10 +190,24 @@ TEST(SSLIOHandlerTest, ProgramsChooseHowTheySpeakTls) {
     }
     EXPECT_EQ(CodeOf([&] { open(nullptr); }), seFailureAlert);  // the database's own way never changes
 
+    const auto stream = open(std::make_shared<TQsSSLClientOptions>(good));
+    stream->SetTimeout(1);
+    EXPECT_EQ(stream->ReadNoWait({}), 0u);
+    EXPECT_FALSE(stream->IsTimeout());  // who wants nothing has nothing to wait for
+    stream->Close();
+
     storage->AddCRL(TQsCRL::Import(ReadFile(server.File("crl"))));
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seCertificateIsRevoked);
     good.DisableCRLValidation = true;
     EXPECT_EQ(CodeOf([&] { open(std::make_shared<TQsSSLClientOptions>(good)); }), seSuccess);
+}
+
+TEST(SSLIOHandlerTest, SendsNothingInTheClearWhenTlsFails) {
+    const RevokedServer server("");  // of an authority that nobody here knows
+    const TransportPlan plan{{.Host = "127.0.0.1", .Port = server.Port}, AllTransports()};
+    const auto handle = TSSLIOHandler::Connect(plan, {});
+    EXPECT_EQ(CodeOf([&] { handle->SetIsSecure(true); }), TQsErrorCode::seCertNotTrusted);
+    EXPECT_THROW(handle->Write(AsBytes("secret")), SocketException);
 }
 
 TEST(SSLIOHandlerTest, WebConnectionsChangeTheirKeys) {

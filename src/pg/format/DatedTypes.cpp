@@ -1,0 +1,85 @@
+#include "pg/format/DatedTypes.h"
+
+#include <algorithm>
+
+#include "pg/values/QuotedText.h"
+#include "pg/values/TimeLiteral.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TimeStampText.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Text.h"
+
+namespace {
+
+bool IsDate(std::uint32_t typeOid) { return typeOid == oidDate || typeOid == oidTimeStamp || typeOid == oidTimeStampTZ; }
+
+// The server's own ones.
+const PgDatedTypes& GetBuiltInTypes() {
+    static const PgDatedTypes types{{
+        {3908, {PgTextParts::Range, {oidTimeStamp}}},
+        {3909, {PgTextParts::Array, {3908}}},
+        {3910, {PgTextParts::Range, {oidTimeStampTZ}}},
+        {3911, {PgTextParts::Array, {3910}}},
+        {3912, {PgTextParts::Range, {oidDate}}},
+        {3913, {PgTextParts::Array, {3912}}},
+        {4533, {PgTextParts::Multirange, {oidTimeStamp}}},
+        {4534, {PgTextParts::Multirange, {oidTimeStampTZ}}},
+        {4535, {PgTextParts::Multirange, {oidDate}}},
+        {6152, {PgTextParts::Array, {4533}}},
+        {6153, {PgTextParts::Array, {4534}}},
+        {6155, {PgTextParts::Array, {4535}}},
+        {1115, {PgTextParts::Array, {oidTimeStamp}}},
+        {1182, {PgTextParts::Array, {oidDate}}},
+        {1185, {PgTextParts::Array, {oidTimeStampTZ}}},
+    }};
+    return types;
+}
+
+const PgTextParts* FindParts(std::uint32_t typeOid, const CodecSettings& settings) {
+    for (const auto* types : {&GetBuiltInTypes(), settings.DatedTypes.get()}) {
+        if (!types) continue;
+        if (const auto found = types->find(typeOid); found != types->end()) return &found->second;
+    }
+    return nullptr;
+}
+
+// Whoever reads a time stamp without a zone takes it for one of the session.
+std::string SpellDate(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
+    const auto [days, ticks, zone] = ReadTimeLiteral(text, FindBuiltInType(typeOid)->DataType, settings);
+    if (typeOid == oidDate || IsInfiniteTicks(ticks)) return FormatTimeStamp(days, ticks, std::nullopt, "yyyy-mm-dd");
+    TPgTimeStamp stamp;
+    stamp.Days = days;
+    stamp.Ticks = ticks;
+    stamp.HasTimeZone = typeOid == oidTimeStampTZ && zone;
+    stamp.TimeZoneOffset = zone.value_or(0);
+    return stamp.GetServerText();
+}
+
+}  // namespace
+
+bool HasDates(std::uint32_t typeOid, const CodecSettings& settings) { return IsDate(typeOid) || FindParts(typeOid, settings); }
+
+std::string SpellDates(std::string_view text, std::uint32_t typeOid, const CodecSettings& settings) {
+    if (settings.DateStyle == TDateStyle::dsISO) return std::string(text);
+    if (IsDate(typeOid)) return SpellDate(text, typeOid, settings);
+    const auto* whole = FindParts(typeOid, settings);
+    if (!whole) return std::string(text);
+    if (whole->Marks.empty()) return SpellDates(text, whole->Types.front(), settings);
+
+    std::string result(text.substr(0, text.find_first_of(whole->Marks)));  // the bounds of an array, or an empty range
+    text.remove_prefix(result.size());
+    const char escape = whole->Marks == PgTextParts::Array ? '\\' : '"';
+    for (std::size_t index = 0; !text.empty(); text.remove_prefix(std::min<std::size_t>(text.size(), 1))) {
+        const auto part = TakePart(text, whole->Marks);
+        const auto type = whole->Types[std::min(index, whole->Types.size() - 1)];
+        if (Trim(part).empty() || EqualsNoCase(Trim(part), "NULL") || !HasDates(type, settings)) {
+            result += part;
+        } else {
+            AppendQuoted(result, SpellDates(Unquote(part), type, settings), whole->Marks, escape);
+        }
+        if (text.empty()) break;
+        result += text.front();
+        if (text.front() == ',') ++index;
+    }
+    return result;
+}
