@@ -35,10 +35,12 @@ template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
         return {FullFieldsOf(value)};
     } else {
         if (!IsValidSQLTimeStamp(value)) return {.Status = TConvertStatus::csInvalidSQLTimeStampValue};
-        if (std::abs(value.TimeZoneMinute) < 60) return {FullFieldsOf(ToLocalSQLTimeStamp(value))};
-        auto wholeHours = value;
-        wholeHours.TimeZoneMinute = 0;
-        return {FullFieldsOf(ToLocalSQLTimeStamp(wholeHours)), TConvertStatus::csInvalidSQLTimeStampValue};
+        const bool isZone = std::abs(value.TimeZoneMinute) < 60;
+        // Also a time alone moves into the local zone.
+        const TSQLTimeStampOffset full{ToSQLTimeStamp(FullFieldsOf(value)), value.TimeZoneHour,
+                                       isZone ? value.TimeZoneMinute : std::int16_t{0}};
+        return {FieldsOf(ToLocalSQLTimeStamp(full)),
+                isZone ? TConvertStatus::csSuccess : TConvertStatus::csInvalidSQLTimeStampValue};
     }
 }
 
@@ -46,6 +48,8 @@ template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
 template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Moment moment) {
     const auto& fields = moment.Fields;
     const auto day = DayNumber(fields.Year, fields.Month, fields.Day);
+    const bool hasEra = Type != dtSQLTimeStamp && Type != dtSQLTimeStampOffset;  // for years before the first
+    if (!hasEra && day < 1) return StoreMoment<Type>(info, {.Status = TConvertStatus::csInvalidDateTimeValue});
     const bool hasTime = fields.Hour || fields.Minute || fields.Second || fields.Microsecond;
     const bool loses = (Type == dtDate && hasTime) || (Type == dtTime && day != DayOf1899 && day != 0);
     if (moment.Status == TConvertStatus::csSuccess && loses) moment.Status = TConvertStatus::csDataTruncated;

@@ -70,7 +70,7 @@ TConvertStatus StoreFmtBcd(TValueConvertInfo& info, TBcd value) {
         // The largest value of that precision and scale.
         std::string nines = value.SignSpecialPlaces & 0x80 ? "-" : "";
         nines.append(static_cast<std::size_t>(std::max(precision - scale, 0)), '9').append(1, '.');
-        nines.append(static_cast<std::size_t>(std::clamp(scale, 0, precision)), '9');
+        nines.append(static_cast<std::size_t>(std::max(scale, 0)), '9');
         TBcd limit;
         if (precision > 0) TryTextToBcd(nines, limit);
         return Refuse<dtFMTBCD>(info, csValueOutOfRange, limit);

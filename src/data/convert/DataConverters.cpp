@@ -38,6 +38,9 @@ template <TDataType From, TDataType To> TConvertStatus FromMoment(TValueConvertI
         return StoreImage(info, To, ImageOf<From>(value));
     } else {
         const auto moment = MomentOfValue<From>(value);
+        if constexpr (From == dtSQLTimeStamp && To == dtSQLTimeStampOffset) {
+            if (moment.Status == csSuccess) return Store<To>(info, WithLocalOffset(value));  // also without a date
+        }
         if constexpr (IsTextType(To)) {
             constexpr bool hasFields = From == dtSQLTimeStamp || From == dtSQLTimeStampOffset;  // which are shown as they are
             if (hasFields || moment.Status == csSuccess)
@@ -215,11 +218,11 @@ template <TDataType From, TDataType To> TConvertStatus Convert(TValueConvertInfo
         } else {
             return IsBytesType(To) ? StoreBytes(info, To, GuidBytesOf(text)) : StoreText(info, To, text);
         }
-    } else if constexpr (IsTextType(From) && IsBytesType(To)) {
+    } else if constexpr (IsTextType(From) && (IsBytesType(To) || (IsTextType(To) && IsWideText(From) == IsWideText(To)))) {
+        if constexpr (IsStringType(To)) FindLength(info, From);
         const auto status = StoreBytes(info, To, LoadBytes(info, From));
         return status == csBinaryTruncated && To == dtBlob ? csStringTruncated : status;
     } else if constexpr (IsTextType(From)) {
-        if constexpr (IsStringType(To) && IsWideText(From) == IsWideText(To)) FindLength(info, From);
         std::string memory;
         const auto text = LoadText(info, From, memory);
         if constexpr (To == dtVariant) {

@@ -174,6 +174,8 @@ template <TDataType Type> void LoadCell(Cell& cell, const void* stored, Arena& m
     const auto value = LoadStored<Type>(stored);
     if constexpr (Type == dtTime) {
         cell.SetNumber(value / (PgDayTicks / 1e3));  // 24:00, too
+    } else if constexpr (Type == dtSQLTimeStampOffset) {
+        cell.SetInteger(PackTimeStamp(value), static_cast<std::uint32_t>(ZoneMinutes(value)));
     } else if constexpr (IsMomentType(Type)) {
         MomentToCell(*NewMoment(MomentOfValue<Type>(value).Fields), Type, cell);
     } else if constexpr (Type == dtExtended || Type == dtFMTBCD) {
@@ -211,6 +213,7 @@ std::string_view MakeImage(const TCustomPgTimeStamp& moment, TDataType type, Are
             auto value = StoredValue<Type>();
             TValueConvertInfo info{.Dest = &value, .IgnoreConvertErrors = true};
             StoreMoment<Type>(info, {moment.GetFields()});
+            if constexpr (Type == dtSQLTimeStampOffset) value = WithZone(value, moment.TimeZoneOffset / 60);
             image = memory.Copy(ImageOf<Type>(value));
         }
     });
@@ -361,7 +364,7 @@ TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool is
         return csSuccess;
     }
     if (isCast_ && from == dtFloat && std::isnan(cell.Number) && IsIntegerType(to)) return csValueOutOfRange;  // it is not a part
-    if (!isCast_ && (to == dtFloat || to == dtSingle) && (source.Type == dtMemo)) {
+    if (!isCast_ && (to == dtFloat || to == dtSingle) && source.Type == dtMemo) {
         if (const auto number = SpecialNumberOf(cell.Text())) {
             value_.SetNumber(*number);
             return csSuccess;
@@ -479,7 +482,7 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     if (isOfWantedKind_) return cell;
     memory_->Clear();
     const auto wanted = shown_.DataType;
-    const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && !isCast_;
+    const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && IsMomentType(wanted) && !isCast_;
     if (IsSlice(wanted)) {
         ReadSlice(cell);
     } else if (IsMoment(wanted) && !isImage) {
@@ -487,10 +490,11 @@ const Cell& MappedColumn::Read(const Cell& cell) {
     } else if (FamilyOf(wanted) >= PgFamily::Numeric) {
         ReadObject(cell);
     } else {
+        const bool isSingle = column_->DataType == dtFloat && column_->SubDataType == dtPgSingle;
+        if (isSingle && wanted == dtSingle) return value_ = cell;  // infinity, too
         const auto source = SourceOf(cell, *column_);
         const bool isNothing = source.Type == dtBlob && cell.Length == 0;
-        if (wanted == dtSingle && column_->SubDataType == dtPgSingle) return value_ = cell;  // infinity, too
-        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);                  // it would pass for a zero
+        if (isCast_ && isNothing) Fail(csInvalidBlobValue, cell, *column_);  // it would pass for a zero
         if (const auto status = Convert(source, wanted); status != csSuccess) Fail(status, cell, *column_);
     }
     return value_;
@@ -622,8 +626,8 @@ Variant MappedColumn::WriteText(const Cell& shown) {
 
 Variant MappedColumn::WriteMoment(const Cell& shown) {
     const auto wanted = shown_.DataType, own = column_->DataType;
-    // Without a pattern the field reads a text as it does without a rule.
     const bool isTime = HoldsTime(*column_);
+    // Without a pattern the field reads a text as it does without a rule.
     if (IsText(wanted) && rule_.Format.empty()) {
         const auto text = TextOf(shown, shown_);
         try {
@@ -641,7 +645,9 @@ Variant MappedColumn::WriteMoment(const Cell& shown) {
     } else {
         moment = MomentOf(shown, shown_, isTime);
     }
-    if (IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite() && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
+    const bool isCut = isTime ? moment->Days != 0 && moment->Days != Day1899  // the days of a time alone
+                              : IsDate(own) && moment->Ticks != 0 && !moment->IsInfinite();
+    if (isCut && !rule_.IgnoreErrors) Fail(csDataTruncated, shown, shown_);
     if (!isTime && dynamic_cast<const TPgTime*>(moment.Get())) moment = NewMoment(Day1899, moment->Ticks);
     if (IsZoned(*column_) && !moment->HasTimeZone) {
         moment->HasTimeZone = true;

@@ -89,6 +89,6 @@ private:
     std::int32_t shownZoneOffset_ = 0;
     int length_ = 0;
     int scale_ = 0;
-    Cell value_;
+    Cell value_{};
     std::unique_ptr<Arena> memory_;  // of the value; none without a rule
 };

@@ -322,6 +322,7 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
     EXPECT_EQ(converter.Run(dtDate, std::int32_t{693594}, dtString), (Outcome{csSuccess, "1899-12-30"}));
     EXPECT_EQ(converter.Run(dtDate, std::int32_t{0}, dtDateTime), (Outcome{csInvalidDateTimeValue, untouched}));
     EXPECT_EQ(converter.Run(dtDateTime, 5000.0, dtTime), (Outcome{csSuccess, "5000"}));  // a day count has a day 0
+    EXPECT_EQ(converter.Run(dtDateTime, 5000.0, dtSQLTimeStamp), (Outcome{csInvalidDateTimeValue, untouched}));
     EXPECT_EQ(converter.Run(dtHeapString, std::string_view("2024-03-05 10:20"), dtDate), (Outcome{csDataTruncated, "738950"}));
 
     // A time longer than a day goes on to the next, and a text that is a time alone is one on 1899-12-30.
@@ -345,6 +346,8 @@ TEST(Converters, KeepDatesAndTheirMicroseconds) {
     const TSQLTimeStampOffset zoned{{2024, 3, 1, 0, 10, 0, 5}, 2, 0};
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, zoned, dtSQLTimeStamp), (Outcome{csSuccess, "2024-02-29 23:40:00.000005"}));
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, zoned, dtString), (Outcome{csSuccess, "2024-03-01 00:10:00 +02:00"}));
+    const TSQLTimeStampOffset time{{0, 0, 0, 10}, 2, 0};
+    EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, time, dtTime), (Outcome{csSuccess, "34200000"}));  // 9:30
     const TSQLTimeStampOffset farWest{{2024, 3, 1, 0, 10}, -15, 0}, odd{{2024, 3, 1, 0, 10}, 2, 75};
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, farWest, dtSQLTimeStamp), (Outcome{csSuccess, "2024-03-01 16:40:00.000000"}));
     EXPECT_EQ(converter.Run(dtSQLTimeStampOffset, odd, dtSQLTimeStamp), (Outcome{csInvalidSQLTimeStampValue, untouched}));
