@@ -391,6 +391,8 @@ TEST(MemDataTest, SharesRecords) {
     data.Close();
     EXPECT_FALSE(other.GetActive());
     EXPECT_EQ(other.GetRecordCount(), 0);
+    other.ShareData(data);  // which has none
+    EXPECT_FALSE(other.GetActive());
     other.Open();
     {
         People third;
