@@ -209,7 +209,6 @@ void RecordView::Place(Item& item, bool isShown, bool isNew) {
         position = isCurrent ? place : position + (position >= place);
     }
     if (isShown && isCurrent) set_.applied_ = nullptr;
-    if (!isShown && isCurrent && old >= 0) set_.SetNear(item);
     if (set_.applied_) position = static_cast<int>(IndexFor(*set_.applied_));
     if (areInPlace) waiting_.clear();
 }

@@ -117,6 +117,20 @@ struct Model {
         }
         return shown;
     }
+    // The one that takes the place of the current one: the next, or the last.
+    RowPointer Next() const {
+        RowPointer next;
+        bool isBehind = false;
+        for (const auto& row : Rows) {
+            if (row == Current) {
+                isBehind = true;
+            } else if (IsShown(*row)) {
+                next = row;
+                if (isBehind) break;
+            }
+        }
+        return next;
+    }
     RowPointer Find(std::int64_t id) const {
         return *std::ranges::find(Rows, id, [](const auto& row) { return row->Now.Id; });
     }
@@ -135,9 +149,11 @@ struct Model {
     void Delete() {
         if (Current->Status == isDeleted) return;
         const auto id = Current->Now.Id;
-        if (Source.contains(id)) Current->Now = Source[id];
-        Current->IsGone = !Source.contains(id) && !Committed.contains(id);
-        Change(*Current, isDeleted);
+        const auto row = Current, next = Next();
+        if (Source.contains(id)) row->Now = Source[id];
+        row->IsGone = !Source.contains(id) && !Committed.contains(id);
+        Change(*row, isDeleted);
+        if (!IsShown(*row)) Current = next;
     }
     void Change(Row& row, TItemStatus status) {
         row.Status = status;
