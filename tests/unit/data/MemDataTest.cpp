@@ -620,6 +620,23 @@ TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
     EXPECT_EQ(&other.GetOwner(), &data);
 }
 
+// The condition belongs to records that are gone by then, and so does the new one.
+TEST(MemDataTest, ReopensWhileItIsAsked) {
+    People data(3);
+    data.SetFilterText("Id > 1");
+    bool isNew = false;
+    data.SetOnFilterRecord([&](const Item&) {
+        if (std::exchange(isNew, false)) data.Reopen();
+        return true;
+    });
+    RecBuf record = data.Record({4, "", 0});
+    isNew = true;
+    EXPECT_THROW(data.InsertRecord(record), EAssertionFailed);
+    record = data.Record({5, "", 0});
+    data.InsertRecord(record);
+    EXPECT_EQ(data.Ids(), "5 ");
+}
+
 TEST(MemDataTest, CalculatesFields) {
     People data(4);
     data.OnCalcFields = [&](RecBuf& record) {
