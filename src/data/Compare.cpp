@@ -36,15 +36,24 @@ int CompareBinary(std::string_view key, std::string_view value, TCompareOptions 
     return value.size() < key.size() ? 1 : Sign(key.compare(value.substr(0, key.size())));
 }
 
+namespace {
+
+// Also before day 0 the fraction counts forward.
+double TimeOf(DateTime value) {
+    const double day = std::trunc(value.Days);
+    return std::isinf(day) ? day : day + std::fabs(value.Days - day);
+}
+
+}  // namespace
+
 int CompareDateTimes(DateTime a, DateTime b) {
-    // Also before day 0 the fraction counts forward.
-    const auto timeOf = [](DateTime value) {
-        const double day = std::trunc(value.Days);
-        return std::isinf(day) ? day : day + std::fabs(value.Days - day);
-    };
     constexpr double tolerance = 1.15e-08;
-    const double left = timeOf(a), right = timeOf(b);
-    return std::fabs(left - right) <= tolerance ? 0 : (left > right) - (left < right);
+    return std::fabs(TimeOf(a) - TimeOf(b)) <= tolerance ? 0 : OrderDateTimes(a, b);
+}
+
+int OrderDateTimes(DateTime a, DateTime b) {
+    const double left = TimeOf(a), right = TimeOf(b);
+    return (left > right) - (left < right);
 }
 
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options) {

@@ -22,6 +22,8 @@ int CompareBinary(std::string_view key, std::string_view value, TCompareOptions 
 
 // In time, to the millisecond, which day counts do not hit exactly. Infinite ones come first and last.
 int CompareDateTimes(DateTime a, DateTime b);
+// The same without a tolerance, which would leave sorted records without a clear order.
+int OrderDateTimes(DateTime a, DateTime b);
 
 // Numbers by value, texts under the options, bytes by their length first. Other kinds that differ come in the order of VarType.
 int CompareVariants(const Variant& a, const Variant& b, TCompareOptions options);

@@ -195,5 +195,6 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     std::string text;  // its memory is used again for the other value
     if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());
     const Cell right = owner.AsCompared(field, field.Show(b.Cells()[index]));
+    if (FamilyOf(field.DataType) == Family::Moment) return OrderDateTimes({left.Number}, {right.Number});
     return owner.InternalCompareFieldValue(left, field.DataType, right, field.DataType, options);
 }

@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "data/RecordView.h"
+#include "runtime/Error.h"
 
 TMemData::TMemData() = default;
 
@@ -208,7 +209,9 @@ TMemData& TMemData::GetOwner() const { return storage_->Owner ? *storage_->Owner
 void TMemData::ShareData(TMemData& source) {
     if (&source == this || storage_ == source.storage_) return;
     Close();
+    VK_ASSERT(!active_, "The records were opened", "MemData");
     LeaveRecords();
+    if (source.Fields().Count() == 0 && source.storage_->Items.empty()) return;
     // The source is the first to take its records, also while it is still busy with former ones.
     if (auto& view = source.MakeView(); view.Records != source.storage_) view.TakeRecords();
     MakeView();

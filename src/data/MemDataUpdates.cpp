@@ -231,12 +231,15 @@ void TMemData::InsertRecord(RecBuf& record) {
     Settle();
     VK_ASSERT(view.Records, "There are no fields", "MemData");
     const auto records = storage_;
+    const auto checkRecords = [&] { VK_ASSERT(storage_ == records, "The records were closed", "MemData"); };
     Calculate(record);
+    checkRecords();
     const bool keeps = KeepsChanges();
     const auto status = keeps ? isAppended : isUnmodified;
     const bool isShown = view.Accepts(record, status);
+    checkRecords();
     const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
-    VK_ASSERT(storage_ == records, "The records were closed", "MemData");
+    checkRecords();
 
     std::size_t index = records->Known;
     if (view.IndexFields.empty() && position_ < 0) {
@@ -271,6 +274,7 @@ void TMemData::UpdateRecord(RecBuf& record) {
     held.Check(storage_);
     const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };
     const bool isShown = view.Accepts(record, newStatus());
+    held.Check(storage_);
     const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
     held.Check(storage_);
 

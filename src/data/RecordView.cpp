@@ -42,6 +42,7 @@ void RecordView::Forget() {
     std::erase(Records->Sets, &set_);
     if (Records->Owner == &set_) Records->Owner = nullptr;
     Records.reset();
+    Filter = std::make_shared<TFilter>(Filter->GetText());  // the former one names their fields
     IndexFields.clear();
     Clear();
 }
@@ -109,9 +110,10 @@ void RecordView::AskFilter() {
 
 bool RecordView::Accepts(const Item& record, TItemStatus status) const {
     if (!ShownStatuses.Contains(status)) return false;
+    const auto records = Records;  // whoever is asked may close them
     if (OnFilterRecord) {
         const auto accepts = OnFilterRecord;  // which may replace itself
-        if (!accepts(record)) return false;
+        if (!accepts(record) || Records != records) return false;
     }
     const auto filter = Filter;
     return !filter->GetRoot() || Evaluator(set_, record, FilterOptions).IsTrue(*filter->GetRoot());
@@ -209,7 +211,6 @@ void RecordView::Place(Item& item, bool isShown, bool isNew) {
         position = isCurrent ? place : position + (position >= place);
     }
     if (isShown && isCurrent) set_.applied_ = nullptr;
-    if (!isShown && isCurrent && old >= 0) set_.SetNear(item);
     if (set_.applied_) position = static_cast<int>(IndexFor(*set_.applied_));
     if (areInPlace) waiting_.clear();
 }

@@ -176,6 +176,20 @@ TEST(DataTest, ComparesValues) {
     EXPECT_THROW(CompareAs(dtBoolean, true, dtInt32, std::int32_t{1}), Exception);
 }
 
+// Values that are equal for a filter have an order all the same: a, b and c may lie less than a millisecond apart in pairs only.
+TEST(DataTest, SortsTimesToTheMicrosecond) {
+    Fields data;
+    for (const auto type : {dtTime, dtDateTime}) {
+        const auto& field = data.Add(type);
+        RecBuf early = data.Record(), late = data.Record();
+        data.PutFieldAsVariant(field, early, DateTime{-1.5});
+        data.PutFieldAsVariant(field, late, DateTime{-1.5 - 5e-9});  // before day 0 the fraction counts forward
+        EXPECT_EQ(data.CompareRecordFields(early, late, field, {}), -1);
+        EXPECT_EQ(
+            data.InternalCompareFieldValue(early.Cells()[field.FieldNo - 1], type, late.Cells()[field.FieldNo - 1], type, {}), 0);
+    }
+}
+
 TEST(DataTest, PutsNullFirstOrLast) {
     Fields data;
     const auto& field = data.Add(dtInt32);

@@ -117,6 +117,20 @@ struct Model {
         }
         return shown;
     }
+    // The one that takes the place of the current one: the next, or the last.
+    RowPointer Next() const {
+        RowPointer next;
+        bool isBehind = false;
+        for (const auto& row : Rows) {
+            if (row == Current) {
+                isBehind = true;
+            } else if (IsShown(*row)) {
+                next = row;
+                if (isBehind) break;
+            }
+        }
+        return next;
+    }
     RowPointer Find(std::int64_t id) const {
         return *std::ranges::find(Rows, id, [](const auto& row) { return row->Now.Id; });
     }
@@ -135,9 +149,11 @@ struct Model {
     void Delete() {
         if (Current->Status == isDeleted) return;
         const auto id = Current->Now.Id;
-        if (Source.contains(id)) Current->Now = Source[id];
-        Current->IsGone = !Source.contains(id) && !Committed.contains(id);
-        Change(*Current, isDeleted);
+        const auto row = Current, next = Next();
+        if (Source.contains(id)) row->Now = Source[id];
+        row->IsGone = !Source.contains(id) && !Committed.contains(id);
+        Change(*row, isDeleted);
+        if (!IsShown(*row)) Current = next;
     }
     void Change(Row& row, TItemStatus status) {
         row.Status = status;
@@ -391,6 +407,8 @@ TEST(MemDataTest, SharesRecords) {
     data.Close();
     EXPECT_FALSE(other.GetActive());
     EXPECT_EQ(other.GetRecordCount(), 0);
+    other.ShareData(data);  // which has none
+    EXPECT_FALSE(other.GetActive());
     other.Open();
     {
         People third;
@@ -600,6 +618,23 @@ TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
         return true;
     });
     EXPECT_EQ(&other.GetOwner(), &data);
+}
+
+// The condition belongs to records that are gone by then, and so does the new one.
+TEST(MemDataTest, ReopensWhileItIsAsked) {
+    People data(3);
+    data.SetFilterText("Id > 1");
+    bool isNew = false;
+    data.SetOnFilterRecord([&](const Item&) {
+        if (std::exchange(isNew, false)) data.Reopen();
+        return true;
+    });
+    RecBuf record = data.Record({4, "", 0});
+    isNew = true;
+    EXPECT_THROW(data.InsertRecord(record), EAssertionFailed);
+    record = data.Record({5, "", 0});
+    data.InsertRecord(record);
+    EXPECT_EQ(data.Ids(), "5 ");
 }
 
 TEST(MemDataTest, CalculatesFields) {
