@@ -292,10 +292,11 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     return conditions;
 }
 
+// As they are stored: a mapping rule may show several keys as the same value.
 int TSmartFetch::CompareKeys(const Item& a, const Item& b) const {
     for (const auto* field : keyFields_) {
-        if (const int order = query_->CompareRecordFields(a, b, *field, {TCompareOption::coOrdinalCompare}); order != 0)
-            return order;
+        const int order = query_->CompareRecordFields(a, b, field->Stored(), {TCompareOption::coOrdinalCompare});
+        if (order != 0) return order;
     }
     return 0;
 }

@@ -183,16 +183,20 @@ TVkColumnsInfo ParseColumnsInfo(std::string_view sql, const TSQLInfo& info) {
 
 namespace {
 
-// The first of the queries that stands in brackets: (SELECT ...) LIMIT 5.
-std::string_view WithoutBrackets(std::string_view query, const SqlLexerConfig& config) {
+bool HasSetOperator(std::string_view query, const SqlLexerConfig& config) {
+    return TSQLParser(query, config).ToAnyLexem({kwUnion, kwExcept, kwIntersect}) != lkEnd;
+}
+
+// The first of the queries that stands in brackets: (SELECT ...) LIMIT 5. Nothing when none does.
+std::string_view GetInnerQuery(std::string_view query, const SqlLexerConfig& config) {
     TSQLParser lexer(query, config);
     lexer.SkipComments = true;
-    if (lexer.GetNext() != syOpen) return query;
+    if (lexer.GetNext() != syOpen) return {};
     const auto start = static_cast<std::size_t>(lexer.CurrPos());
     int depth = 1;
     for (int code; depth > 0 && (code = lexer.GetNext()) != lkEnd;) depth += (code == syOpen) - (code == syClose);
     const auto end = static_cast<std::size_t>(depth == 0 ? lexer.LexemPos() : lexer.CurrPos());
-    return WithoutBrackets(query.substr(start, end - start), config);
+    return query.substr(start, end - start);
 }
 
 struct Word {
@@ -231,7 +235,10 @@ std::set<std::string> FindQueryNames(const std::vector<Word>& words) {
 }  // namespace
 
 TQuerySources::TQuerySources(std::string_view query, const TSQLInfo& info) {
-    query = WithoutBrackets(query, info.Lexer());
+    for (auto inner = query; !inner.empty(); inner = GetInnerQuery(query, info.Lexer())) {
+        query = inner;
+        HasSetOperators |= HasSetOperator(query, info.Lexer());
+    }
     const auto with = GetWithClause(query, info.Lexer()), from = GetFromClause(query, info.Lexer());
     const bool isSelect = !from.empty() && (with.empty() || NameReader(with, info).Next() == kwWith);
     if (isSelect) {

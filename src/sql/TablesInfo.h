@@ -47,6 +47,7 @@ public:
     TVkTablesInfo Tables;
     TVkColumnsInfo Columns;
     bool MergesColumns = false;    // by USING or NATURAL: without a prefix, a column may be that of either table
+    bool HasSetOperators = false;  // UNION and the like: other queries bring rows, too
     bool HasOuterJoins = false;    // rows may have no record of a table
     bool HasGroupingSets = false;  // rows may show null for a value that is there
 

@@ -299,7 +299,7 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
     TFieldOrigins origins{origin.Query, {}, std::vector<TFieldOrigin>(static_cast<std::size_t>(fields.Count()))};
     for (const auto& field : fields) {
         auto* column = field->ParentField ? nullptr : dynamic_cast<TPgSQLFieldDesc*>(field.get());
-        if (column && isUnnamed) finder.Name(*column);
+        if (column && isUnnamed && !sources.HasSetOperators) finder.Name(*column);
         const auto* info = column ? FindColumn(columns, *column) : nullptr;
         if (!info) continue;
         SetAttributes(*column, *info);

@@ -72,6 +72,7 @@ void TPgSQLRecordSet::InternalUnPrepare() {
 
 void TPgSQLRecordSet::InitData() {
     if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
+    ClosePortal();  // its rows are for the present fields
     TVkRecordSet::InitData();
     largeObjects_.clear();
     const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
@@ -138,7 +139,6 @@ void TPgSQLRecordSet::Run(int iterations) {
     auto& transaction = command_.GetConnection().GetInternalTransaction();
     const bool begins = transaction.BeginStatement();
     const OnFailure undo([=, this, &transaction] {
-        ClosePortal();
         InitData();
         transaction.StatementFailed(begins);
         if (OnAfterFetch) OnAfterFetch();
@@ -293,8 +293,6 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
     }
     restore();
 }
-
-void TPgSQLRecordSet::InternalClose() { ClosePortal(); }
 
 void TPgSQLRecordSet::ClosePortal() {
     stream_.reset();

@@ -87,7 +87,6 @@ private:
     void InternalPrepare() override;
     void InternalUnPrepare() override;
     void InternalOpen() override;
-    void InternalClose() override;
     bool Fetch() override;
     bool CanFetch() const override { return stream_ != nullptr; }
     bool IsForwardOnly() const override { return UniDirectional; }

@@ -787,6 +787,12 @@ TEST_F(RecordSetTest, ReadsOneWay) {
         }
         EXPECT_EQ(rows.GetNextRecord(), nullptr);
         EXPECT_EQ(rows.GetRecordCount(), 60);
+
+        // When it cannot be opened, nothing of it is left.
+        rows.Close();
+        rows.SetIndexFieldNames("i");
+        EXPECT_THROW(rows.Open(), Exception);
+        EXPECT_EQ(rows.GetNextRecord(), nullptr);
     }
 }
 

@@ -354,6 +354,36 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
     }
 }
 
+// Some servers do not say which table a column comes from. The text does, or the records cannot be written.
+TEST_F(SQLGeneratorTest, FindsTablesThatTheServerDoesNotName) {
+    Run("CREATE TEMP TABLE staff (id int PRIMARY KEY, name text); CREATE TEMP TABLE old_staff (id int PRIMARY KEY, name text)");
+    const char* queries[] = {
+        "SELECT id, name AS title, upper(name) FROM staff",
+        "SELECT o.*, s.name FROM staff s JOIN old_staff o ON o.id = s.id",
+        "(SELECT id, name FROM staff ORDER BY name) LIMIT 5",
+        "SELECT * FROM staff UNION ALL SELECT * FROM old_staff",
+        "((SELECT id, name FROM staff) EXCEPT (SELECT id, name FROM old_staff)) LIMIT 5",
+    };
+    for (const char* sql : queries) {
+        std::string tables[2];
+        for (const bool isNamed : {false, true}) {
+            connection.Settings.TypeOptions.WireCompatibleMode = !isNamed;
+            TPgSQLRecordSet records(connection);
+            if (!isNamed) {
+                records.OnFieldDescsCreated = [](TFieldDescs& fields) {
+                    for (const auto& field : fields) static_cast<TPgSQLFieldDesc&>(*field).TableOID = 0;
+                };
+            }
+            records.GetCommand().SetSQL(sql);
+            records.Open();
+            const auto table = TCustomPgSQLGenerator(records).GetUpdatingTable();
+            tables[isNamed] = table.Name;
+            for (const auto* field : table.Fields) tables[isNamed] += " " + field->Name + "=" + field->ActualName;
+        }
+        EXPECT_EQ(tables[0], tables[1]) << sql;
+    }
+}
+
 TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     Run("CREATE TEMP TABLE filled (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, s serial, d text DEFAULT 'd', "
         "g int GENERATED ALWAYS AS (s * 2) STORED, r int NOT NULL)");
