@@ -48,7 +48,7 @@ class Session:
                 text = b"".join(iter(lambda: self.from_client.read(1), b"\0"))
                 self.server.sendall(frame(b"Q", text + b"\0"))
             else:  # the end, or what no server would understand
-                return self.server.close()
+                return self.server.sendall(frame(b"X", b""))
 
     def answer(self):
         while True:

@@ -86,9 +86,10 @@ void TPgSQLReadStream::Await(int count) {
     FinishReading();
     if (hasMore_) failure_ = nullptr;  // that of a transaction which may be over by now
     if (rowCount_ < count && hasMore_ && (rowCount_ == 0 || MayAsk())) {
-        if (IsGone() || WasUndone()) {
+        if (use_.expired() || IsGone() || WasUndone()) {
             hasMore_ = false;
-            failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", "The transaction of these rows is over"));
+            const auto* message = use_.expired() ? "The session of these rows is over" : "The transaction of these rows is over";
+            failure_ = std::make_exception_ptr(EPgError(TPgSeverity::sError, "34000", message));
         } else {
             Ask(count - rowCount_);
             FinishReading();
@@ -116,6 +117,7 @@ void TPgSQLReadStream::ReadRows(int count, const Reader& read) {
         try {
             read(answer.Settings, block);
         } catch (const EUnexpectedResponse&) {
+            if (use_.expired()) throw;
             session_.RaiseUnexpected();
         }
         if (answer.Count == 0) answers_.pop_front();

@@ -50,7 +50,7 @@ private:
     };
 
     SessionState& session_;
-    const std::weak_ptr<const void> use_;
+    const std::weak_ptr<const void> use_;  // once it has expired, the session may be gone
     const std::string portal_;
     const bool isHeld_;
     const std::function<CodecSettings()> getSettings_;

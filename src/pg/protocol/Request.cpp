@@ -229,6 +229,7 @@ void PgRequest::Sync() {
 // Sending
 
 std::exception_ptr PgRequest::TryRun() {
+    if (state_ == State::Done && use_.expired()) return failure_;  // it was started, and the session closed meanwhile
     if (session_.TakeStarted(*this)) Settle();
     if (state_ != State::Done) {
         Sync();

@@ -70,6 +70,23 @@ TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
     EXPECT_EQ(Run("SELECT count(*) FROM kept"), "2;");
 }
 
+TEST_F(BlocksTest, EndWithTheirSession) {
+    for (const int ahead : {-1, 0}) {
+        rows_->ReadAheadCount = ahead;
+        std::optional<TPgSQLConnection> owner(std::in_place);
+        StatementTest::Open(*owner);
+        connection.AssignConnect(*owner);
+        Open();
+        EXPECT_EQ(Read(5), 5);
+        owner.reset();
+        connection.Disconnect();
+        StatementTest::Open(connection);
+        EXPECT_EQ(ErrorOf([&] { Read(); }),
+                  ahead < 0 ? "The session of these rows is over" : "The server forcibly closed the connection");
+        EXPECT_EQ(Run("SELECT 1"), "1;");
+    }
+}
+
 TEST_F(BlocksTest, CountWhatTheyHaveChanged) {
     Run("CREATE TEMP TABLE changed (i int)");
     for (const bool inTransaction : {false, true}) {
