@@ -208,7 +208,7 @@ void TClientHandshakeLayer::StartHandshake() {
 }
 
 void TClientHandshakeLayer::Renegotiate() {
-    if (handshaking_ || IsHelloSent()) return;
+    if (handshaking_ || hello_ != Hello::None) return;  // a late answer would be one to the first wish
     if (IsTls13()) return SendKeyUpdate(true);
     if (!isSecureRenegotiation_) throw EQsError(seRenegotiationDenied);
     resumed_.reset();
@@ -310,6 +310,7 @@ void TClientHandshakeLayer::AfterMessage(TQsHandshakeType type) {
             if (!isRetried_) SendChangeCipherSpec();
             return isVersionFixed_ ? ReadKeyShare() : Retry();
         case htHelloRequest:
+            if (hello_ == Hello::Ignored) hello_ = Hello::None;  // the server wants another one
             return Renegotiate();
         case htServerHelloDone:
             return SendClientFlight();

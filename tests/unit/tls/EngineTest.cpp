@@ -419,6 +419,21 @@ TEST_F(EngineTest, APeerThatKeepsItsKeys) {
     }
 }
 
+// Who has waited long enough for the first one may wish again.
+TEST_F(EngineTest, AServerThatAnswersAWishForNewKeysLate) {
+    const auto options = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+    auto server = ServerOptions(options);
+    server.AllowRenegotiation = true;
+    Ends ends(options, server);
+    ends.Handshake();
+    for (int i = 0; i < 2; ++i) {
+        ends.Client.Renegotiate();
+        ends.Client.WaitForAnswerNoMore();
+    }
+    ends.Run();
+    EXPECT_TRUE(ends.Exchange());
+}
+
 TEST_F(EngineTest, ExtendedMasterSecrets) {
     using enum TQsExtendedMasterSecretMode;
     struct Row {
