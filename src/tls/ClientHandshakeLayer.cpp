@@ -352,13 +352,14 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
             throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
         version = spTls13;
     }
-    CheckOffered(peerExtensions_);
+    CheckOffered(peerExtensions_, wantsRetry);
     handshaking_ = true;  // first: writers of other threads look at both
     hello_ = Hello::None;
     AcceptVersion(version, suite);
     ApplySizeLimits(peerExtensions_);
     if (version == spTls13) {
         if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
+        if (peerExtensions_.Has(etRenegotiationIndication)) throw EQsAlertError(adIllegalParameter, seRenegotiationDenied);
         abbreviated_ = peerExtensions_.Has(etPreSharedKey);
         if (abbreviated_ && (!resumed_ || peerExtensions_.Read(etPreSharedKey).ReadUInt16() != 0 ||
                              resumed_->Suite->PrfHash() != session_.Suite->PrfHash()))
@@ -397,10 +398,11 @@ void TClientHandshakeLayer::AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAl
     if (!isRetried_) transcript_.Choose(version, info->PrfHash());
 }
 
-void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) const {
+void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received, bool wantsRetry) const {
     for (const auto& extension : received) {
-        if (extension.Type == etCookie && !isRetried_) continue;  // comes with the wish for another hello
-        const bool isOnlyAsked = extension.Type == etSignatureAlgorithms || extension.Type == etPostHandshakeAuth;
+        if (extension.Type == etCookie && wantsRetry) continue;
+        const bool isOnlyAsked = extension.Type == etSignatureAlgorithms || extension.Type == etSignatureAlgorithmsCert ||
+                                 extension.Type == etPostHandshakeAuth;
         if (isOnlyAsked || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
     }
 }

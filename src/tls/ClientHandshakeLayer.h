@@ -34,7 +34,7 @@ private:
     void AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite);
     void CheckRenegotiationInfo();
     void CheckDowngrade() const;
-    void CheckOffered(const TTLSHelloExtensions& received) const;
+    void CheckOffered(const TTLSHelloExtensions& received, bool wantsRetry = false) const;
     void ApplySizeLimits(const TTLSHelloExtensions& received);
     void Retry();
     void ReadKeyShare();
