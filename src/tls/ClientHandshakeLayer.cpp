@@ -151,9 +151,19 @@ void TClientHandshakeLayer::CompleteBinder() {
     std::ranges::copy(binder, message.last(size).begin());
 }
 
+// The server goes on with the client that it has met.
+bool TClientHandshakeLayer::IsStillSameClient() const {
+    if (!resumed_->ShownCertificate) return true;
+    const TQsCertificate::Ptr& shown = *resumed_->ShownCertificate;
+    const auto isShown = [&](const TQsOwnCertificate& own) { return shown && *shown == *own.Chain.front(); };
+    if (options_.OnCertificateRequest) return false;  // who knows whom it would choose
+    if (options_.OwnCertificate) return isShown(*options_.OwnCertificate);
+    return shown ? std::ranges::any_of(options_.ClientCertificates, isShown) : options_.ClientCertificates.empty();
+}
+
 // An earlier connection may have looked at the server's certificate less closely, or for another name.
 void TClientHandshakeLayer::CheckResumed() {
-    if (resumed_ && !Offers(resumed_->Protocol)) resumed_.reset();
+    if (resumed_ && (!Offers(resumed_->Protocol) || !IsStillSameClient())) resumed_.reset();
     if (!resumed_ || options_.Certificates.TrustServerCertificate) return;
     try {
         if (resumed_->PeerCertificates.empty()) throw EQsError(sePeerCertificateNotReceived);
@@ -384,6 +394,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         }
     }
     if (abbreviated_) session_.PeerCertificates = resumed_->PeerCertificates;
+    session_.ShownCertificate = abbreviated_ ? resumed_->ShownCertificate : std::nullopt;
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }
@@ -572,7 +583,9 @@ void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
 // ---- our answer ----
 
 void TClientHandshakeLayer::SendOwnCertificate() {
-    if (certificateRequested_) SendCertificate(ownCertificate_);
+    if (!certificateRequested_) return;
+    session_.ShownCertificate = ownCertificate_ ? ownCertificate_->Chain.front() : nullptr;
+    SendCertificate(ownCertificate_);
 }
 
 void TClientHandshakeLayer::SendClientFlight() {

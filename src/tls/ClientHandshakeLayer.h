@@ -22,6 +22,7 @@ private:
 
     // The hello.
     void CheckResumed();
+    bool IsStillSameClient() const;
     bool Offers(TQsSSLProtocol version) const;
     std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
     std::vector<TQsKExNamedGroupType> OfferedGroups() const;
