@@ -151,9 +151,19 @@ void TClientHandshakeLayer::CompleteBinder() {
     std::ranges::copy(binder, message.last(size).begin());
 }
 
+// The server goes on with the client that it has met.
+bool TClientHandshakeLayer::IsStillSameClient() const {
+    if (!resumed_->ShownCertificate) return true;
+    const TQsCertificate::Ptr& shown = *resumed_->ShownCertificate;
+    const auto isShown = [&](const TQsOwnCertificate& own) { return shown && *shown == *own.Chain.front(); };
+    if (options_.OnCertificateRequest) return false;  // who knows whom it would choose
+    if (options_.OwnCertificate) return isShown(*options_.OwnCertificate);
+    return shown ? std::ranges::any_of(options_.ClientCertificates, isShown) : options_.ClientCertificates.empty();
+}
+
 // An earlier connection may have looked at the server's certificate less closely, or for another name.
 void TClientHandshakeLayer::CheckResumed() {
-    if (resumed_ && !Offers(resumed_->Protocol)) resumed_.reset();
+    if (resumed_ && (!Offers(resumed_->Protocol) || !IsStillSameClient())) resumed_.reset();
     if (!resumed_ || options_.Certificates.TrustServerCertificate) return;
     try {
         if (resumed_->PeerCertificates.empty()) throw EQsError(sePeerCertificateNotReceived);
@@ -208,7 +218,7 @@ void TClientHandshakeLayer::StartHandshake() {
 }
 
 void TClientHandshakeLayer::Renegotiate() {
-    if (handshaking_ || IsHelloSent()) return;
+    if (handshaking_ || hello_ != Hello::None) return;  // a late answer would be one to the first wish
     if (IsTls13()) return SendKeyUpdate(true);
     if (!isSecureRenegotiation_) throw EQsError(seRenegotiationDenied);
     resumed_.reset();
@@ -310,6 +320,7 @@ void TClientHandshakeLayer::AfterMessage(TQsHandshakeType type) {
             if (!isRetried_) SendChangeCipherSpec();
             return isVersionFixed_ ? ReadKeyShare() : Retry();
         case htHelloRequest:
+            if (hello_ == Hello::Ignored) hello_ = Hello::None;  // the server wants another one
             return Renegotiate();
         case htServerHelloDone:
             return SendClientFlight();
@@ -351,13 +362,14 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
             throw EQsAlertError(adIllegalParameter, seWrongExtensionData);
         version = spTls13;
     }
-    CheckOffered(peerExtensions_);
+    CheckOffered(peerExtensions_, wantsRetry);
     handshaking_ = true;  // first: writers of other threads look at both
     hello_ = Hello::None;
     AcceptVersion(version, suite);
     ApplySizeLimits(peerExtensions_);
     if (version == spTls13) {
         if (sessionId != sentSessionId_) throw EQsAlertError(adIllegalParameter, seIllegalSessionIDParameter);
+        if (peerExtensions_.Has(etRenegotiationIndication)) throw EQsAlertError(adIllegalParameter, seRenegotiationDenied);
         abbreviated_ = peerExtensions_.Has(etPreSharedKey);
         if (abbreviated_ && (!resumed_ || peerExtensions_.Read(etPreSharedKey).ReadUInt16() != 0 ||
                              resumed_->Suite->PrfHash() != session_.Suite->PrfHash()))
@@ -382,6 +394,7 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
         }
     }
     if (abbreviated_) session_.PeerCertificates = resumed_->PeerCertificates;
+    session_.ShownCertificate = abbreviated_ ? resumed_->ShownCertificate : std::nullopt;
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }
@@ -396,10 +409,11 @@ void TClientHandshakeLayer::AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAl
     if (!isRetried_) transcript_.Choose(version, info->PrfHash());
 }
 
-void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received) const {
+void TClientHandshakeLayer::CheckOffered(const TTLSHelloExtensions& received, bool wantsRetry) const {
     for (const auto& extension : received) {
-        if (extension.Type == etCookie && !isRetried_) continue;  // comes with the wish for another hello
-        const bool isOnlyAsked = extension.Type == etSignatureAlgorithms || extension.Type == etPostHandshakeAuth;
+        if (extension.Type == etCookie && wantsRetry) continue;
+        const bool isOnlyAsked = extension.Type == etSignatureAlgorithms || extension.Type == etSignatureAlgorithmsCert ||
+                                 extension.Type == etPostHandshakeAuth;
         if (isOnlyAsked || !sent_.Has(extension.Type)) RaiseUnsupportedExtension(extension.Type);
     }
 }
@@ -569,7 +583,9 @@ void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {
 // ---- our answer ----
 
 void TClientHandshakeLayer::SendOwnCertificate() {
-    if (certificateRequested_) SendCertificate(ownCertificate_);
+    if (!certificateRequested_) return;
+    session_.ShownCertificate = ownCertificate_ ? ownCertificate_->Chain.front() : nullptr;
+    SendCertificate(ownCertificate_);
 }
 
 void TClientHandshakeLayer::SendClientFlight() {

@@ -22,6 +22,7 @@ private:
 
     // The hello.
     void CheckResumed();
+    bool IsStillSameClient() const;
     bool Offers(TQsSSLProtocol version) const;
     std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
     std::vector<TQsKExNamedGroupType> OfferedGroups() const;
@@ -34,7 +35,7 @@ private:
     void AcceptVersion(TQsSSLProtocol version, TQsSSLCipherAlgorithm suite);
     void CheckRenegotiationInfo();
     void CheckDowngrade() const;
-    void CheckOffered(const TTLSHelloExtensions& received) const;
+    void CheckOffered(const TTLSHelloExtensions& received, bool wantsRetry = false) const;
     void ApplySizeLimits(const TTLSHelloExtensions& received);
     void Retry();
     void ReadKeyShare();

@@ -17,6 +17,7 @@ TBigInteger NamedPrime(TQsKExNamedGroupType group) {
 TKeyExchange::TKeyExchange(TQsKExNamedGroupType group) {
     if (!TCipherSuites::IsKnownCurve(group)) {
         *this = TKeyExchange(NamedPrime(group), 2);
+        isNamedField_ = true;
         return;
     }
     curve_ = &GetECCryptography(TCipherSuites::NamedCurveByCode(group));
@@ -33,10 +34,13 @@ TKeyExchange::TKeyExchange(const TBigInteger& prime, const TBigInteger& generato
 
 SecretBytes TKeyExchange::Agree(std::span<const std::byte> peerValue) const {
     try {
+        if (isNamedField_ && peerValue.size() != publicValue_.size()) throw EQsError(TQsErrorCode::seWrongExtensionData);
         return curve_ ? curve_->ComputeSharedSecret(privateValue_, peerValue)
                       : field_->ComputeSharedSecret(TBigInteger(peerValue));
     } catch (const EQsError&) {
-        throw EQsAlertError(TQsAlertDescription::adIllegalParameter, TQsErrorCode::seIllegalKeyShareParameters);
+        using enum TQsErrorCode;
+        throw EQsAlertError(TQsAlertDescription::adIllegalParameter,
+                            isNamedField_ ? seWrongExtensionData : seIllegalKeyShareParameters);
     }
 }
 

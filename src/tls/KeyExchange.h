@@ -19,6 +19,7 @@ public:
 private:
     const TQsCustomECCryptography* curve_ = nullptr;  // nullptr for a finite field
     std::optional<DiffieHellman> field_;
+    bool isNamedField_ = false;  // its values are as long as its prime, and stand in an extension
     SecretBytes privateValue_;
     Bytes publicValue_;
 };

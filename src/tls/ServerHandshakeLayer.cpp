@@ -275,8 +275,9 @@ void TServerHandshakeLayer::TryResume() {
 // Goes on with the session of a ticket when the client proves that it knows the secret.
 std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<const std::byte> hello) {
     const auto* extension = peerExtensions_.Find(etPreSharedKey);
-    if (!extension || isRetryAsked_ || options_.RequestClientCertificate) return std::nullopt;
+    if (!extension) return std::nullopt;
     if (extension != &*std::prev(peerExtensions_.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
+    if (isRetryAsked_ || options_.RequestClientCertificate) return std::nullopt;
     const auto* modes = peerExtensions_.Find(etPskKeyExchangeModes);
     if (!modes || std::ranges::find(modes->Body, std::byte{1}) == modes->Body.end()) return std::nullopt;
 
@@ -369,7 +370,7 @@ void TServerHandshakeLayer::SendTls13Flight() {
         body.AppendBE<std::uint16_t>(static_cast<std::uint16_t>(group_));
         AppendVector(body, 2, keyExchange_->PublicValue());
     });
-    const auto preSharedKey = isRetryAsked_ ? std::nullopt : FindPreSharedKey(transcript_.Messages());
+    const auto preSharedKey = FindPreSharedKey(transcript_.Messages());
     abbreviated_ = preSharedKey.has_value();
     if (abbreviated_) {
         extensions.Set(etPreSharedKey, [&](ByteBuffer& body) { body.AppendBE<std::uint16_t>(*preSharedKey); });

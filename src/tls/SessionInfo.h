@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "pki/Certificate.h"
@@ -23,5 +24,7 @@ struct TQsSSLSessionInfo {
     SecretBytes MasterSecret;  // TLS 1.3: the resumption master secret
     bool ExtendedMasterSecret = false;
     std::vector<TQsCertificate::Ptr> PeerCertificates;  // its own first
+    // Whom the server takes this client for: nobody in particular when it is nullptr. Nothing: it has not asked.
+    std::optional<TQsCertificate::Ptr> ShownCertificate;
     std::vector<TQsNewSessionTicket> Tickets;
 };

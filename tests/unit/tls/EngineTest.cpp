@@ -419,6 +419,21 @@ TEST_F(EngineTest, APeerThatKeepsItsKeys) {
     }
 }
 
+// Who has waited long enough for the first one may wish again.
+TEST_F(EngineTest, AServerThatAnswersAWishForNewKeysLate) {
+    const auto options = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+    auto server = ServerOptions(options);
+    server.AllowRenegotiation = true;
+    Ends ends(options, server);
+    ends.Handshake();
+    for (int i = 0; i < 2; ++i) {
+        ends.Client.Renegotiate();
+        ends.Client.WaitForAnswerNoMore();
+    }
+    ends.Run();
+    EXPECT_TRUE(ends.Exchange());
+}
+
 TEST_F(EngineTest, ExtendedMasterSecrets) {
     using enum TQsExtendedMasterSecretMode;
     struct Row {
@@ -619,5 +634,43 @@ TEST_F(EngineTest, WeakDiffieHellmanNumbers) {
             if (fromServer && at != data.size()) change(std::span(data).subspan(at));
         }),
                      EQsAlertError);
+    }
+}
+
+TEST_F(EngineTest, ServerHellosWithWrongExtensions) {
+    using enum TQsErrorCode;
+    // Each change is told where the record of the hello begins, and where it ends.
+    using Change = std::function<void(Bytes & data, std::size_t begin, std::size_t end)>;
+    const auto add = [](TTLSExtensionType type) -> Change {  // without content
+        return [=](Bytes& data, std::size_t begin, std::size_t end) {
+            constexpr std::size_t record = 3, message = 5 + 2, block = 5 + 4 + 2 + 32 + 33 + 2 + 1;
+            for (const std::size_t length : {record, message, block})
+                StoreBE<std::uint16_t>(&data[begin + length], LoadBE<std::uint16_t>(&data[begin + length]) + 4);
+            data.insert(data.begin() + static_cast<std::ptrdiff_t>(end), 4, std::byte{0});
+            StoreBE<std::uint16_t>(&data[end], static_cast<std::uint16_t>(type));
+        };
+    };
+    const std::pair<Change, TQsErrorCode> rows[] = {
+        {[](auto&, auto, auto) {}, seSuccess},
+        {add(TTLSExtensionType::etRenegotiationIndication), seRenegotiationDenied},
+        {add(TTLSExtensionType::etCookie), seUnsupportedExtension},
+        {add(TTLSExtensionType::etSignatureAlgorithms), seUnsupportedExtension},
+        {[](auto& data, auto, auto end) {  // the server's value is 1
+             std::ranges::fill(std::span(data).subspan(end - 256, 255), std::byte{0});
+             data[end - 1] = std::byte{1};
+         },
+         seWrongExtensionData},
+    };
+    auto options = Options({spTls13}, {caAES_128_GCM_SHA256});
+    options.NamedGroups = {TQsKExNamedGroupType::kex_ffDHE2048};
+    for (const auto& [change, code] : rows) {
+        Ends ends(options, ServerOptions(options));
+        const auto handshake = [&] {
+            ends.Handshake([&](Bytes& data, bool fromServer) {
+                const std::size_t at = FindMessage(data, TQsHandshakeType::htServerHello);
+                if (fromServer && at != data.size()) change(data, at, at + 5 + LoadBE<std::uint16_t>(&data[at + 3]));
+            });
+        };
+        EXPECT_EQ(CodeOf(handshake), code);
     }
 }

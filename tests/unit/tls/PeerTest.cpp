@@ -154,6 +154,35 @@ TEST_F(PeerTest, SessionsOfServers) {
     }
 }
 
+// The server goes on with whoever it has met: others have to introduce themselves.
+TEST_F(PeerTest, SessionsOfOtherClients) {
+    for (const std::string arguments : {"-tls1_2", "-tls1_3"}) {
+        const int port = FreePort();
+        const Process server({"sh", "-c",
+                              "cd '" + folder_.string() + "' && exec openssl s_server -quiet -rev -verify 1 -cert rsa.crt -key " +
+                                  "rsa.key " + arguments + " -accept " + std::to_string(port) + " 2>/dev/null"});
+        std::shared_ptr<const TQsSSLSessionInfo> session;
+        const auto goesOn = [&](std::optional<TQsOwnCertificate> own) {
+            auto options = Options({spTls12, spTls13}, suites);
+            options.UseSecureSessionResumption = true;
+            options.OwnCertificate = std::move(own);
+            TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
+            ConnectWhenListening(tcp);
+            TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options), session);
+            connection.Handshake();
+            connection.Send(AsBytes("abc\n"));
+            EXPECT_EQ(ReadText(connection, 4), "cba\n");
+            session = std::make_shared<TQsSSLSessionInfo>(connection.GetSessionInfo());
+            connection.Shutdown();
+            return connection.GetPeerCertificates().empty();
+        };
+        const std::pair<std::optional<TQsOwnCertificate>, bool> rows[] = {
+            {own_[0], false},      {own_[0], true},      {own_[0], true}, {own_[1], false},
+            {std::nullopt, false}, {std::nullopt, true}, {own_[0], false}};
+        for (const auto& [own, isResumed] : rows) EXPECT_EQ(goesOn(own), isResumed) << arguments;
+    }
+}
+
 // Our own server, with a client that others have written.
 TEST_F(PeerTest, Clients) {
     for (const std::string arguments :
