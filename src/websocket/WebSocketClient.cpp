@@ -56,6 +56,10 @@ Bytes ClosePayload(std::uint16_t code, std::string_view description) {
 }  // namespace
 
 TQsWebSocketClient::~TQsWebSocketClient() {
+    if (IsInherited()) {
+        std::ignore = condition_.release();  // whose end would wait for threads of the parent process
+        return;
+    }
     {
         const Lock lock(mutex_);
         isLeaving_ = true;
@@ -70,6 +74,8 @@ TQsWebSocketClient::~TQsWebSocketClient() {
 }
 
 TQsWebSocketClient::Inside::Inside(TQsWebSocketClient& client) : client_(client) {
+    if (client_.IsInherited()) throw WebSocketException("The connection belongs to the parent process");
+    if (client_.forkMark_.Inherited()) client_.forkMark_ = ForkMark();  // otherwise it is right, and others may be reading it
     const Lock lock(client_.mutex_);
     ++client_.inside_;
 }

@@ -88,6 +88,8 @@ struct TQsWebSocketClientOptions {
 // An asynchronous event may destroy the client, also while another thread is in the operation that led to it. The destructor
 // aborts the connection, lets nothing more be told and waits for every thread that is at work here, but not for itself. Other
 // events must not destroy the client.
+//
+// A forked child leaves a client that has been connected to its parent: it can destroy it, and nothing else.
 class TQsWebSocketClient {
 public:
     explicit TQsWebSocketClient(TQsWebSocketClientOptions options)
@@ -156,7 +158,8 @@ private:
         static std::size_t SizeOf(const Bytes& data) { return sizeof(Part) + data.size(); }
     };
 
-    int Timeout() const;  // milliseconds
+    bool IsInherited() const { return forkMark_.Inherited() && (connection_ || keeper_); }  // with threads that are not here
+    int Timeout() const;                                                                    // milliseconds
     void Deliver(std::function<void()> event);
     void Report(std::exception_ptr error);
 
@@ -196,6 +199,7 @@ private:
 
     std::shared_ptr<const TQsWebSocketClientOptions> options_;  // shared with events, which may destroy the client
 
+    ForkMark forkMark_;
     std::atomic<int> readWriteTimeout_ = options_->ReadWriteTimeout;  // set under mutex_, as the connection must have the same
 
     std::mutex sendMutex_;  // held while a frame goes out; taken before mutex_
@@ -203,7 +207,8 @@ private:
     std::optional<TQsWebSocketFrameType> unfinished_;  // the message whose end has not been sent
 
     mutable std::mutex mutex_;  // everything below; never held while waiting for the network or for a thread
-    std::condition_variable_any changed_;
+    std::unique_ptr<std::condition_variable_any> condition_ = std::make_unique<std::condition_variable_any>();
+    std::condition_variable_any& changed_ = *condition_;
     TQsWebSocketState state_ = TQsWebSocketState::sClosed;
     std::stop_source connecting_{std::nostopstate};  // of the attempt that may become the connection
     Connection connection_;                          // the last one, also when it has ended; none only before the first

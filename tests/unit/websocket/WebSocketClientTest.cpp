@@ -413,3 +413,29 @@ TEST_F(WebSocketClient, EndsWhileThreadsUseIt) {
         for (auto& thread : threads) thread.join();
     }
 }
+
+TEST_F(WebSocketClient, AForkedChildLeavesItToItsParent) {
+    const auto make = [] {
+        return std::make_unique<TQsWebSocketClient>(
+            TQsWebSocketClientOptions{.RequestUri = server_->Good("/echo"), .HeartBeat = {.Enabled = true}});
+    };
+    const auto echo = [](TQsWebSocketClient& client) {
+        client.SendText("hello");
+        return TextOf(client.ReceiveBytes());
+    };
+    auto client = make(), unused = make();
+    client->Connect();
+    EXPECT_EQ(echo(*client), "hello");
+    if (const pid_t child = fork(); child != 0) {
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    } else {
+        alarm(10);
+        const bool silent = ErrorOf([&] { client->SendText("x"); }) == "The connection belongs to the parent process";
+        client.reset();  // waits for no thread that is not here
+        ErrorOf([&] { unused->Connect(); });
+        _exit(silent && echo(*unused) == "hello" ? 0 : 1);
+    }
+    EXPECT_EQ(echo(*client), "hello");
+}
