@@ -22,12 +22,17 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
-// Boxes have commas of their own, so that their arrays have semicolons.
+// Boxes have commas of their own, so that their arrays have semicolons. Those of geometries have colons.
 char FindSeparator(std::string_view elements) {
     elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
-    const bool beginsWithNulls = elements.starts_with("NULL;");
-    while (elements.starts_with("NULL;")) elements.remove_prefix(5);
-    if (beginsWithNulls && elements.starts_with("NULL}")) return ';';
+    for (const std::string_view null : {"NULL;", "NULL:"}) {
+        if (!elements.starts_with(null)) continue;
+        while (elements.starts_with(null)) elements.remove_prefix(null.size());
+        if (elements.starts_with("NULL}")) return null.back();
+    }
+    constexpr std::size_t shortestGeometry = 18;  // in hexadecimal digits
+    const auto digits = std::min(elements.find_first_not_of("0123456789ABCDEF"), elements.size());
+    if (digits >= shortestGeometry && elements.substr(digits).starts_with(':')) return ':';
     if (!elements.starts_with('(')) return ',';
     try {
         TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
@@ -97,6 +102,7 @@ void TPgArray::SetItem(int index, Variant value) {
 }
 
 char TPgArray::GetSeparator() const {
+    if (separator_ != ',') return separator_;
     const auto isBox = [](const Variant& item) {
         const auto* object = item.Get<Ref<TSharedObject>>();
         return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
@@ -143,6 +149,7 @@ void TPgArray::SetAsString(std::string_view text) {
     }
     if (!text.empty()) RaiseInvalidArray();
     bounds_ = bounds;
+    separator_ = separator;
     items_ = std::move(items);
     SetIsNull(false);
 }
