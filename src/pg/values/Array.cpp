@@ -30,9 +30,10 @@ char FindSeparator(std::string_view elements) {
         while (elements.starts_with(null)) elements.remove_prefix(null.size());
         if (elements.starts_with("NULL}")) return null.back();
     }
-    constexpr std::size_t shortestGeometry = 18;  // in hexadecimal digits
-    const auto digits = std::min(elements.find_first_not_of("0123456789ABCDEF"), elements.size());
-    if (digits >= shortestGeometry && elements.substr(digits).starts_with(':')) return ':';
+    if (elements.size() > 8 && elements.starts_with("01") && elements.substr(4, 4) == "0000") {  // such as 0101000000...
+        const auto digits = elements.find_first_not_of("0123456789ABCDEF");
+        if (digits != elements.npos && elements[digits] == ':') return ':';
+    }
     if (!elements.starts_with('(')) return ',';
     try {
         TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
