@@ -150,6 +150,7 @@ Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& quer
             parts.Types.push_back(ToOid(rest.substr(0, rest.find(','))));
             rest.remove_prefix(std::min(rest.find(','), rest.size() - 1) + 1);
         }
+        if (kind == "d" && parts.Types.size() != 1) RaiseUnexpectedResponse();
         if (kind == "r") AddToList(ranges, oid);
         if (kind == "m") AddToList(multiranges, oid);
     }
