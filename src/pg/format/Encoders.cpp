@@ -14,10 +14,12 @@
 #include "data/SharedObject.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/ValueObject.h"
+#include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
+#include "pg/values/QuotedText.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TypeCodes.h"
@@ -285,6 +287,21 @@ std::string BoolToText(bool value, std::uint32_t typeOid) {
     return value ? "True" : "False";
 }
 
+// Of an array whose elements have a type of the user's own.
+char FindSeparator(const TPgArray& array) {
+    for (int i = 1; i <= array.GetCount(); ++i) {
+        const auto& element = array.GetItem(i);
+        if (ObjectOf<TPgGisGeometry>(element)) return ':';
+        if (!element.IsText() || EqualsNoCase(element.ToText(), "NULL")) continue;
+        try {
+            if (TextToObject(Unquote(element.ToText()), dtPgGeometry)) return ':';
+        } catch (const Exception&) {
+            break;  // any other type
+        }
+    }
+    return array.GetSeparator();
+}
+
 // Elements are written like values for columns of their type.
 std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
     const auto spell = [&](const Variant& element) {
@@ -292,7 +309,7 @@ std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const C
         const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
         return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
     };
-    return array.JoinTexts(spell, elementOid == oidBox ? ';' : elementOid != 0 ? ',' : array.GetSeparator());
+    return array.JoinTexts(spell, elementOid == oidBox ? ';' : elementOid != 0 ? ',' : FindSeparator(array));
 }
 
 constexpr auto OtherType = "the value is of another type";

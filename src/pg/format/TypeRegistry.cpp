@@ -150,8 +150,9 @@ Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& quer
             parts.Types.push_back(ToOid(rest.substr(0, rest.find(','))));
             rest.remove_prefix(std::min(rest.find(','), rest.size() - 1) + 1);
         }
-        if (kind == "r") AddToList(ranges, oid);
-        if (kind == "m") AddToList(multiranges, oid);
+        if (kind == "d" && parts.Types.size() != 1) RaiseUnexpectedResponse();
+        if (kind == "r") AddToList(ranges, std::to_string(ToOid(oid)));
+        if (kind == "m") AddToList(multiranges, std::to_string(ToOid(oid)));
     }
     const auto askForRanges = [&](const std::string& list, const std::string& column, std::string_view marks) {
         if (list.empty()) return;

@@ -52,6 +52,7 @@ bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
 }
 
 void RowReader::LookUpStyles() {
+    if (HasLastingStyles(settings_)) return;
     auto& types = connection_.GetTypes();
     std::vector<std::uint32_t> oids;
     for (const auto& one : storage_->Fields) {
@@ -65,6 +66,7 @@ void RowReader::LookUpStyles() {
 void RowReader::FindStyledFields() {
     for (const auto& field : styledFields_) decoders_[static_cast<std::size_t>(field.Index)] = field.Decode;
     styledFields_.clear();
+    if (HasLastingStyles(settings_)) return;
     for (const auto& one : storage_->Fields) {
         const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
         if (!field || !IsRestyled(*field) || !IsStyled(field->TypeOID, settings_)) continue;

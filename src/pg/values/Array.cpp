@@ -22,12 +22,18 @@ void CheckCount(std::size_t count) {
 
 [[noreturn]] void RaiseInvalidArray() { throw Exception("Invalid array string"); }
 
-// Boxes have commas of their own, so that their arrays have semicolons.
+// Boxes have commas of their own, so that their arrays have semicolons. Those of geometries have colons.
 char FindSeparator(std::string_view elements) {
     elements.remove_prefix(std::min(elements.find_first_not_of("{ "), elements.size()));
-    const bool beginsWithNulls = elements.starts_with("NULL;");
-    while (elements.starts_with("NULL;")) elements.remove_prefix(5);
-    if (beginsWithNulls && elements.starts_with("NULL}")) return ';';
+    for (const std::string_view null : {"NULL;", "NULL:"}) {
+        if (!elements.starts_with(null)) continue;
+        while (elements.starts_with(null)) elements.remove_prefix(null.size());
+        if (elements.starts_with("NULL}")) return null.back();
+    }
+    if (elements.size() > 8 && elements.starts_with("01") && elements.substr(4, 4) == "0000") {  // such as 0101000000...
+        const auto digits = elements.find_first_not_of("0123456789ABCDEF");
+        if (digits != elements.npos && elements[digits] == ':') return ':';
+    }
     if (!elements.starts_with('(')) return ',';
     try {
         TPgBox().SetAsString(elements.substr(0, elements.find_first_of(";}")));
@@ -97,6 +103,7 @@ void TPgArray::SetItem(int index, Variant value) {
 }
 
 char TPgArray::GetSeparator() const {
+    if (separator_ != ',') return separator_;
     const auto isBox = [](const Variant& item) {
         const auto* object = item.Get<Ref<TSharedObject>>();
         return object ? object->As<TPgBox>().Get() != nullptr : item.IsText() && FindSeparator(item.ToText()) == ';';
@@ -143,6 +150,7 @@ void TPgArray::SetAsString(std::string_view text) {
     }
     if (!text.empty()) RaiseInvalidArray();
     bounds_ = bounds;
+    separator_ = separator;
     items_ = std::move(items);
     SetIsNull(false);
 }

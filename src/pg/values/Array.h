@@ -27,11 +27,12 @@ public:
 
     // The same text, where `spell` says what an element is. The result is quoted where it must be; texts are as they stand.
     std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const;
-    char GetSeparator() const;  // a semicolon between boxes
+    char GetSeparator() const;  // a semicolon between boxes, and a colon between geometries that were read
 
 private:
     void CheckIndex(int index) const;
 
-    std::string bounds_;  // "[0:2]=" of an array that does not begin with 1
+    std::string bounds_;    // "[0:2]=" of an array that does not begin with 1
+    char separator_ = ',';  // of the last text
     std::vector<Variant> items_;
 };

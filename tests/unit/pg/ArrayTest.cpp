@@ -24,12 +24,14 @@ TEST_F(ArrayServerTest, RoundTrip) {
     for (const auto& [sql, items] : {
              Case{"'{1,NULL,3}'::int[]", "<1><NULL><3>"},
              Case{"'{}'::int[]", ""},
+             Case{"'{01}'::text[]", "<01>"},
              Case{"'{{1,2},{3,4}}'::int[]", "<{1,2}><{3,4}>"},
              Case{"'[0:1]={5,6}'::int[]", "<5><6>"},
              Case{"ARRAY['(a)','(b','3)']", "<(a)><(b><3)>"},
              Case{"'{(3,4),(1,2);(1,1),(0,0)}'::box[]", "<(3,4),(1,2)><(1,1),(0,0)>"},
              Case{"'{NULL;(3,4),(1,2);NULL}'::box[]", "<NULL><(3,4),(1,2)><NULL>"},
              Case{"'{NULL;NULL}'::box[]", "<NULL><NULL>"},
+             Case{"ARRAY['D41D8CD98F00B204E9800998:x','y']", "<D41D8CD98F00B204E9800998:x><y>"},
              Case{"ARRAY['a b','it''s','x,y','{}','','NULL','q\"\\','  ']",
                   R"(<"a b"><it's><"x,y"><"{}"><""><"NULL"><"q\"\\"><"  ">)"},
          }) {

@@ -322,7 +322,7 @@ TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
     }
     EXPECT_EQ(Run("SET datestyle = 'SQL, DMY'; " + sql + " LIMIT 1"), expected);
     EXPECT_THROW(Run("SELECT 1; " + sql + "; SET datestyle = 'SQL, MDY'"), Exception);
-    EXPECT_EQ(Run("SELECT 1; SELECT '1 day'::interval; SET datestyle = 'SQL, DMY'"), "1 day;");  // which has no date
+    EXPECT_EQ(Run("SELECT 1; SELECT '1 day'::interval; SET datestyle = 'SQL, DMY'"), "1 day ;");  // which has no date
 }
 
 }  // namespace
