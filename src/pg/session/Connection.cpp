@@ -86,8 +86,8 @@ void TPgSQLConnection::Disconnect() {
         session_->Protocol.ServerVersionFull.clear();
     } else {
         known_->Statements.Plans.EndCalm();
+        session_ = ownSession_;  // only here, since other threads may be reading it
     }
-    session_ = ownSession_;
     ForgetServer();
 }
 

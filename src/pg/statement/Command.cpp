@@ -203,12 +203,14 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     const Running running(*this);
     const bool begins = transaction.BeginStatement();
     const bool hasFailed = protocol.TransactionStatus() == 'E';
+    const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
         transaction.StatementFailed(begins);
+        if (protocol.IsBroken() && deadline.Left() == 0) StopLate();
     });
 
-    const TimeLimit limit(AfterSeconds(CommandTimeout));
+    const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
     if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
         const auto types = kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>();
@@ -233,6 +235,16 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     savepoint.Release();
     if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
+}
+
+// The server does not know that nobody waits any more. It would go on, and store what the program takes for failed.
+void TPgSQLCommand::StopLate() noexcept {
+    const Farewell farewell;
+    try {
+        connection_.CancelQuery();
+    } catch (const std::exception&) {
+        // It cannot be reached.
+    }
 }
 
 // For each parameter the type of its first marker.

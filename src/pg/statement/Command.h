@@ -122,6 +122,7 @@ private:
     void Run(CommandResult& result, const RunOptions& options);
     void RunWithoutHandler(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);
+    void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);

@@ -247,6 +247,21 @@ TEST_F(CommandTest, TimeoutIsADeadline) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(6));
 }
 
+// Who runs it once more must not have it twice.
+TEST_F(CommandTest, WhatTakesTooLongIsNotStoredLater) {
+    TPgSQLConnection other;
+    Open(other);
+    Run(other, "CREATE TABLE late (i int)");
+    TPgSQLCommand command(connection);
+    command.CommandTimeout = 1;
+    command.SetSQL("INSERT INTO late SELECT 1 FROM pg_sleep(4)");
+    const auto process = connection.GetProcessID();
+    EXPECT_THROW(command.Execute(), EPgError);
+    while (Run(other, "SELECT count(*) FROM pg_stat_activity WHERE pid = :p", {process}) != "0;") usleep(20000);
+    EXPECT_EQ(Run(other, "SELECT count(*) FROM late"), "0;");
+    Run(other, "DROP TABLE late");
+}
+
 TEST_F(CommandTest, SaysWhatIsWrong) {
     const std::pair<const char*, const char*> cases[] = {
         {"  ", "No SQL statement provided"},
