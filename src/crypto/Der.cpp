@@ -193,19 +193,19 @@ std::int64_t DerReader::ReadTime() {
     return ((days * 24 + hour) * 60 + minute) * 60 + second;
 }
 
+Bytes DerHeader(std::uint8_t tag, std::size_t size) {
+    if (size < 0x80) return {std::byte{tag}, static_cast<std::byte>(size)};
+    std::size_t count = 1;
+    while (size >> 8 * count != 0) ++count;
+    Bytes header{std::byte{tag}, static_cast<std::byte>(0x80 + count)};
+    while (count-- > 0) header.push_back(static_cast<std::byte>(size >> 8 * count));
+    return header;
+}
+
 Bytes Der(std::uint8_t tag, std::initializer_list<std::span<const std::byte>> contents) {
     std::size_t size = 0;
     for (const auto& content : contents) size += content.size();
-
-    Bytes element{std::byte{tag}};
-    if (size < 0x80) {
-        element.push_back(static_cast<std::byte>(size));
-    } else {
-        std::size_t count = 1;
-        while (size >> 8 * count != 0) ++count;
-        element.push_back(static_cast<std::byte>(0x80 + count));
-        while (count-- > 0) element.push_back(static_cast<std::byte>(size >> 8 * count));
-    }
+    Bytes element = DerHeader(tag, size);
     element.reserve(element.size() + size);
     for (const auto& content : contents) element.insert(element.end(), content.begin(), content.end());
     return element;

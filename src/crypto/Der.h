@@ -55,6 +55,7 @@ private:
 };
 
 // The writers give whole elements; elements are joined by Der(tag, {a, b, c}).
+Bytes DerHeader(std::uint8_t tag, std::size_t size);
 Bytes Der(std::uint8_t tag, std::span<const std::byte> content);
 Bytes Der(std::uint8_t tag, std::initializer_list<std::span<const std::byte>> contents);
 Bytes DerInteger(const TBigInteger& number);

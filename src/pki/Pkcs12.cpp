@@ -1,6 +1,7 @@
 #include "pki/Pkcs12.h"
 
 #include <algorithm>
+#include <array>
 
 #include "crypto/ByteUtils.h"
 #include "crypto/CipherFactory.h"
@@ -21,7 +22,49 @@ constexpr std::string_view DataOid = "1.2.840.113549.1.7.1", EncryptedDataOid = 
 constexpr std::string_view KeyBagOid = "1.2.840.113549.1.12.10.1.1", ShroudedKeyBagOid = "1.2.840.113549.1.12.10.1.2",
                            CertificateBagOid = "1.2.840.113549.1.12.10.1.3", CrlBagOid = "1.2.840.113549.1.12.10.1.4",
                            SafeContentsBagOid = "1.2.840.113549.1.12.10.1.6";
-constexpr int MaxIterations = 10'000'000, MaxDepth = 8;
+constexpr int MaxIterations = 10'000'000, MaxDepth = 8, MaxNesting = 32;
+
+void Append(SecretBytes& to, std::span<const std::byte> bytes) { to.insert(to.end(), bytes.begin(), bytes.end()); }
+
+SecretBytes JoinPieces(DerReader pieces) {
+    SecretBytes whole;
+    while (!pieces.AtEnd()) Append(whole, pieces.Read(DerTag::OctetString));
+    return whole;
+}
+
+void AppendAsDer(SecretBytes& to, std::span<const std::byte>& from, int depth) {
+    if (from.size() < 2 || depth == MaxNesting) throw EQsError(seWrongDataFormat);
+    constexpr std::uint8_t constructed = 0x20;
+    const auto tag = std::to_integer<std::uint8_t>(from[0]);
+    if ((tag & constructed) == 0) {
+        const auto element = DerReader(from).ReadElement();
+        from = from.subspan(element.size());
+        return Append(to, element);
+    }
+
+    SecretBytes content;
+    if (from[1] == std::byte{0x80}) {
+        constexpr std::array<std::byte, 2> end{};
+        for (from = from.subspan(2); !std::ranges::equal(from.first(std::min(from.size(), end.size())), end);)
+            AppendAsDer(content, from, depth + 1);
+        from = from.subspan(end.size());
+    } else {
+        auto inner = DerReader(from).Read(tag);
+        from = from.subspan(static_cast<std::size_t>(inner.data() - from.data()) + inner.size());
+        while (!inner.empty()) AppendAsDer(content, inner, depth + 1);
+    }
+    const bool isInPieces = tag == (DerTag::OctetString | constructed);
+    if (isInPieces) content = JoinPieces(DerReader(content));
+    Append(to, DerHeader(isInPieces ? DerTag::OctetString : tag, content.size()));
+    Append(to, content);
+}
+
+// Browsers leave lengths open until a mark of two zeros, and cut bytes into pieces. DerReader knows neither.
+SecretBytes ToDer(std::span<const std::byte> data) {
+    SecretBytes der;
+    AppendAsDer(der, data, 0);
+    return der;
+}
 
 // The content of a ContentInfo that is not encrypted.
 std::span<const std::byte> ReadData(DerReader contentInfo) {
@@ -49,7 +92,8 @@ SecretBytes DecryptContent(DerReader encryptedData, std::string_view password) {
     DerReader content = encryptedData.Enter();
     content.ReadOid();
     const auto algorithm = content.ReadElement();
-    return DecryptByPassword(algorithm, content.Read(DerTag::Context(0)), password);
+    if (content.NextIs(DerTag::Context(0))) return DecryptByPassword(algorithm, content.Read(DerTag::Context(0)), password);
+    return DecryptByPassword(algorithm, JoinPieces(content.Enter(DerTag::ContextConstructed(0))), password);
 }
 
 std::string ReadFriendlyName(DerReader& bag) {
@@ -97,10 +141,12 @@ template <class IsTaken> std::string FreeName(std::string_view name, std::string
 }  // namespace
 
 TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, std::string_view password) {
+    SecretBytes der;
     std::span<const std::byte> content;
     DerReader pfx({});
     try {
-        DerReader whole(data);
+        der = ToDer(data);
+        DerReader whole(der);
         pfx = whole.Enter();
         if (pfx.ReadSmallInteger() != 3) throw EQsError(seWrongPKCS12Context);
         content = ReadData(pfx.Enter());
@@ -111,15 +157,13 @@ TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, s
     CheckMac(pfx.Enter(), content, password);
 
     TQsPKCS12Processor items;
-    DerReader whole(content);
-    for (DerReader safes = whole.Enter(); !safes.AtEnd();) {
+    const SecretBytes list = ToDer(content);
+    for (DerReader safes = DerReader(list).Enter(); !safes.AtEnd();) {
         DerReader safe = safes.Enter(), kind = safe;
-        if (kind.ReadOid() == EncryptedDataOid) {
-            const SecretBytes decrypted = DecryptContent(kind.Enter(DerTag::ContextConstructed(0)).Enter(), password);
-            ReadBags(items, DerReader(decrypted).Enter(), password, 0);
-        } else {
-            ReadBags(items, DerReader(ReadData(safe)).Enter(), password, 0);
-        }
+        const bool isEncrypted = kind.ReadOid() == EncryptedDataOid;
+        const SecretBytes bags =
+            ToDer(isEncrypted ? DecryptContent(kind.Enter(DerTag::ContextConstructed(0)).Enter(), password) : ReadData(safe));
+        ReadBags(items, DerReader(bags).Enter(), password, 0);
     }
     return items;
 }

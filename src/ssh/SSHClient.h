@@ -56,9 +56,9 @@ public:
 private:
     // Goes when no lock is held: it waits for handlers, which may use this object.
     struct Session {
-        ~Session() {
-            if (Connection) Connection->Disconnect();
-        }
+        ~Session();
+
+        const ForkMark Mark;
         std::shared_ptr<TSsh2Connection> Connection;
         std::map<int, TListRWFlows> Forwarded;  // connections that the server has sent here, by its port
     };

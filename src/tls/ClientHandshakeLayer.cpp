@@ -552,6 +552,7 @@ void TClientHandshakeLayer::ReadCertificateRequest(TlsReader body) {
 void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedName> authorities) {
     if (options_.OnCertificateRequest) {
         chosenCertificate_ = options_.OnCertificateRequest(authorities);
+        if (chosenCertificate_) chosenCertificate_->CheckKey();
         ownCertificate_ = chosenCertificate_ ? &*chosenCertificate_ : nullptr;
         return;
     }

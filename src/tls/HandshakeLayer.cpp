@@ -26,6 +26,8 @@ constexpr TQsAlertDescription warnings[] = {adCloseNotify,        adBadCertifica
 THandshakeLayer::THandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records)
     : options_(options), records_(records) {
     records_.SetWriteVersion(options.Protocols.Min());
+    if (options.OwnCertificate) options.OwnCertificate->CheckKey();
+    for (const auto& own : options.ClientCertificates) own.CheckKey();
 }
 
 void THandshakeLayer::DrawRandom(std::span<std::byte> random) {

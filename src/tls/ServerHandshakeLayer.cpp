@@ -21,7 +21,6 @@ constexpr auto renegotiationSignal = static_cast<TQsSSLCipherAlgorithm>(0x00FF);
 TServerHandshakeLayer::TServerHandshakeLayer(const TQsSecurityOptions& options, TRecordLayer& records)
     : THandshakeLayer(options, records) {
     if (!options.OwnCertificate) throw EQsError(seServerCertificateNotSpecified);
-    if (!options.OwnCertificate->Key.GetIsPrivate()) throw EQsError(seCertificateMustBePrivate);
 }
 
 void TServerHandshakeLayer::Renegotiate() {

@@ -73,6 +73,11 @@ const SignatureSchemeInfo* FindSignatureScheme(TQsSSLSignatureScheme scheme) {
 
 std::span<const TQsSSLSignatureScheme> DefaultSignatureSchemes() { return schemeCodes; }
 
+void TQsOwnCertificate::CheckKey() const {
+    if (Chain.empty() || !Key.IsReady() || !Key.GetIsPrivate() || !Key.EqualsPublic(Chain.front()->GetKey()))
+        throw EQsError(seCertificateMustBePrivate);
+}
+
 std::optional<TQsSSLSignatureScheme> ChooseSignatureScheme(const TQsCertificate& certificate,
                                                            std::span<const TQsSSLSignatureScheme> accepted,
                                                            TQsSSLProtocol version) {

@@ -27,6 +27,9 @@ std::span<const TQsSSLSignatureScheme> DefaultSignatureSchemes();
 struct TQsOwnCertificate {
     std::vector<TQsCertificate::Ptr> Chain;  // the own one first
     TQsKey Key;                              // private
+
+    // Raises seCertificateMustBePrivate unless the key is that of the certificate.
+    void CheckKey() const;
 };
 
 // The first of the peer's schemes that this certificate can sign with. SHA-1 is not among them.

@@ -131,7 +131,7 @@ TQsKey ReadOwnKey(const TSSLOptions& options) {
 
 TQsOwnCertificate ReadOwnCertificate(const TSSLOptions& options) {
     TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), ReadOwnKey(options)};
-    if (!own.Key.GetIsPrivate() || !own.Key.EqualsPublic(own.Chain.front()->GetKey())) throw EQsError(seCertificateMustBePrivate);
+    own.CheckKey();
     return own;
 }
 

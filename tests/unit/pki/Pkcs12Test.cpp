@@ -22,7 +22,7 @@ protected:
     }
 };
 
-TEST_F(Pkcs12Test, ReadsWhatOpensslWrites) {
+TEST_F(Pkcs12Test, ReadsWhatOthersWrite) {
     const TQsKey key = ImportKey(Read("key"));
     const auto certificate = TQsCertificate::Import(Read("cert")), ca = TQsCertificate::Import(Read("ca"));
     for (const std::string options : {
@@ -58,6 +58,14 @@ TEST_F(Pkcs12Test, ReadsWhatOpensslWrites) {
         data[data.size() / 2] ^= std::byte{1};
         EXPECT_EQ(ErrorOf(data, Password), sePKCS12DataBroken);
     }
+    ASSERT_TRUE(
+        Run("openssl pkcs12 -export -inkey key -in cert -name own -passout env:PASSWORD -out p12 && mkdir nss && "
+            "certutil -N -d nss --empty-password && pk12util -i p12 -d nss -W \"$PASSWORD\" && "
+            "pk12util -o browser.p12 -n own -d nss -W \"$PASSWORD\""));  // leaves lengths open
+    const auto items = TQsPKCS12Processor::Import(Read("browser.p12"), Password);
+    ASSERT_TRUE(items.Keys.size() == 1 && items.Certificates.size() == 1);
+    EXPECT_TRUE(items.Keys[0].Item.EqualsPublic(key) && *items.Certificates[0].Item == *certificate);
+
     ASSERT_TRUE(Run("openssl pkcs12 -export -inkey key -in cert -passout pass: -out p12"));
     EXPECT_EQ(ErrorOf(Read("p12"), ""), seSuccess);
     ASSERT_TRUE(Run("openssl pkcs12 -export -inkey key -in cert -nomac -passout pass: -out p12"));

@@ -644,6 +644,26 @@ TEST(SSHClient, GoesOnAfterRefusedRequests) {
     EXPECT_FALSE(connection->IsClosed());
 }
 
+TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    const auto connection = client.Connection();
+    TQsSSHShell shell(client);
+    shell.TerminalInfo.TerminalType.clear();
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(60);
+        const bool isItsOwn = client.GetConnected();
+        client.Disconnect();
+        _exit(!isItsOwn && shell.ExecuteCommand("echo child") == "child\n" ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(shell.ExecuteCommand("echo parent"), "parent\n");
+    EXPECT_FALSE(connection->IsClosed());
+}
+
 TEST(SSHClient, TellsWhenDataArrive) {
     const SshServer server;
     TQsSSHClient client(server.Options());

@@ -145,13 +145,13 @@ TEST_F(EngineTest, MistakesOfTheCaller) {
          }},
         {TQsErrorCode::seCookiesInInitialClientHello,
          [](auto& options) { options.ClientHelloExtensions.Set(TTLSExtensionType::etCookie); }},
+        {TQsErrorCode::seCertificateMustBePrivate, [](auto& options) { options.OwnCertificate.emplace(); }},
+        {TQsErrorCode::seCertificateMustBePrivate, [](auto& options) { options.ClientCertificates.resize(1); }},
     };
     for (const auto& [code, change] : cases) {
         auto options = Options({spTls13}, {caAES_128_GCM_SHA256});
         change(options);
-        TSecureController client(std::make_shared<TQsSecurityOptions>(options));
-        EXPECT_EQ(CodeOf([&] { client.Start(); }), code);
-        client.Flush([](auto) { ADD_FAILURE(); });
+        EXPECT_EQ(CodeOf([&] { TSecureController(std::make_shared<TQsSecurityOptions>(options)).Start(); }), code);
     }
 }
 
@@ -516,6 +516,8 @@ TEST_F(EngineTest, CertificatesForTheServersAuthorities) {
                     EXPECT_EQ(shown[0]->GetRawData(), row.Shown->Chain[0]->GetRawData());
                 }
             }
+            client.OnCertificateRequest = [](auto) { return TQsOwnCertificate(); };
+            EXPECT_EQ(CodeOf([&] { Ends(client, server).Handshake(); }), TQsErrorCode::seCertificateMustBePrivate);
         }
     }
 }
