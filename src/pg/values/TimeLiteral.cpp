@@ -401,7 +401,7 @@ private:
 
         constexpr int julianDayOf2000 = 2'451'545;
         Add(Date);
-        day_ = value - julianDayOf2000;
+        day_ = EncodePgDate(DateOfDay(value - julianDayOf2000 + DayOf2000));
         if (point == text.size()) return;
         Add(Clock);
         const double fraction = ParseDouble("0" + std::string(text.substr(point)));

@@ -79,6 +79,7 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
           "today today",
           "y2024m02d03",
           "J2460344.5",
+          "J2147483647",
           "24-034",
           "2024 034",
           "3.2/2024",
