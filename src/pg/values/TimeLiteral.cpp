@@ -438,13 +438,16 @@ private:
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
-        if (!settings_.TimeZone.empty()) {
+        const std::string abbreviated(FindAbbreviationRegion(zoneName_));
+        for (const auto& zone : {settings_.TimeZone, abbreviated}) {
+            if (zone.empty()) continue;
             try {
-                return FindOffset(settings_.TimeZone, zoneName_, local);
+                return FindOffset(zone, zoneName_, local);
             } catch (const EConvertError&) {
-                // The name is not one of the session's own zone.
+                // The name is not one of that zone.
             }
         }
+        if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
         if (const auto offset = FindAbbreviation(zoneName_)) return offset;
         const std::string region(SpellTimeZone(zoneName_));
         const auto offset = FindRegionOffset(region, local);

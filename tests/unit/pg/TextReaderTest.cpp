@@ -159,6 +159,7 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
           "2024-02-03 10:00 EST5EDT",
           "2024-02-03 10:00 IST",
           "2024-07-03 10:00 MESZ",
+          "2024-07-03 10:00 CLT",
           "2024-07-03 10:00 GMT+2",
           "2105-03-29 10:00 America/New_York",
           "9999-07-03 10:00 America/New_York",
