@@ -428,10 +428,11 @@ private:
             clock.Hour = clock.Hour % 12 + (isAfternoon_ ? 12 : 0);
         }
         // A minute may have a 60th second, and a day ends at 24:00.
+        Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60);
         constexpr std::int64_t second = 1'000'000;
         const auto rest = clock.Second * second + clock.Microsecond;
         const auto ticks = (clock.Hour * 60 + clock.Minute) * 60 * second + rest;
-        Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60 && ticks <= PgDayTicks);
+        Expect(ticks <= PgDayTicks);
         return ticks;
     }
 
