@@ -19,7 +19,6 @@
 
 namespace {
 
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool IsDateMark(char c) { return c == '-' || c == '/' || c == '.'; }
 
