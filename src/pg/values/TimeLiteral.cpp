@@ -19,7 +19,6 @@
 
 namespace {
 
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool IsDateMark(char c) { return c == '-' || c == '/' || c == '.'; }
 
@@ -401,7 +400,7 @@ private:
 
         constexpr int julianDayOf2000 = 2'451'545;
         Add(Date);
-        day_ = value - julianDayOf2000;
+        day_ = EncodePgDate(DateOfDay(value - julianDayOf2000 + DayOf2000));
         if (point == text.size()) return;
         Add(Clock);
         const double fraction = ParseDouble("0" + std::string(text.substr(point)));
@@ -428,23 +427,27 @@ private:
             clock.Hour = clock.Hour % 12 + (isAfternoon_ ? 12 : 0);
         }
         // A minute may have a 60th second, and a day ends at 24:00.
+        Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60);
         constexpr std::int64_t second = 1'000'000;
         const auto rest = clock.Second * second + clock.Microsecond;
         const auto ticks = (clock.Hour * 60 + clock.Minute) * 60 * second + rest;
-        Expect(clock.Hour <= 24 && clock.Minute <= 59 && clock.Second <= 60 && ticks <= PgDayTicks);
+        Expect(ticks <= PgDayTicks);
         return ticks;
     }
 
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
-        if (!settings_.TimeZone.empty()) {
+        const std::string abbreviated(FindAbbreviationRegion(zoneName_));
+        for (const auto& zone : {settings_.TimeZone, abbreviated}) {
+            if (zone.empty()) continue;
             try {
-                return FindOffset(settings_.TimeZone, zoneName_, local);
+                return FindOffset(zone, zoneName_, local);
             } catch (const EConvertError&) {
-                // The name is not one of the session's own zone.
+                // The name is not one of that zone.
             }
         }
+        if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
         if (const auto offset = FindAbbreviation(zoneName_)) return offset;
         const std::string region(SpellTimeZone(zoneName_));
         const auto offset = FindRegionOffset(region, local);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "runtime/Text.h"
 
@@ -204,6 +205,23 @@ constexpr Zone Abbreviations[] = {
     {"WGST", -7200}, {"WGT", -10800}, {"XJT", 21600}, {"YAKST", 32400}, {"YAKT", 32400}, {"YAPT", 36000}, {"YEKST", 21600},
     {"YEKT", 18000}, {"Z", 0}, {"ZULU", 0},
 };
+
+// Those of them that follow the clocks of a region.
+constexpr std::pair<std::string_view, std::string_view> RegionalAbbreviations[] = {
+    {"AMST", "Asia/Yerevan"}, {"ANAST", "Asia/Anadyr"}, {"ANAT", "Asia/Anadyr"}, {"ARST", "America/Argentina/Buenos_Aires"},
+    {"ART", "America/Argentina/Buenos_Aires"}, {"AZST", "Asia/Baku"}, {"AZT", "Asia/Baku"}, {"CKT", "Pacific/Rarotonga"},
+    {"CLT", "America/Santiago"}, {"DAVT", "Antarctica/Davis"}, {"EASST", "Pacific/Easter"}, {"EAST", "Pacific/Easter"},
+    {"FKST", "Atlantic/Stanley"}, {"FKT", "Atlantic/Stanley"}, {"GEST", "Asia/Tbilisi"}, {"GET", "Asia/Tbilisi"},
+    {"GYT", "America/Guyana"}, {"IOT", "Indian/Chagos"}, {"IRKST", "Asia/Irkutsk"}, {"IRKT", "Asia/Irkutsk"},
+    {"KGT", "Asia/Bishkek"}, {"KOST", "Pacific/Kosrae"}, {"KRAST", "Asia/Krasnoyarsk"}, {"KRAT", "Asia/Krasnoyarsk"},
+    {"LHDT", "Australia/Lord_Howe"}, {"LINT", "Pacific/Kiritimati"}, {"LKT", "Asia/Colombo"}, {"MAGST", "Asia/Magadan"},
+    {"MAGT", "Asia/Magadan"}, {"MAWT", "Antarctica/Mawson"}, {"MSK", "Europe/Moscow"}, {"NOVST", "Asia/Novosibirsk"},
+    {"NOVT", "Asia/Novosibirsk"}, {"NUT", "Pacific/Niue"}, {"OMSST", "Asia/Omsk"}, {"OMST", "Asia/Omsk"},
+    {"PETST", "Asia/Kamchatka"}, {"PETT", "Asia/Kamchatka"}, {"PYT", "America/Asuncion"}, {"SGT", "Asia/Singapore"},
+    {"TKT", "Pacific/Fakaofo"}, {"TMT", "Asia/Ashgabat"}, {"ULAT", "Asia/Ulaanbaatar"}, {"VET", "America/Caracas"},
+    {"VLAST", "Asia/Vladivostok"}, {"VLAT", "Asia/Vladivostok"}, {"VOLT", "Europe/Volgograd"}, {"YAKST", "Asia/Yakutsk"},
+    {"YAKT", "Asia/Yakutsk"}, {"YEKT", "Asia/Yekaterinburg"},
+};
 // clang-format on
 
 template <std::size_t Size> const Zone* Find(const Zone (&zones)[Size], std::string_view name) {
@@ -219,6 +237,11 @@ std::optional<int> OffsetOf(const Zone* zone) { return zone ? std::optional(zone
 std::optional<int> FindTimeZone(std::string_view name) { return OffsetOf(Find(Zones, name)); }
 
 std::optional<int> FindAbbreviation(std::string_view name) { return OffsetOf(Find(Abbreviations, name)); }
+
+std::string_view FindAbbreviationRegion(std::string_view name) {
+    const auto* found = std::ranges::find_if(RegionalAbbreviations, [&](auto& row) { return EqualsNoCase(row.first, name); });
+    return found == std::end(RegionalAbbreviations) ? std::string_view() : found->second;
+}
 
 std::string_view SpellTimeZone(std::string_view name) {
     const Zone* zone = Find(Zones, name);
