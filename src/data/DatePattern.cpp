@@ -114,7 +114,7 @@ bool PatternReader::Read(std::string_view pattern) {
             isRead = Skip(FormatDateTime(pattern.substr(0, 1), {}, settings_));
         }
         if (!isRead) return false;
-        if (c >= 'a' && c <= 'z') last = c;
+        if (IsLetter(c)) last = c;
         pattern.remove_prefix(count);
     }
     return true;

@@ -111,7 +111,6 @@ private:
         for (TPgGisBaseGeom& item : geometry.Items) SetDimension(item);
     }
 
-    static bool IsLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
     static bool IsSuffix(std::string_view word) {
         return EqualsNoCase(word, "Z") || EqualsNoCase(word, "M") || EqualsNoCase(word, "ZM");
     }

@@ -7,12 +7,6 @@
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
 
-namespace {
-
-bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
-}  // namespace
-
 bool NamesTheMoment(std::string_view sql, bool hasEscapes) {
     TPgParser lexer(sql, hasEscapes);
     lexer.SkipComments = true;

@@ -97,8 +97,6 @@ constexpr std::pair<std::string_view, UnitKind> Words[] = {
 
 [[noreturn]] void RaiseInvalid() { throw EConvertError("Invalid interval string"); }
 
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-
 void AddTo(std::int64_t& sum, std::int64_t number, std::int64_t size) {
     std::int64_t product = 0;
     if (__builtin_mul_overflow(number, size, &product) || __builtin_add_overflow(sum, product, &sum)) RaiseOutOfRange();

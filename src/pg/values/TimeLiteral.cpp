@@ -19,8 +19,6 @@ namespace {
 
 constexpr std::string_view DateMarks = "-/.";
 
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-
 // Names are written out, or have three letters. These are the exceptions.
 bool IsLongForm(std::string_view word) {
     constexpr std::string_view words[] = {"sept", "tues", "thur", "thurs"};
