@@ -429,6 +429,11 @@ TEST(MemDataTest, SharesRecords) {
     blocks.DeleteRecord();
     EXPECT_EQ(other.Ids(), "1 2 3 4 6 7 ");
     EXPECT_EQ(other.GetRecordNo(), 5);
+    People partly(7, 3);
+    other.ShareData(partly);
+    for (People* set : {&partly, &other}) set->SetRecordNo(3);
+    partly.DeleteRecord();
+    EXPECT_EQ(other.Read(*other.GetCurrentItem()).Id, 4);  // which had not arrived
     People sorted(7, 3);
     other.ShareData(sorted);
     other.SetIndexFieldNames("Id DESC");
