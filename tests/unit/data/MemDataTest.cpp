@@ -625,6 +625,19 @@ TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
     EXPECT_EQ(&other.GetOwner(), &data);
 }
 
+TEST(MemDataTest, ShowsARecordOnceThatIsBeingCalculated) {
+    People data(6, 3), other;
+    data.OnCalcFields = [&](RecBuf& record) {
+        const auto id = data.Read(record).Id;
+        if (id == 5) other.FilterUpdated();
+        data.PutFieldAsVariant(data.Fields()[1], record, std::to_string(10 - id));
+    };
+    other.SetIndexFieldNames("Name");
+    other.ShareData(data);
+    data.SetToEnd();
+    EXPECT_EQ(other.Ids(), "6 5 4 3 2 1 ");
+}
+
 // The condition belongs to records that are gone by then, and so does the new one.
 TEST(MemDataTest, ReopensWhileItIsAsked) {
     People data(3);
