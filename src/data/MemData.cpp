@@ -208,12 +208,13 @@ TMemData& TMemData::GetOwner() const { return storage_->Owner ? *storage_->Owner
 
 void TMemData::ShareData(TMemData& source) {
     if (&source == this || storage_ == source.storage_) return;
+    auto& view = source.MakeView();
     Close();
     VK_ASSERT(!active_, "The records were opened", "MemData");
-    LeaveRecords();
+    LeaveRecords();  // from here on no function of the program is called until this set has its records
     if (source.Fields().Count() == 0 && source.storage_->Items.empty()) return;
     // The source is the first to take its records, also while it is still busy with former ones.
-    if (auto& view = source.MakeView(); view.Records != source.storage_) view.TakeRecords();
+    if (view.Records != source.storage_) view.TakeRecords();
     MakeView();
     storage_ = source.storage_;
     active_ = true;

@@ -208,7 +208,7 @@ private:
     class HeldRecord;
     HeldRecord HoldCurrentRecord();
     void CheckRecord(const RecBuf& record) const;
-    void FetchFollower();
+    void FetchFollowers(const Item* item = nullptr);
     void Calculate(RecBuf& record) const;
     void Recalculate(Item& item) const;
     bool KeepsChanges(const Item* item = nullptr) const;

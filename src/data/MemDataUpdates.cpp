@@ -73,6 +73,14 @@ bool IsSame(const Cell& a, const Cell& b) {
     return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
 }
 
+// Each may close the others.
+void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function<void(TMemData&)>& call) {
+    const auto sets = records->Sets;
+    for (auto* set : sets) {
+        if (std::ranges::find(records->Sets, set) != records->Sets.end()) call(*set);
+    }
+}
+
 // Puts into one record what the program has put into another since that was `given`. False when there is nothing.
 bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
     bool isNew = false;
@@ -117,7 +125,7 @@ TMemData::HeldRecord TMemData::HoldCurrentRecord() {
     const HeldRecord held(storage_, NeedCurrentItem());
     MakeView();
     Settle();
-    FetchFollower();
+    FetchFollowers(&held.Current);
     held.Check(storage_);
     return held;
 }
@@ -126,9 +134,14 @@ void TMemData::CheckRecord(const RecBuf& record) const {
     VK_ASSERT(&record.Records() == storage_.get(), "The record belongs to another result", "MemData");
 }
 
-// The next record is there when the current one gets hidden.
-void TMemData::FetchFollower() {
-    while (!IsForwardOnly() && position_ >= 0 && position_ + 1 == Count() && FetchMore()) Arrange();
+// The next record is there when the current one gets hidden. That may happen to the sets on this record, or to all.
+void TMemData::FetchFollowers(const Item* item) {
+    CallEach(storage_, [item](TMemData& set) {
+        const auto isLast = [&set] { return !set.IsForwardOnly() && set.position_ >= 0 && set.position_ + 1 == set.Count(); };
+        if (item && set.Here() != item) return;
+        if (isLast()) set.Arrange();
+        while (isLast() && set.FetchMore()) set.Arrange();
+    });
 }
 
 // What is calculated does not count as changed by the program.
@@ -209,12 +222,9 @@ void TMemData::TellOthers(Item& item) const {
 
 void TMemData::Changed() {
     Arrange();
-    const auto records = storage_;
-    const auto sets = records->Sets;
-    for (auto* set : sets) {
-        const bool isThere = set != this && std::ranges::find(records->Sets, set) != records->Sets.end();
-        if (const auto tell = isThere ? set->OnSyncRecords : nullptr) tell();
-    }
+    CallEach(storage_, [this](TMemData& set) {
+        if (const auto tell = &set != this ? set.OnSyncRecords : nullptr) tell();
+    });
 }
 
 RecBuf TMemData::GetRecord() const {
@@ -496,7 +506,7 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
 void TMemData::CommitUpdates() {
     if (storage_->Changes.empty()) return;
     if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
-    FetchFollower();
+    FetchFollowers();
     auto& records = *storage_;
     if (records.Changes.empty()) return;
     const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
@@ -520,7 +530,7 @@ void TMemData::RevertRecord() {
 
 void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
     Settle();
-    FetchFollower();
+    FetchFollowers();
     const auto records = storage_;
     // Back to what the source has, which is more than before when some changes have been applied.
     const auto changes = TakeChanges(*records, isWanted);
@@ -534,7 +544,7 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
 
 void TMemData::RestoreUpdates() {
     if (storage_->Changes.empty()) return;
-    FetchFollower();
+    FetchFollowers();
     auto& records = *storage_;
     std::vector<Item*> gone;
     for (auto* item : records.Changes) {

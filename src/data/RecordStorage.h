@@ -198,6 +198,7 @@ public:
     TMemData* Owner = nullptr;    // reads, writes and calculates the values
     std::vector<TMemData*> Sets;  // in the order in which they came
     std::size_t Known = 0;        // of Items: those behind them have just arrived
+    std::size_t Rounds = 0;       // how often a set has taken a look at all known ones
     std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
     bool IsApplying = false;
     const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment

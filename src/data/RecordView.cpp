@@ -33,6 +33,7 @@ bool RecordView::TakeRecords() {
     Records = records;
     if (!records->Owner) records->Owner = &set_;
     records->Sets.push_back(&set_);
+    ++records->Rounds;
     for (std::size_t i = 0; i < records->Known; ++i) waiting_.push_back({records->Items[i], true});
     return true;
 }
@@ -66,8 +67,9 @@ void RecordView::TakeArrivals() {
     const auto records = Records;
     while (records->Known < records->Items.size()) {
         Item& item = records->TakeArrival();
-        const auto tellSets = [&] {
-            for (auto* set : records->Sets) set->view_->Await(item, true);
+        const auto tellSets = [&, rounds = records->Rounds] {
+            const bool isNew = records->Rounds == rounds;  // else some set may have found it, not yet calculated
+            for (auto* set : records->Sets) set->view_->Await(item, isNew);
         };
         try {
             if (records->Owner) records->Owner->Calculate(item);
@@ -85,6 +87,7 @@ void RecordView::AskFilter() {
     asked_ = std::exchange(waiting_, {});
     if (areAll) {
         asked_.clear();
+        ++records->Rounds;
         for (std::size_t i = 0; i < records->Known; ++i) asked_.push_back({records->Items[i], true});
     }
     std::unordered_set<const Item*> changed;

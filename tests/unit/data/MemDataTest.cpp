@@ -429,6 +429,11 @@ TEST(MemDataTest, SharesRecords) {
     blocks.DeleteRecord();
     EXPECT_EQ(other.Ids(), "1 2 3 4 6 7 ");
     EXPECT_EQ(other.GetRecordNo(), 5);
+    People partly(7, 3);
+    other.ShareData(partly);
+    for (People* set : {&partly, &other}) set->SetRecordNo(3);
+    partly.DeleteRecord();
+    EXPECT_EQ(other.Read(*other.GetCurrentItem()).Id, 4);  // which had not arrived
     People sorted(7, 3);
     other.ShareData(sorted);
     other.SetIndexFieldNames("Id DESC");
@@ -618,6 +623,19 @@ TEST(MemDataTest, SharesRecordsThatHaveJustCome) {
         return true;
     });
     EXPECT_EQ(&other.GetOwner(), &data);
+}
+
+TEST(MemDataTest, ShowsARecordOnceThatIsBeingCalculated) {
+    People data(6, 3), other;
+    data.OnCalcFields = [&](RecBuf& record) {
+        const auto id = data.Read(record).Id;
+        if (id == 5) other.FilterUpdated();
+        data.PutFieldAsVariant(data.Fields()[1], record, std::to_string(10 - id));
+    };
+    other.SetIndexFieldNames("Name");
+    other.ShareData(data);
+    data.SetToEnd();
+    EXPECT_EQ(other.Ids(), "6 5 4 3 2 1 ");
 }
 
 // The condition belongs to records that are gone by then, and so does the new one.
