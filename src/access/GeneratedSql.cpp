@@ -33,7 +33,7 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
-std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
+std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
@@ -41,7 +41,8 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
         if (records.GetNull(*field, record)) {
             conditions += " IS NULL";
         } else {
-            conditions += " = " + sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+            const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+            conditions += " = " + records.DescribeFieldOrigins()[*field].Comparison.GetValue(marker);
         }
     }
     if (conditions.empty()) throw Exception("Key fields not found");

@@ -282,7 +282,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
             hasNull |= value.IsNull();
             if (value.IsNull()) continue;
             const auto name = prefix + std::to_string(sql.Params.size());
-            AddToList(values, ":" + name);
+            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(":" + name));
             sql.Params.emplace_back(name).SetValue(std::move(value));
         }
         std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
