@@ -60,6 +60,7 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
+    reader_ = query_->Clone();
     subquery_.emplace(ReadQuery(*query_, info_));
     const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
     {

@@ -572,6 +572,14 @@ TEST_F(SQLGeneratorTest, ReadsRecordsAgain) {
     Run("UPDATE items SET name = 'new' WHERE id = 1");
     EXPECT_EQ(Run(generator.GenerateRefreshSQL(*item)), "new,1;");
 
+    // Markers of one name may have values of their own.
+    TPgSQLRecordSet range(connection);
+    TCustomPgSQLGenerator generatorOfRange(range);
+    range.GetCommand().MergeParamsByName = false;
+    Edit(range, generatorOfRange, "SELECT id FROM items WHERE id > :x AND id < :x ORDER BY id", {2, 6});
+    EXPECT_EQ(Run(generatorOfRange.GenerateRecCountSQL()), "3;");
+    EXPECT_EQ(Run(generatorOfRange.GenerateRefreshQuickSQL(*range.GetNextRecord())), "3;");
+
     // A locked record is not waited for.
     Run("CREATE TABLE IF NOT EXISTS lock_test (id int PRIMARY KEY)");
     Run("INSERT INTO lock_test VALUES (1) ON CONFLICT DO NOTHING");
