@@ -352,6 +352,17 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
         }
         EXPECT_EQ(result, expected) << sql << " " << field;
     }
+
+    // Not even when an event has opened the set anew before it asks for the statement.
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT id FROM staff");
+    records.SetRecordNo(1);
+    auto record = records.GetRecord();
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM staff");
+    records.Open();
+    EXPECT_THROW(generator.GenerateSQL({ukUpdate, record, record, true}), Exception);
 }
 
 // Some servers do not say which table a column comes from. The text does, or the records cannot be written.
