@@ -45,6 +45,7 @@ public:
     const std::string& GetUserSQL() const { return userSQL_; }
     virtual TParsedSQLType GetSQLType() const = 0;
     virtual const TSQLInfo& GetSQLInfo() const = 0;  // how its text is read
+    virtual void KeepParamsApart() {}                // from now on, markers of one name have values of their own
 
     // Data manipulation, which may run as a batch.
     virtual bool IsDML() const = 0;

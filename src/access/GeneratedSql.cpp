@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <list>
+#include <set>
 
 #include "access/FieldEncryption.h"
 #include "runtime/Text.h"
@@ -15,6 +16,10 @@ std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
 }
 
 void TGeneratedSql::SetTo(TVkCommand& command) const {
+    std::set<std::string> names;
+    for (const auto& param : Params) {
+        if (!names.insert(LowerAscii(param.Name)).second) command.KeepParamsApart();
+    }
     command.AutoCreateParams.Restore(true);
     command.SetSQL(Text);
     std::list<TParamDesc> rest(Params.begin(), Params.end());
@@ -22,7 +27,7 @@ void TGeneratedSql::SetTo(TVkCommand& command) const {
         const auto found = std::ranges::find_if(rest, [&](const auto& given) { return EqualsNoCase(given.Name, param->Name); });
         if (found == rest.end()) continue;
         *param = std::move(*found);
-        rest.erase(found);  // markers of one name may be parameters of their own
+        rest.erase(found);
     }
 }
 
@@ -33,7 +38,7 @@ std::string GetMarkerName(const TFieldDesc& field) {
     return isName ? field.Name : "F" + std::to_string(field.FieldNo);
 }
 
-std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
+std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
@@ -41,7 +46,8 @@ std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const
         if (records.GetNull(*field, record)) {
             conditions += " IS NULL";
         } else {
-            conditions += " = " + sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+            const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+            conditions += " = " + records.DescribeFieldOrigins()[*field].Comparison.GetValue(marker);
         }
     }
     if (conditions.empty()) throw Exception("Key fields not found");

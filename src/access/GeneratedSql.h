@@ -21,7 +21,7 @@ struct TGeneratedSql {
 std::string GetMarkerName(const TFieldDesc& field);
 
 // "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields.
-std::string GetConditions(TGeneratedSql& sql, const TVkRecordSet& records, const TFieldList& fields, const Item& record,
+std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
                           const std::function<std::string(const TFieldDesc&)>& getColumnName);
 
 // A query whose rows other statements read as they would read a table. Its joins, groups, limits and window functions still see

@@ -43,8 +43,10 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
 
 }  // namespace
 
+std::string TFieldComparison::GetValue(std::string_view marker) const { return Cast(marker, ValueType); }
+
 std::string TFieldComparison::GetCondition(std::string_view column, std::string_view marker) const {
-    return Cast(column, ComparedAs) + " = " + Cast(Cast(marker, ValueType), ComparedAs);
+    return Cast(column, ComparedAs) + " = " + Cast(GetValue(marker), ComparedAs);
 }
 
 bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }

@@ -16,6 +16,7 @@ struct TFieldComparison {
     std::string ValueType;                         // of the value, where the server would not see it; else empty
     std::string ComparedAs;                        // what the column and the value become before, if anything
 
+    std::string GetValue(std::string_view marker) const;
     std::string GetCondition(std::string_view column, std::string_view marker) const;
 };
 

@@ -60,6 +60,7 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
+    reader_ = query_->Clone();
     subquery_.emplace(ReadQuery(*query_, info_));
     const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
     {
@@ -282,7 +283,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
             hasNull |= value.IsNull();
             if (value.IsNull()) continue;
             const auto name = prefix + std::to_string(sql.Params.size());
-            AddToList(values, ":" + name);
+            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(":" + name));
             sql.Params.emplace_back(name).SetValue(std::move(value));
         }
         std::string condition = values.empty() ? "" : column + " IN (" + values + ")";

@@ -38,8 +38,8 @@ public:
     std::function<void(const Item& first, int count)> OnBeforeFetchByKey;
     std::function<void()> OnAfterFetchByKey;
 
-    // The query, with these records: what writes them back takes it. Its command may get other values or another text for the
-    // next Open. It is not to be run.
+    // The query, with these records: what writes them back takes it. Its settings, and the text and values of its command, count
+    // from the next Open on. It is not to be run.
     TVkRecordSet& GetQuery() const { return *query_; }
 
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
@@ -108,8 +108,8 @@ private:
         Kept,  // in memory of their own, or gone with the record
     };
 
-    const std::unique_ptr<TVkRecordSet> query_;   // holds these records, too, and knows their values
-    const std::unique_ptr<TVkRecordSet> reader_;  // runs the statements
+    const std::unique_ptr<TVkRecordSet> query_;  // holds these records, too, and knows their values
+    std::unique_ptr<TVkRecordSet> reader_;       // runs the statements
     const TSQLInfo& info_;
     std::optional<TSubquery> subquery_;         // as it was when the set was opened
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning

@@ -102,6 +102,8 @@ std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& re
 // Changing the table
 
 TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
+    // An event may have opened the set anew.
+    if (&update.NewRecord.Records() != records_.GetStorage().get()) throw Exception("The record belongs to another result");
     switch (update.Kind) {
         case TUpdateRecKind::ukInsert: {
             NeedUpdatingTable();

@@ -60,6 +60,7 @@ public:
 
     TParsedSQLType GetSQLType() const override { return parsed_->Type; }
     const TSQLInfo& GetSQLInfo() const override { return parsed_->HasEscapes ? PgEscapingSQLInfo : PgSQLInfo; }
+    void KeepParamsApart() override { MergeParamsByName = false; }
     bool IsDML() const override { return ::IsDML(GetSQLType()); }
 
     // Has the server check the text and say what it takes and returns. Does nothing for texts such as CREATE or DO.

@@ -25,6 +25,7 @@ TPgSQLRecordSet::~TPgSQLRecordSet() {
 
 std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->command_.CommandTimeout = command_.CommandTimeout;
     copy->FieldOptions = FieldOptions;
     copy->TrimFixedChar = TrimFixedChar;
     copy->FieldEncryption = FieldEncryption;

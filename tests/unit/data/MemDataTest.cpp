@@ -655,6 +655,23 @@ TEST(MemDataTest, ReopensWhileItIsAsked) {
     EXPECT_EQ(data.Ids(), "5 ");
 }
 
+// The filter opens the records anew, and changes them, while it is asked about the former ones.
+TEST(MemDataTest, ForgetsChangesOfClosedRecords) {
+    People people(4, 2);
+    bool isFirst = true;
+    people.SetOnFilterRecord([&](const Item&) {
+        if (!std::exchange(isFirst, false)) return true;
+        people.Reopen();
+        people.GetNextRecord();
+        auto record = people.GetRecord();
+        people.UpdateRecord(record);
+        people.Reopen();
+        return true;
+    });
+    people.GetNextRecord();
+    EXPECT_EQ(people.GetRecordCount(), std::ssize(people.GetStorage()->Items));
+}
+
 TEST(MemDataTest, CalculatesFields) {
     People data(4);
     data.OnCalcFields = [&](RecBuf& record) {

@@ -352,6 +352,17 @@ TEST_F(SQLGeneratorTest, LosesNoEdit) {
         }
         EXPECT_EQ(result, expected) << sql << " " << field;
     }
+
+    // Not even when an event has opened the set anew before it asks for the statement.
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT id FROM staff");
+    records.SetRecordNo(1);
+    auto record = records.GetRecord();
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM staff");
+    records.Open();
+    EXPECT_THROW(generator.GenerateSQL({ukUpdate, record, record, true}), Exception);
 }
 
 // Some servers do not say which table a column comes from. The text does, or the records cannot be written.
@@ -582,6 +593,14 @@ TEST_F(SQLGeneratorTest, ReadsRecordsAgain) {
         Edit(values, reader, std::string("SELECT ") + value + " AS v");
         EXPECT_THROW(reader.GenerateRefreshQuickSQL(*values.GetNextRecord()), Exception) << value;
     }
+
+    // Markers of one name may have values of their own.
+    TPgSQLRecordSet range(connection);
+    TCustomPgSQLGenerator generatorOfRange(range);
+    range.GetCommand().MergeParamsByName = false;
+    Edit(range, generatorOfRange, "SELECT id FROM items WHERE id > :x AND id < :x ORDER BY id", {2, 6});
+    EXPECT_EQ(Run(generatorOfRange.GenerateRecCountSQL()), "3;");
+    EXPECT_EQ(Run(generatorOfRange.GenerateRefreshQuickSQL(*range.GetNextRecord())), "3;");
 
     // A locked record is not waited for.
     Run("CREATE TABLE IF NOT EXISTS lock_test (id int PRIMARY KEY)");

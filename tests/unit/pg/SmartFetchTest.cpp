@@ -296,6 +296,25 @@ TEST_F(SmartFetchTest, NeedsAKey) {
     shops.Open();
     EXPECT_EQ(Failure([&] { shops.CheckRecordFetched(*shops.GetNextRecord()); }), "Several records have the same key fields");
     EXPECT_EQ(Failure([&] { Read("DELETE FROM books"); }), "Only SELECT statement is allowed");
+
+    // A key can be a row. What a mapping rule makes of a key does not count.
+    Run("CREATE TYPE pg_temp.place AS (floor int, door int); CREATE TEMP TABLE rooms (at pg_temp.place PRIMARY KEY, "
+        "since timestamp, name text)");
+    Run("INSERT INTO rooms SELECT ROW(1, i)::pg_temp.place, date '2024-01-01' + i * interval '1 hour', 'room ' || i "
+        "FROM generate_series(1, 9) i");
+    connection.MapRules.AddRule({.FieldName = "since", .FieldType = dtDate});
+    for (const bool isRow : {false, true}) {
+        connection.Settings.TypeOptions.CompositeTypes = isRow;
+        for (const char* key : {"at", "since"}) {
+            auto rooms = Read("SELECT * FROM rooms ORDER BY since");
+            rooms.KeyFields = key;
+            rooms.FetchRows = 5;
+            rooms.Open();
+            rooms.SetRecordNo(7);
+            const auto& name = rooms.Fields().FieldByName("name");
+            EXPECT_EQ(rooms.GetFieldAsVariant(name, *rooms.GetCurrentItem()).ToText(), "room 7") << key;
+        }
+    }
 }
 
 }  // namespace
