@@ -7,29 +7,8 @@
 
 #include "runtime/Ref.h"
 
-// A number in a value object. Giving it a value, 0 too, makes the object one.
-template <class T> class Member {
-public:
-    Member() = default;
-    explicit Member(T value) : value_(value), isGiven_(true) {}
-
-    operator T() const { return value_; }
-    Member& operator=(T value) { return *this = Member(value); }
-    Member& operator+=(T change) { return *this = value_ + change; }
-    Member& operator-=(T change) { return *this = value_ - change; }
-    Member& operator++() { return *this += 1; }
-
-    bool IsGiven() const { return isGiven_; }
-    void SetIsGiven(bool value) { isGiven_ = value; }
-
-private:
-    T value_ = 0;
-    bool isGiven_ = false;
-};
-template <class... T> bool IsAnyGiven(const Member<T>&... members) { return (members.IsGiven() || ...); }
-template <class... T> void SetAllGiven(bool value, Member<T>&... members) { (members.SetIsGiven(value), ...); }
-
-// A value object that knows its own text form and whether it holds a value at all. It is null until it is set.
+// A value object that knows its own text form and whether it holds a value at all. It is null until it is set. Members that are
+// given one by one make it a value unless all of them are 0: then SetIsNull(false) says that it is one.
 class TVkSharedObject : public TSharedObject {
 public:
     bool GetIsNull() const override { return isNull_; }

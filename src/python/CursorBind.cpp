@@ -49,6 +49,7 @@ TSQLTimeStamp ReadTime(PyObject* value) {
 // For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
 template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
+    moment->SetIsNull(false);
     const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
     if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp)) + days;
     moment->Ticks = ticks;
@@ -129,6 +130,7 @@ template <class T> Variant ReadMoment(std::string_view text, TDataType type, con
     moment->Ticks = parsed.Ticks;
     moment->HasTimeZone = parsed.ZoneSeconds.has_value();
     moment->TimeZoneOffset = parsed.ZoneSeconds.value_or(0);
+    moment->SetIsNull(false);
     return moment;
 }
 

@@ -146,6 +146,7 @@ Ref<TCustomPgTimeStamp> NewMoment(std::int32_t days, std::int64_t ticks) {
     auto moment = New<TPgTimeStamp>();
     moment->Days = days;
     moment->Ticks = ticks;
+    moment->SetIsNull(false);
     return moment;
 }
 Ref<TCustomPgTimeStamp> NewMoment(const DateTimeFields& fields) { return NewMoment(EncodePgDate(fields), EncodePgTime(fields)); }
@@ -153,6 +154,7 @@ Ref<TCustomPgTimeStamp> NewMoment(const DateTimeFields& fields) { return NewMome
 Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
     auto time = New<TPgTime>();
     time->Ticks = ticks;
+    time->SetIsNull(false);
     return time;
 }
 

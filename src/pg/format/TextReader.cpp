@@ -80,6 +80,7 @@ Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& s
     constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
     auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
     const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
+    value->SetIsNull(false);
     if (type == dtPgDate) {
         value->Days = !IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity;
         return value;

@@ -93,6 +93,7 @@ template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
 
 Ref<TVkSharedObject> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
+    value->SetIsNull(false);
     if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
         value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
     } else {
@@ -103,6 +104,7 @@ Ref<TVkSharedObject> NewDate(const Cell& cell) {
 
 Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTime>();
+    value->SetIsNull(false);
     value->Ticks = cell.Integer;
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
@@ -111,6 +113,7 @@ Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
 
 Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTimeStamp>();
+    value->SetIsNull(false);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
     value->Ticks = cell.Integer;
@@ -211,6 +214,7 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
     }
+    moment->SetIsNull(false);
     return moment;
 }
 

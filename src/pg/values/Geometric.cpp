@@ -65,8 +65,6 @@ private:
     const char* error_;
 };
 
-std::string Spell(double number, int digits) { return FloatToText(number, digits); }
-
 double LoadCoordinate(std::string_view wire, std::size_t index) { return LoadBE<double>(wire.data() + index * sizeof(double)); }
 
 }  // namespace
@@ -92,7 +90,7 @@ double ParseServerFloat(std::string_view text) {
     return number;
 }
 
-std::string TPgPoint::ToText(int digits) const { return "(" + Spell(X, digits) + "," + Spell(Y, digits) + ")"; }
+std::string TPgPoint::ToText(int digits) const { return "(" + FloatToText(X, digits) + "," + FloatToText(Y, digits) + ")"; }
 
 void TPgPoint::SetAsString(std::string_view text) {
     ShapeReader reader(text, InvalidPoint);
@@ -175,7 +173,7 @@ void TPgPath::ReadWire(std::string_view bytes) {
     TPgPointsArray::ReadWire(bytes.substr(1));
 }
 
-std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + Spell(Radius, digits) + ">"; }
+std::string TPgCircle::ToText(int digits) const { return "<" + Center.ToText(digits) + "," + FloatToText(Radius, digits) + ">"; }
 
 void TPgCircle::SetAsString(std::string_view text) {
     ShapeReader reader(text, InvalidShape);
@@ -196,7 +194,7 @@ void TPgCircle::ReadWire(std::string_view bytes) {
 }
 
 std::string TPgLine::ToText(int digits) const {
-    return "{" + Spell(A, digits) + "," + Spell(B, digits) + "," + Spell(C, digits) + "}";
+    return "{" + FloatToText(A, digits) + "," + FloatToText(B, digits) + "," + FloatToText(C, digits) + "}";
 }
 
 void TPgLine::SetAsString(std::string_view text) {

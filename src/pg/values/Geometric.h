@@ -25,14 +25,17 @@ public:
 
 class TPgPoint final : public TPgGeometric {
 public:
-    Member<double> X;
-    Member<double> Y;
+    double X = 0;
+    double Y = 0;
 
     TPgPoint() = default;  // null
-    TPgPoint(double x, double y) : X(x), Y(y) {}
+    TPgPoint(double x, double y) : X(x), Y(y) { SetIsNull(false); }
 
-    bool GetIsNull() const override { return !IsAnyGiven(X, Y); }
-    void SetIsNull(bool value) override { SetAllGiven(!value, X, Y); }
+    bool GetIsNull() const override { return TPgGeometric::GetIsNull() && X == 0 && Y == 0; }
+    void SetIsNull(bool value) override {
+        if (value) X = Y = 0;
+        TPgGeometric::SetIsNull(value);
+    }
 
     std::string ToText(int digits) const override;  // (1,2)
     void SetAsString(std::string_view text) override;
@@ -89,12 +92,12 @@ protected:
 class TPgCircle final : public TPgGeometric {
 public:
     TPgPoint Center;
-    Member<double> Radius;
+    double Radius = 0;
 
-    bool GetIsNull() const override { return Center.GetIsNull() && !Radius.IsGiven(); }
+    bool GetIsNull() const override { return Center.GetIsNull() && Radius == 0; }
     void SetIsNull(bool value) override {
+        if (value) Radius = 0;
         Center.SetIsNull(value);
-        Radius.SetIsGiven(!value);
     }
     std::string ToText(int digits) const override;  // <(1,2),3>
     void SetAsString(std::string_view text) override;
@@ -104,15 +107,18 @@ public:
 // A x + B y + C = 0
 class TPgLine final : public TPgGeometric {
 public:
-    Member<double> A;
-    Member<double> B;
-    Member<double> C;
+    double A = 0;
+    double B = 0;
+    double C = 0;
 
     TPgLine() = default;  // null
-    TPgLine(double a, double b, double c) : A(a), B(b), C(c) {}
+    TPgLine(double a, double b, double c) : A(a), B(b), C(c) { SetIsNull(false); }
 
-    bool GetIsNull() const override { return !IsAnyGiven(A, B, C); }
-    void SetIsNull(bool value) override { SetAllGiven(!value, A, B, C); }
+    bool GetIsNull() const override { return TPgGeometric::GetIsNull() && A == 0 && B == 0 && C == 0; }
+    void SetIsNull(bool value) override {
+        if (value) A = B = C = 0;
+        TPgGeometric::SetIsNull(value);
+    }
 
     std::string ToText(int digits) const override;  // {1,-1,0}
     void SetAsString(std::string_view text) override;

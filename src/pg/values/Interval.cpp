@@ -335,6 +335,7 @@ void TPgInterval::EncodeInterval(int years, int months, int days, int hours, int
     Months = NarrowTo<std::int32_t>(std::int64_t{years} * 12 + months);
     Days = days;
     Seconds = hours * 3600.0 + minutes * 60.0 + seconds + microseconds / 1e6;
+    SetIsNull(false);
 }
 
 std::string TPgInterval::GetAsString() const {
@@ -370,6 +371,7 @@ void TPgInterval::ReadWire(std::string_view bytes) {
     SetTicks(LoadBE<std::int64_t>(bytes.data()));
     Days = LoadBE<std::int32_t>(bytes.data() + 8);
     Months = LoadBE<std::int32_t>(bytes.data() + 12);
+    SetIsNull(false);
 }
 
 void TPgInterval::WriteWire(ByteBuffer& out) const {

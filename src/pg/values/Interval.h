@@ -11,15 +11,20 @@
 // Months, days and a time span, each with a sign of its own.
 class TPgInterval final : public TVkSharedObject {
 public:
-    Member<std::int32_t> Months;
-    Member<std::int32_t> Days;
-    Member<double> Seconds;
+    std::int32_t Months = 0;
+    std::int32_t Days = 0;
+    double Seconds = 0;
 
     TPgInterval() = default;  // null
-    TPgInterval(std::int32_t months, std::int32_t days, double seconds) : Months(months), Days(days), Seconds(seconds) {}
+    TPgInterval(std::int32_t months, std::int32_t days, double seconds) : Months(months), Days(days), Seconds(seconds) {
+        SetIsNull(false);
+    }
 
-    bool GetIsNull() const override { return !IsAnyGiven(Months, Days, Seconds); }
-    void SetIsNull(bool value) override { SetAllGiven(!value, Months, Days, Seconds); }
+    bool GetIsNull() const override { return TVkSharedObject::GetIsNull() && Months == 0 && Days == 0 && Seconds == 0; }
+    void SetIsNull(bool value) override {
+        if (value) Months = Days = 0, Seconds = 0;
+        TVkSharedObject::SetIsNull(value);
+    }
 
     // The same in the fields of a calendar and a clock. Those of one number have its sign.
     struct Fields {

@@ -44,9 +44,13 @@ void AppendGroup(std::string& text, std::uint16_t group) {
 
 }  // namespace
 
+bool TPgNumeric::GetIsNull() const {
+    return TVkSharedObject::GetIsNull() && Digits.empty() && Weight == 0 && Sign == Positive && Scale == 0;
+}
+
 void TPgNumeric::SetIsNull(bool value) {
-    if (value) Digits.clear();
-    SetAllGiven(!value, Weight, Sign, Scale);
+    if (value) SetSpecial(Positive);
+    TVkSharedObject::SetIsNull(value);
 }
 
 void TPgNumeric::SetSpecial(SignCode sign) {
@@ -70,6 +74,7 @@ void TPgNumeric::CheckRange() const {
 }
 
 void TPgNumeric::SetAsString(std::string_view text) {
+    SetIsNull(false);
     if (text == "NaN") return SetSpecial(NaN);
     if (text == "Infinity") return SetSpecial(PositiveInfinity);
     if (text == "-Infinity") return SetSpecial(NegativeInfinity);
@@ -222,6 +227,7 @@ void TPgNumeric::ReadWire(std::string_view bytes) {
     Weight = static_cast<std::int16_t>(word(1));
     Sign = word(2);
     Scale = IsFinite() ? word(3) : 0;  // the server gives infinity one, too
+    SetIsNull(false);
 }
 
 void TPgNumeric::WriteWire(ByteBuffer& out) const {

@@ -22,17 +22,19 @@ public:
         NegativeInfinity = 0xF000
     };
 
-    Member<std::int32_t> Weight;
-    Member<std::int32_t> Sign;          // Positive...
-    Member<std::int32_t> Scale;         // digits after the point that the value was written with
+    std::int32_t Weight = 0;
+    std::int32_t Sign = Positive;
+    std::int32_t Scale = 0;             // digits after the point that the value was written with
     std::vector<std::uint16_t> Digits;  // none for zero, NaN and the infinities
 
     TPgNumeric() = default;  // null
     explicit TPgNumeric(std::string_view text) { SetAsString(text); }
     TPgNumeric(std::int32_t weight, std::int32_t scale, std::int32_t sign, std::vector<std::uint16_t> digits)
-        : Weight(weight), Sign(sign), Scale(scale), Digits(std::move(digits)) {}
+        : Weight(weight), Sign(sign), Scale(scale), Digits(std::move(digits)) {
+        SetIsNull(false);
+    }
 
-    bool GetIsNull() const override { return Digits.empty() && !IsAnyGiven(Weight, Sign, Scale); }
+    bool GetIsNull() const override;
     void SetIsNull(bool value) override;
 
     bool IsFinite() const { return Sign == Positive || Sign == Negative; }

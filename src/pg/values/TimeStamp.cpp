@@ -93,6 +93,7 @@ void TCustomPgTimeStamp::SetTo(std::int32_t days, std::int64_t ticks, std::optio
     Days = days;
     Ticks = ticks;
     isZoned_ = isZoned;
+    SetIsNull(false);
 }
 
 std::strong_ordering Compare(const TCustomPgTimeStamp& a, const TCustomPgTimeStamp& b) {

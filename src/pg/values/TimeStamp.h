@@ -29,13 +29,16 @@ void ShiftTimeStampBySeconds(std::int32_t& days, std::int64_t& ticks, std::int32
 // Date, time and time stamp as objects, for values beyond what a DateTime holds: 4714 BC to the year 294276, and infinity.
 class TCustomPgTimeStamp : public TVkSharedObject {
 public:
-    Member<std::int32_t> Days;        // 0 in times; a date can be PgDateInfinity and PgDateMinusInfinity
-    Member<std::int64_t> Ticks;       // 0 in dates; a time stamp can be PgInfinity and PgMinusInfinity
+    std::int32_t Days = 0;            // 0 in times; a date can be PgDateInfinity and PgDateMinusInfinity
+    std::int64_t Ticks = 0;           // 0 in dates; a time stamp can be PgInfinity and PgMinusInfinity
     bool HasTimeZone = false;         // of a type with time zone
     std::int32_t TimeZoneOffset = 0;  // then Days and Ticks are local to this zone, in seconds east
 
-    bool GetIsNull() const override { return !IsAnyGiven(Days, Ticks); }
-    void SetIsNull(bool value) override { SetAllGiven(!value, Days, Ticks); }
+    bool GetIsNull() const override { return TVkSharedObject::GetIsNull() && Days == 0 && Ticks == 0; }
+    void SetIsNull(bool value) override {
+        if (value) Days = 0, Ticks = 0;
+        TVkSharedObject::SetIsNull(value);
+    }
 
     bool IsInfinite() const;
     DateTimeFields GetFields() const { return DecodePgTimeStamp(Days, Ticks); }  // of a finite value

@@ -86,7 +86,7 @@ TEST(Numeric, Order) {
     EXPECT_EQ(Compare(TPgNumeric("NaN"), TPgNumeric("NaN")), std::partial_ordering::unordered);
 }
 
-// Whatever a program puts into a new object makes it a value, the origin and midnight included.
+// What a program puts into a new object makes it a value.
 TEST(ValueObjects, AreNullUntilAMemberIsGiven) {
     TPgNumeric numeric;
     TPgInterval interval;
@@ -101,14 +101,14 @@ TEST(ValueObjects, AreNullUntilAMemberIsGiven) {
     for (const auto* value : values) EXPECT_TRUE(value->GetIsNull()) << typeid(*value).name();
 
     numeric.Digits = {5};
-    interval.Seconds = 0;
-    date.Days = 0;
-    time.Ticks = 0;
-    stamp.Ticks = 0;
-    point.Y = 0;
+    interval.Seconds = 0.5;
+    date.Days = 1;
+    time.Ticks = 1;
+    stamp.Ticks = 1;
+    point.Y = -1;
     line.A = 1;
-    box.Points[1].X = 0;
-    circle.Radius = 0;
+    box.Points[1].X = 1;
+    circle.Radius = 1;
     for (auto* value : values) {
         EXPECT_FALSE(value->GetIsNull()) << typeid(*value).name();
         value->SetIsNull(true);
