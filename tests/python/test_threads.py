@@ -194,13 +194,25 @@ first.join()
         """As web servers have one for each program."""
         self.assertEqual(run_program("""
 import _interpreters
-work = "print(connect().cursor().execute('SELECT :a::int', (number for number in (5,))).fetchone())"
+import signal
+work = '''if True:
+    import decimal
+    number, price = connect().cursor().execute("SELECT :a::int, 1.5", (number for number in (5,))).fetchone()
+    print(number, price == decimal.Decimal("1.5"), int(price))
+'''
 for _ in range(2):
     other = _interpreters.create("legacy")
-    print(_interpreters.run_string(other, "import sys; sys.path[:] = %r; from database import connect; %s" % (sys.path, work)))
+    print(_interpreters.run_string(other, "import sys; sys.path[:] = %r; from database import connect\\n%s" % (sys.path, work)))
     _interpreters.destroy(other)
     exec(work)
-"""), "(5,)\nNone\n(5,)\n" * 2)
+signal.signal(signal.SIGINT, signal.default_int_handler)
+threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
+start = time.monotonic()
+try:
+    connect().cursor().execute("SELECT pg_sleep(20)")
+except KeyboardInterrupt:
+    print(time.monotonic() - start < 10)
+"""), "5 True 1\nNone\n5 True 1\n" * 2 + "True\n")
 
     def test_open_connections_at_the_end(self):
         run_program("""

@@ -66,6 +66,9 @@ class NumericTest(ValueTest):
         self.assertTrue(numeric("Infinity") > numeric(10 ** 6) and numeric(5) > -postgresql.Infinity)
         self.assertTrue(numeric(postgresql.NaN) == numeric("NaN") and numeric(postgresql.NaN) != 1)
         self.assertFalse(numeric(postgresql.NaN) != numeric("NaN") or numeric(postgresql.NaN) < 1)
+        for nan, number in (postgresql.NaN, numeric("NaN")), (numeric("NaN"), postgresql.NaN):
+            self.assertTrue(nan == number and nan != numeric(1))
+            self.assertFalse(nan != number or nan == numeric(1) or nan < number or nan >= numeric(1))
         self.assertTrue(Decimal("0.10") == numeric("0.1") != Decimal(0.1) > numeric("0.1") < Decimal("1E+999999"))
         self.assertFalse(numeric(1) == None or numeric(1) != None)  # noqa: E711
         with self.assertRaisesRegex(postgresql.ProgrammingError, "^illegal comparison$"):

@@ -8,6 +8,7 @@
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TypeCodes.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -16,25 +17,27 @@ bool IsDate(std::uint32_t typeOid) { return typeOid == oidDate || typeOid == oid
 
 // The server's own ones.
 const PgStyledTypes& GetBuiltInTypes() {
-    static const PgStyledTypes types{{
-        {3908, {PgTextParts::Range, {oidTimeStamp}}},
-        {3909, {PgTextParts::Array, {3908}}},
-        {3910, {PgTextParts::Range, {oidTimeStampTZ}}},
-        {3911, {PgTextParts::Array, {3910}}},
-        {3912, {PgTextParts::Range, {oidDate}}},
-        {3913, {PgTextParts::Array, {3912}}},
-        {4533, {PgTextParts::Multirange, {oidTimeStamp}}},
-        {4534, {PgTextParts::Multirange, {oidTimeStampTZ}}},
-        {4535, {PgTextParts::Multirange, {oidDate}}},
-        {6152, {PgTextParts::Array, {4533}}},
-        {6153, {PgTextParts::Array, {4534}}},
-        {6155, {PgTextParts::Array, {4535}}},
-        {1115, {PgTextParts::Array, {oidTimeStamp}}},
-        {1182, {PgTextParts::Array, {oidDate}}},
-        {1185, {PgTextParts::Array, {oidTimeStampTZ}}},
-        {1187, {PgTextParts::Array, {oidInterval}}},
-    }};
-    return types;
+    static std::atomic<const PgStyledTypes*> types;
+    return MakeOnce(types, [] {
+        return std::make_unique<const PgStyledTypes>(PgStyledTypes{{
+            {3908, {PgTextParts::Range, {oidTimeStamp}}},
+            {3909, {PgTextParts::Array, {3908}}},
+            {3910, {PgTextParts::Range, {oidTimeStampTZ}}},
+            {3911, {PgTextParts::Array, {3910}}},
+            {3912, {PgTextParts::Range, {oidDate}}},
+            {3913, {PgTextParts::Array, {3912}}},
+            {4533, {PgTextParts::Multirange, {oidTimeStamp}}},
+            {4534, {PgTextParts::Multirange, {oidTimeStampTZ}}},
+            {4535, {PgTextParts::Multirange, {oidDate}}},
+            {6152, {PgTextParts::Array, {4533}}},
+            {6153, {PgTextParts::Array, {4534}}},
+            {6155, {PgTextParts::Array, {4535}}},
+            {1115, {PgTextParts::Array, {oidTimeStamp}}},
+            {1182, {PgTextParts::Array, {oidDate}}},
+            {1185, {PgTextParts::Array, {oidTimeStampTZ}}},
+            {1187, {PgTextParts::Array, {oidInterval}}},
+        }});
+    });
 }
 
 const PgTextParts* FindParts(std::uint32_t typeOid, const CodecSettings& settings) {

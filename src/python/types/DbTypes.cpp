@@ -8,6 +8,7 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "python/types/NumericType.h"
 
 namespace {
 
@@ -78,6 +79,7 @@ PyMemberDef members[] = {
     {}};
 
 PyObject* CompareNaN(PyObject* self, PyObject* other, int operation) {
+    if (PyObject_TypeCheck(other, &NumericType)) return PyRef::Borrow(Py_NotImplemented).Release();  // it compares itself
     const bool isSame = GetPythonType(self) == TPythonType::ptNaN && GetPythonType(other) == TPythonType::ptNaN;
     return PyBool_FromLong((operation == Py_EQ && isSame) || (operation == Py_NE && !isSame));
 }

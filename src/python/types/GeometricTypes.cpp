@@ -367,7 +367,7 @@ PyMemberDef circleMembers[] = {{"center", T_OBJECT, offsetof(CircleObject, Cente
                                {}};
 
 PyMemberDef pointsMembers[] = {
-    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a sequence of `point` objects."}, {}};
+    {"points", T_OBJECT, offsetof(PointsObject, Points), 0, "The corners in their order, a list of `point` objects."}, {}};
 
 constexpr auto flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE;
 constexpr auto containerFlags = flags | Py_TPFLAGS_HAVE_GC;

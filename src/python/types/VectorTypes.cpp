@@ -246,13 +246,13 @@ constexpr PyTypeObject MakeType(const char* name, const char* doc, PyMemberDef* 
 }  // namespace
 
 PyTypeObject VectorType = MakeType("postgresql.vector",
-                                   "A vector of single-precision numbers, made from a sequence of numbers or from a text\r\n"
-                                   "such as `[1,2.5]`.",
+                                   "A vector of single-precision numbers, made from a list or tuple of numbers or from\r\n"
+                                   "a text such as `[1,2.5]`.",
                                    denseMembers, InitVector, ReprDense, Str<DenseItemsText>);
 
 PyTypeObject HalfVectorType = MakeType("postgresql.halfvec",
-                                       "A vector of half-precision numbers, made from a sequence of numbers or from a text\r\n"
-                                       "such as `[1,2.5]`.",
+                                       "A vector of half-precision numbers, made from a list or tuple of numbers or from\r\n"
+                                       "a text such as `[1,2.5]`.",
                                        denseMembers, InitHalfVector, ReprDense, Str<DenseItemsText>);
 
 PyTypeObject SparseVectorType =
