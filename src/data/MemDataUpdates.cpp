@@ -226,9 +226,9 @@ RecBuf TMemData::GetRecord() const {
 // The filter is asked before anything is written: it may fail.
 
 void TMemData::InsertRecord(RecBuf& record) {
-    CheckRecord(record);
     auto& view = MakeView();
     Settle();
+    CheckRecord(record);  // functions of the program may have opened the set anew
     VK_ASSERT(view.Records, "There are no fields", "MemData");
     const auto records = storage_;
     Calculate(record);
