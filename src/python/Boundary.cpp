@@ -45,6 +45,15 @@ void WithoutPython::TakeLock() noexcept {
     }
 }
 
+PyObject* LibraryObject::Get() {
+    const std::int64_t interpreter = PyInterpreterState_GetID(PyInterpreterState_Get());
+    if (!object_ || interpreter_ != interpreter) {
+        object_ = Check(PyObject_GetAttrString(Check(PyImport_ImportModule(module_)).Get(), name_)).Release();
+        interpreter_ = interpreter;
+    }
+    return object_;
+}
+
 bool IsInterpreterEnding() {
 #if PY_VERSION_HEX >= 0x030D0000
     return Py_IsFinalizing();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -79,6 +80,19 @@ public:
 
 private:
     WithoutPython& outer_;
+};
+
+// Something of Python's own library, looked up once. Each interpreter of the process has its own.
+class LibraryObject {
+public:
+    constexpr LibraryObject(const char* module, const char* name) : module_(module), name_(name) {}
+    PyObject* Get();  // borrowed
+
+private:
+    const char* module_;
+    const char* name_;
+    PyObject* object_ = nullptr;  // belongs to the interpreter lock
+    std::int64_t interpreter_ = 0;
 };
 
 // Whether Python has begun to end. It then ends every other thread that asks for the interpreter lock.

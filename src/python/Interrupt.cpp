@@ -15,16 +15,13 @@ thread_local bool isMainThread = gettid() == getpid();
 // A thread that forks is the main one of the child.
 [[maybe_unused]] const int forkHandler = pthread_atfork(nullptr, nullptr, [] { isMainThread = true; });
 
-// Whether Ctrl-C is Python's own matter, and not that of a handler of the program's.
+// Whether Ctrl-C is Python's own matter, and not that of a handler of the program's. Only the first interpreter has signals.
 bool HasUsualHandler() {
-    static PyObject *getHandler = nullptr, *usual = nullptr, *number = nullptr;  // belong to the interpreter lock
-    if (!getHandler) {
-        const PyRef signals = Check(PyImport_ImportModule("_signal"));
-        usual = Check(PyObject_GetAttrString(signals.Get(), "default_int_handler")).Release();
-        number = Check(PyLong_FromLong(SIGINT)).Release();
-        getHandler = Check(PyObject_GetAttrString(signals.Get(), "getsignal")).Release();
-    }
-    return Check(PyObject_CallOneArg(getHandler, number)).Get() == usual;
+    static constinit LibraryObject usual("_signal", "default_int_handler"), getHandler("_signal", "getsignal");
+    static PyObject* number = nullptr;  // belongs to the interpreter lock
+    if (PyInterpreterState_Get() != PyInterpreterState_Main()) return false;
+    if (!number) number = Check(PyLong_FromLong(SIGINT)).Release();
+    return Check(PyObject_CallOneArg(getHandler.Get(), number)).Get() == usual.Get();
 }
 
 }  // namespace

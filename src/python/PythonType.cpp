@@ -80,16 +80,9 @@ bool HasOwnMethods(PyObject* value, const PyTypeObject& base) {
     return (type->tp_iter != base.tp_iter && !isOrdered) || type->tp_as_mapping->mp_length != base.tp_as_mapping->mp_length;
 }
 
-// Each interpreter of the process has classes of its own.
 bool IsMapping(PyObject* value) {
-    static PyObject* mapping = nullptr;  // both belong to the interpreter lock
-    static std::int64_t owner = 0;
-    const std::int64_t interpreter = PyInterpreterState_GetID(PyInterpreterState_Get());
-    if (!mapping || owner != interpreter) {
-        mapping = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("collections.abc")).Get(), "Mapping")).Release();
-        owner = interpreter;
-    }
-    return Check(PyObject_IsInstance(value, mapping)) != 0;
+    static constinit LibraryObject mapping("collections.abc", "Mapping");
+    return Check(PyObject_IsInstance(value, mapping.Get())) != 0;
 }
 
 PyRef CopyToDict(PyObject* mapping) { return Check(PyObject_CallOneArg(reinterpret_cast<PyObject*>(&PyDict_Type), mapping)); }

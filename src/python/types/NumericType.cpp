@@ -156,9 +156,8 @@ PyObject* Str(PyObject* self) {
 }
 
 PyRef ToDecimal(PyObject* self) {
-    static PyObject* decimal = nullptr;  // finding the module again would take as long as the rest
-    if (!decimal) decimal = Check(PyObject_GetAttrString(Check(PyImport_ImportModule("decimal")).Get(), "Decimal")).Release();
-    return Check(PyObject_CallOneArg(decimal, Check(Str(self)).Get()));
+    static constinit LibraryObject decimal("decimal", "Decimal");  // finding it again would take as long as the rest
+    return Check(PyObject_CallOneArg(decimal.Get(), Check(Str(self)).Get()));
 }
 
 // A Decimal knows best how exact numbers of any size round, overflow and look.
