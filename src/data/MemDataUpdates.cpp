@@ -236,9 +236,9 @@ RecBuf TMemData::GetRecord() const {
 // The filter is asked before anything is written: it may fail.
 
 void TMemData::InsertRecord(RecBuf& record) {
-    CheckRecord(record);
     auto& view = MakeView();
     Settle();
+    CheckRecord(record);  // functions of the program may have opened the set anew
     VK_ASSERT(view.Records, "There are no fields", "MemData");
     const auto records = storage_;
     const auto checkRecords = [&] { VK_ASSERT(storage_ == records, "The records were closed", "MemData"); };

@@ -39,7 +39,7 @@ bool RecordView::TakeRecords() {
 }
 
 void RecordView::Forget() {
-    if (!Records) return;
+    if (!Records) return Clear();  // changes may wait that were made before the view had taken the records
     std::erase(Records->Sets, &set_);
     if (Records->Owner == &set_) Records->Owner = nullptr;
     Records.reset();

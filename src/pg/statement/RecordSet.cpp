@@ -56,9 +56,10 @@ std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStor
 void TPgSQLRecordSet::InternalPrepare() {
     command_.Prepare();
     keptFields_.Clear();
-    if (!command_.GetColumns().empty()) {
+    const auto columns = command_.GetColumns();  // OnFieldDescsCreated may prepare another text
+    if (!columns.empty()) {
         auto described = std::make_shared<RecordStorage>();
-        NewReader(described)->Describe(command_.GetColumns());
+        NewReader(described)->Describe(columns);
         keptFields_.Share(described->Fields);
     }
     if (!active_) InitData();

@@ -670,6 +670,19 @@ TEST(MemDataTest, ForgetsChangesOfClosedRecords) {
     });
     people.GetNextRecord();
     EXPECT_EQ(people.GetRecordCount(), std::ssize(people.GetStorage()->Items));
+
+    // A record that is about to be inserted belongs to the former ones, too.
+    People others(2), editor;
+    others.SetOnFilterRecord([&](const Item&) {
+        if (std::exchange(isFirst, false)) others.Reopen();
+        return true;
+    });
+    editor.ShareData(others);
+    editor.SetRecordNo(1);
+    auto record = editor.GetRecord();
+    editor.UpdateRecord(record);
+    isFirst = true;
+    EXPECT_THROW(others.InsertRecord(record), EAssertionFailed);
 }
 
 TEST(MemDataTest, CalculatesFields) {

@@ -699,6 +699,19 @@ TEST_F(RecordSetTest, KeepsPreparedFields) {
     rows.AutoDescribeFields = false;
     rows.GetCommand().SetSQL("SELECT 'another column'");
     EXPECT_THROW(rows.Open(), Exception);
+
+    // The program may prepare another text while the fields are described.
+    TPgSQLRecordSet changed(connection);
+    changed.GetCommand().SetSQL("SELECT 1");
+    bool isFirst = true;
+    changed.OnFieldDescsCreated = [&](TFieldDescs&) {
+        if (!std::exchange(isFirst, false)) return;
+        changed.GetCommand().SetSQL("SELECT 1, 2, 3, 4");
+        changed.Prepare();
+    };
+    changed.Prepare();
+    changed.Open();
+    EXPECT_EQ(Show(changed), "1,2,3,4;");
 }
 
 TEST_F(RecordSetTest, KeepsPreparedMembersOfRows) {
