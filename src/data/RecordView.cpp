@@ -39,7 +39,7 @@ bool RecordView::TakeRecords() {
 }
 
 void RecordView::Forget() {
-    if (!Records) return Clear();  // changes may wait that were made before the view had taken the records
+    if (!Records) return Clear();  // a record may have got its place before the view had taken the others
     std::erase(Records->Sets, &set_);
     if (Records->Owner == &set_) Records->Owner = nullptr;
     Records.reset();
@@ -56,6 +56,7 @@ void RecordView::Clear() {
 
 // Nobody may look at this set for a long time. Then it takes less to ask about all records than to remember each change.
 void RecordView::Await(Item& item, bool isNew) {
+    if (Records != set_.storage_) return;  // it will take all of them
     constexpr std::size_t few = 1000;
     wantsAll_ |= waiting_.size() > Records->Known + few;
     if (wantsAll_) return waiting_.clear();
