@@ -100,8 +100,8 @@ bool TVkHttpWebResponse::HasToken(std::string_view header, std::string_view toke
 // How the end of the body is found. An answer without one may still tell how long it would be.
 TVkHttpWebResponse::Framing TVkHttpWebResponse::FindFraming() {
     const bool isTunnel = Method == TQsRequestMethod::rmCONNECT && RawStatusCode / 100 == 2;
-    const bool hasBody =
-        Method != TQsRequestMethod::rmHEAD && !isTunnel && RawStatusCode != 101 && RawStatusCode != 204 && RawStatusCode != 304;
+    if (isTunnel || RawStatusCode == 101 || RawStatusCode == 204) return Framing::None;  // whatever the header says
+    const bool hasBody = Method != TQsRequestMethod::rmHEAD && RawStatusCode != 304;
     if (FindValue(Headers, "Transfer-Encoding")) {
         if (!hasBody) return Framing::None;
         return HasToken("Transfer-Encoding", "chunked") ? Framing::Chunked : Framing::UntilClosed;

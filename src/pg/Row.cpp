@@ -128,7 +128,8 @@ void TPgRow::SetAttributeValue(std::string_view path, const Variant& value) {
 Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) const {
     const auto* object = given.Get<Ref<TSharedObject>>();
     const auto* large = object ? dynamic_cast<const TPgSQLLargeObject*>(object->Get()) : nullptr;
-    const auto value = large && attribute.WireType == oidOid ? Variant(std::int64_t{large->GetOID()}) : GetContent(given);
+    const auto value =
+        large && attribute.WireType == oidOid ? Variant(std::int64_t{large->GetOID()}) : GetContent(given, attribute.WireType);
     if (value.IsText()) {
         if (!attribute.ObjectType) {
             return ReadText(GetLastingText(attribute, value.ToText(), settings_), GetReadType(attribute), settings_);

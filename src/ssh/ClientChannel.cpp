@@ -24,9 +24,18 @@ void TQsSSHCustomChannel::Connect() {
     Prepare(*channel);
 }
 
+std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
+    auto last = channel_.load();
+    return last && !last->IsInherited() ? last : nullptr;
+}
+
 void TQsSSHCustomChannel::Disconnect() {
-    const auto channel = Channel();  // OnDisconnect may destroy this object
+    const auto channel = channel_.load();  // OnDisconnect may destroy this object
     if (!channel) return;
+    if (channel->IsInherited()) {
+        new std::shared_ptr(channel_.exchange(nullptr));  // never destroyed here
+        return;
+    }
     std::unique_ptr<WorkerThread> announcer;
     {
         const std::lock_guard lock(announcerLock_);

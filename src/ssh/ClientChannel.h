@@ -49,7 +49,7 @@ protected:
     virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
     virtual void Prepare(TSsh2Channel&) {}  // once it is open
 
-    std::shared_ptr<TSsh2Channel> Channel() const { return channel_; }  // the last one; nullptr before the first
+    std::shared_ptr<TSsh2Channel> Channel() const;  // the last one; nullptr before the first, also that of a forked child
 
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);

@@ -46,16 +46,15 @@ void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
 
 bool TQsSSHClient::GetConnected() const {
     const std::lock_guard lock(lock_);
-    return session_ && !session_->Mark.Inherited() && !session_->Connection->IsClosed();
+    return session_ && !session_->Connection->IsClosed();
 }
 
 TQsSSHClient::Session::~Session() {
     if (!Connection) return;
-    if (!Mark.Inherited()) {
+    if (!Connection->IsInherited()) {
         Connection->Disconnect();
         return;
     }
-    // The threads and locks of the parent are not ours to end. Its socket is, so that the parent alone keeps it open.
     Connection->CloseInherited();
     new std::pair(std::move(Connection), std::move(Forwarded));
 }

@@ -58,7 +58,6 @@ private:
     struct Session {
         ~Session();
 
-        const ForkMark Mark;
         std::shared_ptr<TSsh2Connection> Connection;
         std::map<int, TListRWFlows> Forwarded;  // connections that the server has sent here, by its port
     };

@@ -40,6 +40,7 @@ public:
     std::size_t SendData(std::span<const std::byte> data);
     void SendEOF();
     void CloseChannel();
+    bool IsInherited() const { return transport_->IsInherited(); }  // by a forked child, which leaves it alone
     bool GetClosed() const;
     // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
     // Returns when the handler that was set before does not run any more, unless it asks for this itself.

@@ -24,8 +24,9 @@ public:
     // Tells the server. Afterwards no handler is called any more, but one that asks for this itself goes on. Not for two threads
     // at once.
     void Disconnect(const std::string& message = {});
-    void Shutdown() { transport_->Close(); }                 // ends the stream: whoever waits for the server wakes up
-    void CloseInherited() { transport_->CloseInherited(); }  // in a forked child, which then leaves this object alone
+    void Shutdown() { transport_->Close(); }                        // ends the stream: whoever waits for the server wakes up
+    bool IsInherited() const { return transport_->IsInherited(); }  // by a forked child, which does the next and nothing else
+    void CloseInherited() { transport_->CloseInherited(); }
     bool IsClosed() const;
     std::stop_token Ended() const { return end_.get_token(); }  // asks whoever needs the open connection to stop
     TQsSSHConnectionInfo Info() const;

@@ -67,9 +67,14 @@ public:
 
     ReceiveTurns Turns;  // once the session is open
 
-    bool IsClosed() const { return closed_; }
-    void Close();                            // from any thread; wakes all who wait
-    void CloseInherited() { vio_.reset(); }  // the only thing to do in a forked child
+    bool IsClosed() const { return closed_ || IsInherited(); }
+    void Close();  // from any thread; wakes all who wait
+    // In a forked child the threads and locks are the parent's. Its socket can be closed, so that the parent alone keeps it open.
+    bool IsInherited() const { return forkMark_.Inherited(); }
+    void CloseInherited() {
+        closed_ = true;
+        vio_.reset();
+    }
 
 private:
     static constexpr std::size_t maxBacklog = 1 << 20;
@@ -79,6 +84,7 @@ private:
     void Write();
     void WriteRest();
 
+    const ForkMark forkMark_;
     std::unique_ptr<TVkVio> vio_;
     const int msgIgnoreRate_;
     std::atomic<bool> closed_ = false;

@@ -154,11 +154,10 @@ void TClientHandshakeLayer::CompleteBinder() {
 // The server goes on with the client that it has met.
 bool TClientHandshakeLayer::IsStillSameClient() const {
     if (!resumed_->ShownCertificate) return true;
-    const TQsCertificate::Ptr& shown = *resumed_->ShownCertificate;
-    const auto isShown = [&](const TQsOwnCertificate& own) { return shown && *shown == *own.Chain.front(); };
     if (options_.OnCertificateRequest) return false;  // who knows whom it would choose
-    if (options_.OwnCertificate) return isShown(*options_.OwnCertificate);
-    return shown ? std::ranges::any_of(options_.ClientCertificates, isShown) : options_.ClientCertificates.empty();
+    const TQsCertificate::Ptr& shown = *resumed_->ShownCertificate;
+    const TQsOwnCertificate* own = FindOwnCertificate(resumed_->Authorities);
+    return own && shown ? *own->Chain.front() == *shown : !own && !shown;
 }
 
 // An earlier connection may have looked at the server's certificate less closely, or for another name.
@@ -393,8 +392,12 @@ void TClientHandshakeLayer::ReadServerHello(TlsReader body) {
             session_.Tickets = resumed_->Tickets;
         }
     }
-    if (abbreviated_) session_.PeerCertificates = resumed_->PeerCertificates;
-    session_.ShownCertificate = abbreviated_ ? resumed_->ShownCertificate : std::nullopt;
+    session_.ShownCertificate.reset();
+    if (abbreviated_) {
+        session_.PeerCertificates = resumed_->PeerCertificates;
+        session_.ShownCertificate = resumed_->ShownCertificate;
+        session_.Authorities = resumed_->Authorities;
+    }
     isVersionFixed_ = !wantsRetry;
     serverPublicValue_.clear();
 }
@@ -556,14 +559,19 @@ void TClientHandshakeLayer::ChooseCertificate(std::span<const TQsDistinguishedNa
         ownCertificate_ = chosenCertificate_ ? &*chosenCertificate_ : nullptr;
         return;
     }
-    ownCertificate_ = options_.OwnCertificate ? &*options_.OwnCertificate : nullptr;
+    ownCertificate_ = FindOwnCertificate(authorities);
+    session_.Authorities.assign(authorities.begin(), authorities.end());
+}
+
+const TQsOwnCertificate* TClientHandshakeLayer::FindOwnCertificate(std::span<const TQsDistinguishedName> authorities) const {
+    if (options_.OwnCertificate) return &*options_.OwnCertificate;
     for (const auto& authority : authorities) {
-        if (ownCertificate_) return;
         const auto isIssuer = [&](const auto& link) { return link->GetIssuerName().Equals(authority); };
         const auto found = std::ranges::find_if(options_.ClientCertificates,
                                                 [&](const auto& own) { return std::ranges::any_of(own.Chain, isIssuer); });
-        if (found != options_.ClientCertificates.end()) ownCertificate_ = &*found;
+        if (found != options_.ClientCertificates.end()) return &*found;
     }
+    return nullptr;
 }
 
 void TClientHandshakeLayer::ReadNewSessionTicket(TlsReader body) {

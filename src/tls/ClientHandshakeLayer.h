@@ -23,6 +23,7 @@ private:
     // The hello.
     void CheckResumed();
     bool IsStillSameClient() const;
+    const TQsOwnCertificate* FindOwnCertificate(std::span<const TQsDistinguishedName> authorities) const;
     bool Offers(TQsSSLProtocol version) const;
     std::vector<TQsSSLCipherAlgorithm> OfferedSuites() const;
     std::vector<TQsKExNamedGroupType> OfferedGroups() const;

@@ -26,5 +26,6 @@ struct TQsSSLSessionInfo {
     std::vector<TQsCertificate::Ptr> PeerCertificates;  // its own first
     // Whom the server takes this client for: nobody in particular when it is nullptr. Nothing: it has not asked.
     std::optional<TQsCertificate::Ptr> ShownCertificate;
+    std::vector<TQsDistinguishedName> Authorities;  // whose certificates it asked for
     std::vector<TQsNewSessionTicket> Tickets;
 };

@@ -19,11 +19,10 @@ public:
         : connection_(std::move(connection)), channel_(std::move(channel)) {}
 
     ~Tunnel() override {
-        if (!forkMark_.Inherited()) {
+        if (!connection_->IsInherited()) {
             channel_.reset();  // says good-bye while it can
             return;
         }
-        // The threads and locks of the parent are not ours to end. Its socket is, so that the parent alone keeps it open.
         connection_->CloseInherited();
         connection_.release();
         new std::shared_ptr(std::move(channel_));
@@ -55,7 +54,6 @@ public:
     void SetSendTimeout(int seconds) override { sendTimeout_ = seconds; }
 
 private:
-    const ForkMark forkMark_;
     std::atomic<int> sendTimeout_ = 0;
     std::unique_ptr<TSsh2Connection> connection_;
     std::shared_ptr<TSsh2Channel> channel_;

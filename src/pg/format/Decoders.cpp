@@ -123,7 +123,7 @@ TPgNumeric BinaryNumeric(std::string_view value, const DecodeContext&) {
 }
 TPgNumeric TextNumeric(std::string_view value, const DecodeContext&) { return TPgNumeric(value); }
 
-void StoreNumericInteger(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetInteger(value.TruncateToInt64()); }
+void StoreNumericInteger(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetInteger(value.GetAsInt64()); }
 void StoreNumericFloat(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetNumber(value.GetAsFloat()); }
 // Ten-thousandths; what lies below them is dropped.
 void StoreNumericBcd(TPgNumeric value, Cell& cell, const DecodeContext&) {

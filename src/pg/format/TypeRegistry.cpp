@@ -104,7 +104,7 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
     LookUp(oids, query);
 
     type.OID = oid;
-    type.DataType = dtObject;
+    if (!columns.empty()) type.DataType = dtObject;
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto modifier = TryParseDecimal<std::int32_t>(columns[i].at(2)).value_or(-1);
         const PgFieldType field = GetFieldType(oids[i], modifier, {});

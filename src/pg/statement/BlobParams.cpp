@@ -29,7 +29,7 @@ Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnecti
     if (!blob) return value;
     auto* object = dynamic_cast<TPgSQLLargeObject*>(blob);
     if (object && TakesOid(typeOid)) return object->Store(connection);
-    return GetContent(value);
+    return GetContent(value, typeOid);
 }
 
 BlobKind FindBlobs(const TParamDescs& params) {
@@ -38,8 +38,9 @@ BlobKind FindBlobs(const TParamDescs& params) {
         for (const auto& value : param->GetValues()) {
             const auto* blob = BlobOf(value);
             if (!blob) continue;
-            if (dynamic_cast<const TPgSQLLargeObject*>(blob)) return BlobKind::LargeObject;
-            kind = BlobKind::Content;
+            const bool knowsType = blob->IsUnicode() || blob->IsNull() || param->DataType != dtUnknown;
+            if (!knowsType || dynamic_cast<const TPgSQLLargeObject*>(blob)) return BlobKind::NeedsType;
+            kind = BlobKind::KnowsType;
         }
     }
     return kind;

@@ -15,7 +15,8 @@ Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnecti
 // Whether GetSentValue has to ask the server.
 bool AsksServer(const Variant& value, std::uint32_t typeOid, TPgSQLConnection& connection);
 
-enum class BlobKind : std::uint8_t { None, Content, LargeObject };
+// Whether the type of the server's parameter decides what is sent: the OID or the content, text or bytes.
+enum class BlobKind : std::uint8_t { None, KnowsType, NeedsType };
 BlobKind FindBlobs(const TParamDescs& params);
 
 // The parameters with what the server is sent for their blobs. `types` are those of the parameters; where there is none, a large

@@ -213,8 +213,7 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
     if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
-        const auto types = kind == BlobKind::LargeObject ? AskForParamTypes() : std::vector<std::uint32_t>();
-        sent = GetSentParams(Params, types, connection_);
+        sent = GetSentParams(Params, GetBlobTypes(kind), connection_);
     }
     const auto& params = sent ? *sent : Params;
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
@@ -248,9 +247,12 @@ void TPgSQLCommand::StopLate() noexcept {
 }
 
 // For each parameter the type of its first marker.
-std::vector<std::uint32_t> TPgSQLCommand::AskForParamTypes() const {
-    std::vector<std::uint32_t> types(static_cast<std::size_t>(Params.Count()));
-    if (UsesSimpleProtocol()) return types;
+std::vector<std::uint32_t> TPgSQLCommand::GetBlobTypes(BlobKind kind) const {
+    std::vector<std::uint32_t> types;
+    for (const auto& param : Params) {
+        types.push_back(param->DataType == dtUnknown ? 0 : GetTypeOid(param->DataType, param->SubDataType));
+    }
+    if (kind != BlobKind::NeedsType || UsesSimpleProtocol()) return types;
     const auto described = Describe().ParamTypes;
     for (std::size_t i = described.size(); i-- > 0;) {
         types.at(static_cast<std::size_t>(parsed_->Bound[i])) = connection_.GetTypes().GetWireType(described[i]);

@@ -17,6 +17,7 @@
 
 class TPgSQLCommand;
 class TPgSQLConnection;
+enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgRoutineCall;
 
@@ -119,7 +120,7 @@ private:
     bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
-    std::vector<std::uint32_t> AskForParamTypes() const;
+    std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
     void RunWithoutHandler(CommandResult& result, const RunOptions& options);
     void RunText(const std::string& sql, CommandResult& result);

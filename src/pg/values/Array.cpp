@@ -93,7 +93,7 @@ const Variant& TPgArray::GetItem(int index) const {
 void TPgArray::SetItem(int index, Variant value) {
     CheckIndex(index);
     if (const bool isText = value.IsText(); !isText) {
-        value = GetContent(value);
+        value = GetContent(value, 0);
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
     if (value.IsText() && Trim(value.ToText()).empty()) throw Exception("Invalid vector string");

@@ -14,12 +14,13 @@
 #include "runtime/Error.h"
 #include "runtime/Number.h"
 
-Variant GetContent(const Variant& value) {
+Variant GetContent(const Variant& value, std::uint32_t typeOid) {
     const auto* object = value.Get<Ref<TSharedObject>>();
     auto* blob = object ? dynamic_cast<TBlob*>(object->Get()) : nullptr;
     if (!blob) return value;
     if (blob->IsNull()) return Variant::NullValue();
-    return blob->IsUnicode() ? Variant(blob->GetAsString()) : Variant(blob->GetAsBytes());
+    const bool isText = blob->IsUnicode() || (typeOid != oidBytea && typeOid != 0);
+    return isText ? Variant(blob->GetAsString()) : Variant(blob->GetAsBytes());
 }
 
 std::string SpellNumber(const Variant& value) {

@@ -14,8 +14,8 @@
 // Any value, for a type that says nothing about its spelling.
 std::string SpellValue(const Variant& value);
 
-// What a blob holds, as a text or bytes; any other value as it is.
-Variant GetContent(const Variant& value);
+// What a blob holds: a text, or bytes for a bytea and where the type is not known (0). Any other value as it is.
+Variant GetContent(const Variant& value, std::uint32_t typeOid);
 
 std::string SpellNumber(const Variant& value);
 std::string SpellBytes(std::span<const std::byte> bytes);  // \x0aff

@@ -109,6 +109,7 @@ TEST_F(HttpRequest, ReadsAnswersOfEveryForm) {
                   "a"},
              Case{"HTTP/1.0 200\r\n\r\nold", "old"},
              Case{"HTTP/1.1 204 No Content\r\nContent-Length: 5\r\n\r\n", ""},
+             Case{"HTTP/1.1 204 No Content\r\nContent-Length: -1\r\n\r\n", ""},
              Case{ok + "Content-Length: 5\r\n\r\n", "", rmHEAD},
              Case{ok + "Content-Length: 5\r\n\r\nhell", nullptr},
              Case{ok + "Content-Length: 5\r\nContent-Length: 4\r\n\r\nhello", nullptr},

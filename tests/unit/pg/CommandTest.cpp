@@ -368,6 +368,25 @@ TEST_F(CommandTest, BatchesWithoutMarkersRunForEachItem) {
     EXPECT_EQ(Run("SELECT string_agg(name, ' ' ORDER BY n) FROM batch WHERE name NOT LIKE 'new%'"), "short long short;");
 }
 
+// In whatever encoding the session speaks.
+TEST_F(CommandTest, BlobsAreBytesForByteaAndElseTexts) {
+    connection.SetCharset("LATIN1");
+    const auto blob = New<TBlob>(), list = New<TBlob>();
+    blob->SetAsString("é\\");
+    list->SetAsString(" {1,2} ");
+    EXPECT_EQ(Run("SELECT :t::text = U&'\\00E9\\005C', :b::bytea = '\\xc3a95c', (:i::int[])[2]", {blob, blob, list}),
+              "True,True,2;");
+
+    // Between dollar quotes only the program knows the type.
+    Run("CREATE TEMP TABLE noted (t text, b bytea)");
+    TPgSQLCommand command(connection);
+    command.SetSQL("DO $$ BEGIN INSERT INTO noted VALUES (:t, :b); END $$");
+    command.Params[0].DataType = dtMemo;
+    SetValues(command, {blob, blob});
+    command.Execute();
+    EXPECT_EQ(Run("SELECT t = U&'\\00E9\\005C', b = '\\xc3a95c' FROM noted"), "True,True;");
+}
+
 // Output parameters
 
 class OutputTest : public CommandTest {

@@ -150,8 +150,9 @@ TEST_F(LoaderTest, AllOrNothing) {
 TEST_F(LoaderTest, EachValueIsWhatAStatementWouldStore) {
     Run("SET timezone = 'Asia/Tokyo'");
     const TSQLTimeStamp moment{2024, 2, 29, 23, 59, 58, 123456};
-    const auto blob = New<TBlob>();
+    const auto blob = New<TBlob>(), list = New<TBlob>();
     blob->SetAsString("a\\b");
+    list->SetAsString("{2,3}");
     const std::pair<std::string, Values> columns[] = {
         {"timestamptz", {moment, "2024-07-29 10:00", "today", "infinity"}},
         {"timetz", {"10:00", Variant(), "24:00"}},
@@ -162,6 +163,7 @@ TEST_F(LoaderTest, EachValueIsWhatAStatementWouldStore) {
         {"bool", {true, "yes", "0"}},
         {"bytea", {blob, "text", Bytes{std::byte{0}}}},
         {"text", {"text", blob, 5}},
+        {"int[]", {"{1}", list}},
     };
     for (const auto& [type, given] : columns) {
         for (auto values = given; !values.empty(); values.erase(values.begin())) {  // each of them comes first once

@@ -46,6 +46,9 @@ TEST_F(RowTest, Describes) {
 
     Run("CREATE DOMAIN pg_temp.positive AS int CHECK (VALUE > 0)");
     EXPECT_EQ(Describe("pg_temp.positive")->BaseTypeOID, 23U);
+    Run("CREATE TYPE pg_temp.nothing AS ()");
+    EXPECT_EQ(Describe("pg_temp.city")->DataType, dtObject);
+    EXPECT_EQ(Describe("pg_temp.nothing")->DataType, dtUnknown);
 }
 
 // What the server writes is read, and what is written the server reads as the same value.

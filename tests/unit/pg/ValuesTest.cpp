@@ -286,7 +286,8 @@ TEST(Decoders, OtherStorageTypes) {
     ByteBuffer wire;
     TPgNumeric("-12345.6789").WriteWire(wire);
     const std::string_view numeric = AsText(wire.Data());
-    EXPECT_EQ(DecodeCell(memory, dtInt32, oidNumeric, true, numeric).Integer, -12345);
+    EXPECT_EQ(DecodeCell(memory, dtInt32, oidNumeric, false, "-12345.00").Integer, -12345);
+    EXPECT_THROW(DecodeCell(memory, dtInt32, oidNumeric, true, numeric), EConvertError);
     EXPECT_EQ(DecodeCell(memory, dtBCD, oidNumeric, true, numeric).Integer, -123456789);
     EXPECT_EQ(DecodeCell(memory, dtFloat, oidNumeric, false, "1.1").Number, 1.1);
     EXPECT_EQ(DecodeCell(memory, dtFMTBCD, oidNumeric, false, "1.1").Length, sizeof(TBcd));

@@ -650,17 +650,20 @@ TEST(SSHClient, LeavesTheSessionToTheParentProcess) {
     const auto connection = client.Connection();
     TQsSSHShell shell(client);
     shell.TerminalInfo.TerminalType.clear();
+    shell.StartCommand("cat");
+    auto answer = StartWaiting([&] { return shell.WaitForData(1, 60000) ? shell.ReadString() : ""; });
     const pid_t child = fork();
     if (child == 0) {
         alarm(60);
-        const bool isItsOwn = client.GetConnected();
+        const bool isItsOwn = client.GetConnected() || shell.GetConnected();
         client.Disconnect();
         _exit(!isItsOwn && shell.ExecuteCommand("echo child") == "child\n" ? 0 : 1);
     }
     int status = -1;
     EXPECT_EQ(waitpid(child, &status, 0), child);
     EXPECT_EQ(status, 0);
-    EXPECT_EQ(shell.ExecuteCommand("echo parent"), "parent\n");
+    shell.WriteString("parent");
+    EXPECT_EQ(answer.get(), "parent");
     EXPECT_FALSE(connection->IsClosed());
 }
 

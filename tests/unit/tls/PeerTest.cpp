@@ -166,6 +166,7 @@ TEST_F(PeerTest, SessionsOfOtherClients) {
             auto options = Options({spTls12, spTls13}, suites);
             options.UseSecureSessionResumption = true;
             options.OwnCertificate = std::move(own);
+            options.ClientCertificates = {own_[1]};  // which suits none of the server's authorities
             TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
             ConnectWhenListening(tcp);
             TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options), session);
