@@ -4,12 +4,12 @@
 
 using enum TConvertStatus;
 
-Moment MomentOf(TTimeStamp stamp) {
+CheckedMoment MomentOf(TTimeStamp stamp) {
     if (stamp.Date < 1 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
     return MomentOf(JoinMSecs(stamp));  // the time may be longer than a day
 }
 
-Moment MomentOf(double milliseconds) {
+CheckedMoment MomentOf(double milliseconds) {
     try {
         const auto stamp = SplitMSecs(milliseconds);
         if (stamp.Date < 0 || stamp.Time < 0) return {.Status = csInvalidDateTimeValue};
@@ -19,7 +19,7 @@ Moment MomentOf(double milliseconds) {
     }
 }
 
-Moment ParseMoment(const TValueConvertInfo& info, std::string_view text) {
+CheckedMoment ParseMoment(const TValueConvertInfo& info, std::string_view text) {
     const bool isNumber = info.Format.empty() && TryParseDouble(text);  // the parser would take 17 for an hour
     const auto parsed = isNumber ? std::nullopt : TryStrToSQLTimeStamp(text, info.Format, *info.FormatSettings);
     if (!parsed) return {.Status = csInvalidDateTimeValue};

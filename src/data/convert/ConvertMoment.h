@@ -10,20 +10,20 @@
 // The dates and times of DataConverters.cpp. Whatever the type, a value is first a moment: its fields, and what is wrong with it.
 // A time alone is one on 1899-12-30, day 0 of the day counts.
 
-struct Moment {
+struct CheckedMoment {
     DateTimeFields Fields = DateOfDay(DayOf1899);
     TConvertStatus Status = TConvertStatus::csSuccess;
     bool HasDate = true, HasTime = true;  // what a text says
 };
 
-Moment MomentOf(TTimeStamp stamp);
-Moment MomentOf(double milliseconds);                                      // of a dtDateTime, which has a day 0
-Moment ParseMoment(const TValueConvertInfo& info, std::string_view text);  // by info.Format, or the settings
+CheckedMoment MomentOf(TTimeStamp stamp);
+CheckedMoment MomentOf(double milliseconds);                                      // of a dtDateTime, which has a day 0
+CheckedMoment ParseMoment(const TValueConvertInfo& info, std::string_view text);  // by info.Format, or the settings
 
 // A format that is too long for its destination loses AM and PM, or digits of the second.
 std::string_view TrimDateTimeFormat(std::string_view format, int length);
 
-template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
+template <TDataType Type> CheckedMoment MomentOfValue(const Stored<Type>& value) {
     if constexpr (Type == dtDate) {
         return MomentOf(TTimeStamp{0, value});
     } else if constexpr (Type == dtTime) {
@@ -45,7 +45,7 @@ template <TDataType Type> Moment MomentOfValue(const Stored<Type>& value) {
 }
 
 // A date loses the time of day, and a time its date, only with errors ignored.
-template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, Moment moment) {
+template <TDataType Type> TConvertStatus StoreMoment(TValueConvertInfo& info, CheckedMoment moment) {
     const auto& fields = moment.Fields;
     const auto day = DayNumber(fields.Year, fields.Month, fields.Day);
     const bool hasEra = Type != dtSQLTimeStamp && Type != dtSQLTimeStampOffset;  // for years before the first

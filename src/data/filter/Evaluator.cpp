@@ -9,6 +9,7 @@
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
 #include "runtime/Error.h"
+#include "runtime/Number.h"
 #include "runtime/Text.h"
 
 using enum TExpressionType;
@@ -33,6 +34,7 @@ const TVkSharedObject* ObjectOf(const Variant& value) {
 
 std::string TextOf(const Variant& value) {
     if (const auto* object = ObjectOf(value)) return object->GetAsString();
+    if (const auto* number = value.Get<double>()) return FloatToText(*number);  // 3.3, also where it is 3.3000000000000003
     const auto* bytes = value.Get<Bytes>();
     return bytes ? std::string(AsText(*bytes)) : value.ToText();
 }

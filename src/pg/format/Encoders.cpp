@@ -303,13 +303,15 @@ char FindSeparator(const TPgArray& array) {
 }
 
 // Elements are written like values for columns of their type.
-std::string ArrayToText(const TPgArray& array, std::uint32_t elementOid, const CodecSettings& settings) {
+std::string ArrayToText(const TPgArray& array, std::uint32_t typeOid, const CodecSettings& settings) {
+    const auto elementOid = FindElementType(typeOid);
     const auto spell = [&](const Variant& element) {
-        if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, elementOid, settings);
+        if (const auto* inner = ObjectOf<TPgArray>(element)) return ArrayToText(*inner, typeOid, settings);
         const bool isKnown = elementOid != 0 || ObjectOf<TDBObject>(element);
         return element.IsText() || !isKnown ? SpellValue(element) : ValueToText(element, elementOid, settings);
     };
-    return array.JoinTexts(spell, elementOid == oidBox ? ';' : elementOid != 0 ? ',' : FindSeparator(array));
+    if (elementOid != 0) return array.JoinTexts(spell, elementOid == oidBox ? ';' : ',');
+    return array.JoinTexts(spell, IsTextType(typeOid) ? array.GetSeparator() : FindSeparator(array));
 }
 
 constexpr auto OtherType = "the value is of another type";
@@ -481,7 +483,7 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const Bytes* bytes = value.Get<Bytes>()) return BytesToText(*bytes, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) return SpellMoment(*moment, typeOid);
     if (const auto* object = ObjectOf<TVkSharedObject>(value)) CheckIsOfType(*object, typeOid);
-    if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, FindElementType(typeOid), settings);
+    if (const auto* array = ObjectOf<TPgArray>(value)) return ArrayToText(*array, typeOid, settings);
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
     }

@@ -130,9 +130,6 @@ int MappedScale(const TPgSQLFieldDesc& field, TDataType wanted) {
 
 std::string ShowValue(const Variant& value) {
     if (const auto* bytes = value.Get<Bytes>()) return "\\x" + BytesToHex(*bytes);
-    if (const auto* held = value.Get<Ref<TSharedObject>>()) {
-        if (const auto object = held->As<TVkSharedObject>()) return object->GetServerText();
-    }
     try {
         return value.ToText();
     } catch (const Exception&) {

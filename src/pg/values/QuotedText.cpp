@@ -36,7 +36,8 @@ void AppendQuoted(std::string& out, std::string_view part, std::string_view mark
     const auto isSpecial = [&](char c) {
         return std::string_view(" \t\r\n\v\f\"\\").find(c) != std::string_view::npos || marks.find(c) != marks.npos;
     };
-    if (!part.empty() && !EqualsNoCase(part, "NULL") && std::ranges::none_of(part, isSpecial)) {
+    const bool readsAsNull = part.empty() || (marks.starts_with('{') && EqualsNoCase(part, "NULL"));
+    if (!readsAsNull && std::ranges::none_of(part, isSpecial)) {
         out += part;
         return;
     }

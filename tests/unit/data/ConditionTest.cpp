@@ -70,6 +70,7 @@ TEST(ConditionTest, Filters) {
         {"Name IN ('a%', 'Ann')", "12"},
         {"Name LIKE '_tienne'", "3"},
         {"Name LIKE '%n%'", "13"},
+        {"Amount + 0.1 + 0.2 LIKE '1000.3'", "5"},  // nearly
         {"Name > 'abc'", "3"},
         {"Name IS NULL", "45"},
         {"Name IS NOT NULL", "123"},

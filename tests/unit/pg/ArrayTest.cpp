@@ -60,6 +60,12 @@ TEST(Array, MadeByTheProgram) {
     EXPECT_THROW(array.GetItem(5), Exception);
 }
 
+// In an array of geometries, these would have colons between them.
+TEST(Array, StaysAsItIsInAText) {
+    constexpr std::string_view text = R"_({"POINT(1 2)","POINT(3 4)"})_";
+    EXPECT_EQ(ValueToText(New<TPgArray>(text), oidText), text);
+}
+
 // A server in such a country reads 2.50 as 250.
 TEST(Array, NumbersForMoneyHaveThePointOfTheSession) {
     CodecSettings settings;

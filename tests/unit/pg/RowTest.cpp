@@ -84,6 +84,8 @@ TEST_F(RowTest, Attributes) {
     EXPECT_EQ(row.GetAttributeValue("id"), Variant(std::int64_t{7}));
     EXPECT_TRUE(row.GetAttributeValue("city.area").Get<Ref<TSharedObject>>()->As<TPgNumeric>());
     EXPECT_EQ(row.GetAsString(), "(7,\"(Bonn,141.06)\",,,,,2.5)");
+    row.SetAttributeValue("city.name", "Null");  // only arrays know that word
+    EXPECT_EQ(row.GetAsString(), "(7,\"(Null,141.06)\",,,,,2.5)");
 
     EXPECT_EQ(row.GetAttributeAsString("city.area") + row.GetAttributeAsString("size") + row.GetAttributeAsString("since"),
               "141.062.5");
