@@ -42,8 +42,9 @@ TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& in
 TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
 
 void TSmartFetch::Run(const TGeneratedSql& sql) {
-    sql.SetTo(reader_->GetCommand());
-    reader_->Execute();
+    const auto reader = reader_;  // a function of the program may open the set anew
+    sql.SetTo(reader->GetCommand());
+    reader->Execute();
 }
 
 // The result has the values of these fields, as they were when the set was opened.
@@ -229,6 +230,7 @@ void TSmartFetch::ReadGroup(std::size_t index) {
 }
 
 void TSmartFetch::FetchGroup(std::size_t index) {
+    const auto records = storage_;
     auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
     const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
@@ -239,6 +241,7 @@ void TSmartFetch::FetchGroup(std::size_t index) {
         auto sql = subquery_->Select(Fields(), all_);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
+        if (storage_ != records) throw ESmartFetchError("Record is not found");
         CheckFields(all_);
         TakeRows(part);
         reader_->Close();
