@@ -39,7 +39,7 @@ bool RecordView::TakeRecords() {
 }
 
 void RecordView::Forget() {
-    if (!Records) return Clear();  // changes may wait that were made before the view had taken the records
+    if (!Records) return Clear();  // somebody may have wanted it to ask about all of them
     std::erase(Records->Sets, &set_);
     if (Records->Owner == &set_) Records->Owner = nullptr;
     Records.reset();
@@ -200,6 +200,7 @@ int RecordView::Find(const Item& item) const {
 }
 
 void RecordView::Place(Item& item, bool isShown, bool isNew) {
+    if (Records != set_.storage_) return;  // opened anew while the filter asks: the view will take all of them
     const bool areInPlace = !isArranging_ && IsSettled();
     Changed(item);  // comes again where others are at wrong places, or a comparison fails
     auto& position = set_.position_;
