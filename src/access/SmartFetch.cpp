@@ -236,12 +236,12 @@ void TSmartFetch::FetchGroup(std::size_t index) {
     const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
-        const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
-                               group.begin() + static_cast<std::ptrdiff_t>(end));
+        std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
         auto sql = subquery_->Select(Fields(), all_);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         if (storage_ != records) throw ESmartFetchError("Record is not found");
+        std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
         CheckFields(all_);
         TakeRows(part);
         reader_->Close();

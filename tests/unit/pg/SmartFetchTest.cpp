@@ -186,8 +186,8 @@ TEST_F(SmartFetchTest, FollowsTheServer) {
     }
 }
 
-// Functions of the connection are called in the middle of a reading, and may open the set anew.
-TEST_F(SmartFetchTest, MayBeOpenedAnewWhileItReads) {
+// Functions of the connection are called in the middle of a reading. They may delete a record, or open the set anew.
+TEST_F(SmartFetchTest, MayChangeWhileItReads) {
     Run("CREATE FUNCTION pg_temp.say(i int) RETURNS int LANGUAGE plpgsql STABLE AS "
         "$$ BEGIN RAISE NOTICE 'reading'; RETURN 100 / (i - 30); END $$");
     auto rows = Read("SELECT i AS id, pg_temp.say(i) AS part FROM generate_series(1, 60) i");
@@ -204,12 +204,19 @@ TEST_F(SmartFetchTest, MayBeOpenedAnewWhileItReads) {
     };
     connection.OnNotice = [&](const TPgErrors&) { reopen(); };
     EXPECT_EQ(Failure([&] { part(1); }), "Record is not found");
-    connection.OnNotice = nullptr;
+    connection.OnNotice = [&](const TPgErrors&) {
+        if (calls++ != 1) return;
+        rows.SetRecordNo(5);
+        rows.DeleteRecord();
+    };
+    calls = 1;
     EXPECT_EQ(part(1), "-3");
+    EXPECT_EQ(part(5), "-4");
+    connection.OnNotice = nullptr;
 
     calls = 0;
     connection.OnError = [&](const std::exception&, ErrorReaction&) { reopen(); };
-    EXPECT_THROW(part(30), EPgError);
+    EXPECT_THROW(part(29), EPgError);
     EXPECT_EQ(part(50), "5");
 }
 
