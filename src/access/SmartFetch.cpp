@@ -42,8 +42,9 @@ TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& in
 TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
 
 void TSmartFetch::Run(const TGeneratedSql& sql) {
-    sql.SetTo(reader_->GetCommand());
-    reader_->Execute();
+    const auto reader = reader_;  // a function of the program may open the set anew
+    sql.SetTo(reader->GetCommand());
+    reader->Execute();
 }
 
 // The result has the values of these fields, as they were when the set was opened.
@@ -229,16 +230,18 @@ void TSmartFetch::ReadGroup(std::size_t index) {
 }
 
 void TSmartFetch::FetchGroup(std::size_t index) {
+    const auto records = storage_;
     auto group = GetGroup(index);
     std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
     const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
     for (std::size_t start = 0; start < group.size(); start += maxSize) {
         const auto end = std::min(start + maxSize, group.size());
-        const std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start),
-                               group.begin() + static_cast<std::ptrdiff_t>(end));
+        std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
         auto sql = subquery_->Select(Fields(), all_);
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
+        if (storage_ != records) throw ESmartFetchError("Record is not found");
+        std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
         CheckFields(all_);
         TakeRows(part);
         reader_->Close();

@@ -109,7 +109,7 @@ private:
     };
 
     const std::unique_ptr<TVkRecordSet> query_;  // holds these records, too, and knows their values
-    std::unique_ptr<TVkRecordSet> reader_;       // runs the statements
+    std::shared_ptr<TVkRecordSet> reader_;       // runs the statements
     const TSQLInfo& info_;
     std::optional<TSubquery> subquery_;         // as it was when the set was opened
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning

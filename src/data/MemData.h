@@ -132,7 +132,8 @@ public:
 
     // Shows the open records of another set, in an order and through a filter of its own. All else belongs to the records: their
     // values, the changes that wait, the records that are still to come. A set without OnChangeRecord and cached updates of its
-    // own writes its changes as the owner of the records does. When the other set is closed, this one is, too.
+    // own writes its changes as the owner of the records does. When the other set has neither fields nor records, this one is
+    // closed.
     //
     // Closing the owner closes this set, too. When there is a function for that, it is called first.
     void ShareData(TMemData& source);

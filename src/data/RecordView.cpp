@@ -39,7 +39,7 @@ bool RecordView::TakeRecords() {
 }
 
 void RecordView::Forget() {
-    if (!Records) return Clear();  // a record may have got its place before the view had taken the others
+    if (!Records) return Clear();  // somebody may have wanted it to ask about all of them
     std::erase(Records->Sets, &set_);
     if (Records->Owner == &set_) Records->Owner = nullptr;
     Records.reset();
@@ -56,7 +56,6 @@ void RecordView::Clear() {
 
 // Nobody may look at this set for a long time. Then it takes less to ask about all records than to remember each change.
 void RecordView::Await(Item& item, bool isNew) {
-    if (Records != set_.storage_) return;  // it will take all of them
     constexpr std::size_t few = 1000;
     wantsAll_ |= waiting_.size() > Records->Known + few;
     if (wantsAll_) return waiting_.clear();
@@ -201,6 +200,7 @@ int RecordView::Find(const Item& item) const {
 }
 
 void RecordView::Place(Item& item, bool isShown, bool isNew) {
+    if (Records != set_.storage_) return;  // opened anew while the filter asks: the view will take all of them
     const bool areInPlace = !isArranging_ && IsSettled();
     Changed(item);  // comes again where others are at wrong places, or a comparison fails
     auto& position = set_.position_;

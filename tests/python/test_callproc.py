@@ -256,7 +256,7 @@ class CallProcTest(DatabaseTest):
                 (("add", {"b": 1}), "^incorrect number of parameter values$"),
                 (("add", {"a": 1, "A": 2}), "^incorrect number of parameter values$"),
                 (("add", {"a": 1, "x": 1}), "^parameter `x` not found$"),
-                (("add", (2.5,)), "is an invalid integer"),
+                (("add", (2.5,)), "is an invalid integer$"),
                 (("add", ("x",)), "invalid")):
             with self.subTest(call):
                 with self.assertRaisesRegex(postgresql.OperationalError, message):

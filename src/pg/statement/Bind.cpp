@@ -34,7 +34,8 @@ void ParamBinder::Write(ByteBuffer& out, std::size_t param, int item, bool isBin
         message.append(": ").append(error.what());
         const auto type = types_[param];
         const auto* number = Value(param, item).Get<double>();
-        if ((type == oidInt2 || type == oidInt4 || type == oidInt8) && number && std::isfinite(*number)) {
+        const bool isInteger = type == oidInt2 || type == oidInt4 || type == oidInt8;
+        if (isInteger && number && std::isfinite(*number) && !isCall_) {
             message += ". To pass a number with a fraction, write ::float behind the marker";
         }
         throw EConvertError(message);

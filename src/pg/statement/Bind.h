@@ -17,9 +17,9 @@ class ParamBinder {
 public:
     // `types` are those of the server's parameters. They are sure only when the server was asked just now; only then values
     // travel in the binary format.
-    ParamBinder(const TParamDescs& params, std::span<const int> bound, std::span<const std::uint32_t> types, bool areSure,
+    ParamBinder(const ParsedSql& sql, const TParamDescs& params, std::span<const std::uint32_t> types, bool areSure,
                 const CodecSettings& settings)
-        : params_(params), bound_(bound), types_(types), areSure_(areSure), settings_(settings) {}
+        : params_(params), bound_(sql.Bound), isCall_(sql.IsCall), types_(types), areSure_(areSure), settings_(settings) {}
     ParamBinder(const ParamBinder&) = delete;
 
     // Adds a Bind with the values of `rows` items of the parameter arrays, item after item.
@@ -32,6 +32,7 @@ private:
 
     const TParamDescs& params_;
     const std::span<const int> bound_;  // for $1, $2...: the index of its parameter
+    const bool isCall_;                 // the program sees no markers
     const std::span<const std::uint32_t> types_;
     const bool areSure_;
     const CodecSettings& settings_;

@@ -181,7 +181,6 @@ void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
     auto& connection = command_.GetConnection();
     auto reader = NewReader(storage_);
     RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
-    ClosePortal();
     const bool inBlocks = (!FetchAll || UniDirectional) && isOnly && !command_.UsesSimpleProtocol();
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();

@@ -74,18 +74,19 @@ Cell BareGuid(const Cell& cell, TDataType type) {
 int TPgSQLRecordSet::InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
                                                TCompareOptions options) const {
     if (aType == dtSQLTimeStamp && bType == dtSQLTimeStamp) return Order(PlaceOf(a), PlaceOf(b));
-    const bool isOwnType = aType == bType && IsOwnType(aType);
-    if (!isOwnType && IsTextType(aType) && IsOwnType(bType)) {
-        Arena memory;
-        const auto text = GetDataAsVariant(a, aType).ToText();
-        const auto cell = ReadCell(text, b, bType, {command_.GetConnection().GetCodecSettings(), memory});
-        return InternalCompareFieldValue(cell, bType, b, bType, options);
+    if (aType != bType) {
+        if (IsOwnType(aType) && IsTextType(bType)) return -InternalCompareFieldValue(b, bType, a, aType, options);
+        if (IsTextType(aType) && IsOwnType(bType)) {
+            Arena memory;
+            const auto text = GetDataAsVariant(a, aType).ToText();
+            const auto cell = ReadCell(text, b, bType, {command_.GetConnection().GetCodecSettings(), memory});
+            return InternalCompareFieldValue(cell, bType, b, bType, options);
+        }
+        if (aType == dtGuid || bType == dtGuid) {
+            return TVkRecordSet::InternalCompareFieldValue(BareGuid(a, aType), aType, BareGuid(b, bType), bType, options);
+        }
     }
-    if (!isOwnType && IsOwnType(aType) && IsTextType(bType)) return -InternalCompareFieldValue(b, bType, a, aType, options);
-    if (aType != bType && (aType == dtGuid || bType == dtGuid)) {
-        return TVkRecordSet::InternalCompareFieldValue(BareGuid(a, aType), aType, BareGuid(b, bType), bType, options);
-    }
-    if (!isOwnType) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
+    if (aType != bType || !IsOwnType(aType)) return TVkRecordSet::InternalCompareFieldValue(a, aType, b, bType, options);
     switch (FamilyOf(aType)) {
         case PgFamily::Numeric:
             return CompareNumerics(a, b);

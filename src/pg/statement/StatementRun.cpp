@@ -345,7 +345,7 @@ std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatemen
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
                         std::span<const std::int16_t> resultFormats, bool isSure) const {
     const auto settings = connection_.GetCodecSettings();
-    ParamBinder(params_, sql_.Bound, known.WireTypes, isSure, settings).Bind(request, portal, name, resultFormats, options_.Item);
+    ParamBinder(sql_, params_, known.WireTypes, isSure, settings).Bind(request, portal, name, resultFormats, options_.Item);
 }
 
 // Lists
@@ -380,7 +380,7 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, boo
         for (std::size_t i = 0; i < ownTypes.size(); ++i) {
             if (ownTypes[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = ownTypes[i];
         }
-        ParamBinder binder(params_, sql_.Bound, wireTypes, isSure, settings);
+        ParamBinder binder(sql_, params_, wireTypes, isSure, settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists_ ? GetListRows(sql_) : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql_.Text : RepeatValues(sql_, rows), Repeat(declared, rows));

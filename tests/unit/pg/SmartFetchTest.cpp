@@ -186,6 +186,40 @@ TEST_F(SmartFetchTest, FollowsTheServer) {
     }
 }
 
+// Functions of the connection are called in the middle of a reading. They may delete a record, or open the set anew.
+TEST_F(SmartFetchTest, MayChangeWhileItReads) {
+    Run("CREATE FUNCTION pg_temp.say(i int) RETURNS int LANGUAGE plpgsql STABLE AS "
+        "$$ BEGIN RAISE NOTICE 'reading'; RETURN 100 / (i - 30); END $$");
+    auto rows = Read("SELECT i AS id, pg_temp.say(i) AS part FROM generate_series(1, 60) i");
+    rows.KeyFields = "id";
+    rows.FetchRows = 10;
+    rows.Open();
+    const auto part = [&](int number) {
+        rows.SetRecordNo(number);
+        return rows.GetFieldAsVariant(rows.Fields()[1], *rows.GetCurrentItem()).ToText();
+    };
+    int calls = 0;
+    const auto reopen = [&] {
+        if (calls++ == 0) rows.Reopen();
+    };
+    connection.OnNotice = [&](const TPgErrors&) { reopen(); };
+    EXPECT_EQ(Failure([&] { part(1); }), "Record is not found");
+    connection.OnNotice = [&](const TPgErrors&) {
+        if (calls++ != 1) return;
+        rows.SetRecordNo(5);
+        rows.DeleteRecord();
+    };
+    calls = 1;
+    EXPECT_EQ(part(1), "-3");
+    EXPECT_EQ(part(5), "-4");
+    connection.OnNotice = nullptr;
+
+    calls = 0;
+    connection.OnError = [&](const std::exception&, ErrorReaction&) { reopen(); };
+    EXPECT_THROW(part(29), EPgError);
+    EXPECT_EQ(part(50), "5");
+}
+
 // What is calculated comes with the fields that it may need, whatever the functions of the program look at meanwhile.
 TEST_F(SmartFetchTest, CalculatesFields) {
     auto query = std::make_unique<TPgSQLRecordSet>(connection);
