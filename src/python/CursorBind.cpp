@@ -49,10 +49,8 @@ TSQLTimeStamp ReadTime(PyObject* value) {
 // For a zone that hours and minutes alone cannot name. The fraction moves the clock: the server knows whole seconds.
 template <class T> Variant NewMoment(const TSQLTimeStamp& stamp, std::int64_t zoneSeconds, int zoneFraction) {
     auto moment = New<T>();
-    moment->SetIsNull(false);
     const auto [days, ticks] = SplitTicks(EncodePgTime(FieldsOf(stamp)) - zoneFraction);
-    if (stamp.Year != 0) moment->Days = EncodePgDate(FieldsOf(stamp)) + days;
-    moment->Ticks = ticks;
+    moment->SetTo(stamp.Year != 0 ? EncodePgDate(FieldsOf(stamp)) + days : 0, ticks);
     moment->HasTimeZone = true;
     moment->TimeZoneOffset = static_cast<std::int32_t>(zoneSeconds);
     return Variant(Ref<TSharedObject>(std::move(moment)));
@@ -126,11 +124,9 @@ TPythonType KindOf(const Variant& value) {
 template <class T> Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& settings) {
     const auto parsed = ReadTimeLiteral(text, type, settings);
     auto moment = New<T>();
-    moment->Days = parsed.Days;
-    moment->Ticks = parsed.Ticks;
+    moment->SetTo(parsed.Days, parsed.Ticks);
     moment->HasTimeZone = parsed.ZoneSeconds.has_value();
     moment->TimeZoneOffset = parsed.ZoneSeconds.value_or(0);
-    moment->SetIsNull(false);
     return moment;
 }
 

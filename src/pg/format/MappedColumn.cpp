@@ -141,17 +141,14 @@ std::string ShowValue(const Variant& value) {
 
 Ref<TCustomPgTimeStamp> NewMoment(std::int32_t days, std::int64_t ticks) {
     auto moment = New<TPgTimeStamp>();
-    moment->Days = days;
-    moment->Ticks = ticks;
-    moment->SetIsNull(false);
+    moment->SetTo(days, ticks);
     return moment;
 }
 Ref<TCustomPgTimeStamp> NewMoment(const DateTimeFields& fields) { return NewMoment(EncodePgDate(fields), EncodePgTime(fields)); }
 
 Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
     auto time = New<TPgTime>();
-    time->Ticks = ticks;
-    time->SetIsNull(false);
+    time->SetTo(0, ticks);
     return time;
 }
 

@@ -59,8 +59,7 @@ std::string SpellDate(std::string_view text, std::uint32_t typeOid, const CodecS
     const auto [days, ticks, zone] = ReadTimeLiteral(text, FindBuiltInType(typeOid)->DataType, settings);
     if (typeOid == oidDate || IsInfiniteTicks(ticks)) return FormatTimeStamp(days, ticks, std::nullopt, "yyyy-mm-dd");
     TPgTimeStamp stamp;
-    stamp.Days = days;
-    stamp.Ticks = ticks;
+    stamp.SetTo(days, ticks);
     stamp.HasTimeZone = typeOid == oidTimeStampTZ && zone;
     stamp.TimeZoneOffset = zone.value_or(0);
     return stamp.GetServerText();

@@ -80,9 +80,8 @@ Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& s
     constexpr std::int32_t maxDays = 106'751'991;  // of a time stamp
     auto [days, ticks, zone] = ReadTimeLiteral(text, type, settings);
     const auto value = NewValueObject(type).As<TCustomPgTimeStamp>();
-    value->SetIsNull(false);
     if (type == dtPgDate) {
-        value->Days = !IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity;
+        value->SetTo(!IsInfiniteTicks(ticks) ? days : ticks > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
         return value;
     }
     if (value->HasTimeZone && type == dtPgTimeTZ) {
@@ -95,8 +94,7 @@ Variant ReadMoment(std::string_view text, TDataType type, const CodecSettings& s
         days = shown.Days;
         ticks = shown.Ticks;
     }
-    value->Days = days;
-    value->Ticks = ticks;
+    value->SetTo(days, ticks);
     return value;
 }
 

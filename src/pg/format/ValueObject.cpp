@@ -93,19 +93,17 @@ template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
 
 Ref<TVkSharedObject> NewDate(const Cell& cell) {
     auto value = New<TPgDate>();
-    value->SetIsNull(false);
-    if (cell.Integer == PgInfinity || cell.Integer == PgMinusInfinity) {
-        value->Days = cell.Integer == PgInfinity ? PgDateInfinity : PgDateMinusInfinity;
+    if (IsInfiniteTicks(cell.Integer)) {
+        value->SetTo(cell.Integer > 0 ? PgDateInfinity : PgDateMinusInfinity, 0);
     } else {
-        value->Days = static_cast<std::int32_t>(cell.Integer) - DayOf2000;
+        value->SetTo(static_cast<std::int32_t>(cell.Integer) - DayOf2000, 0);
     }
     return value;
 }
 
 Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTime>();
-    value->SetIsNull(false);
-    value->Ticks = cell.Integer;
+    value->SetTo(0, cell.Integer);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
     return value;
@@ -113,14 +111,12 @@ Ref<TVkSharedObject> NewTime(const Cell& cell, bool hasTimeZone) {
 
 Ref<TVkSharedObject> NewTimeStamp(const Cell& cell, bool hasTimeZone) {
     auto value = New<TPgTimeStamp>();
-    value->SetIsNull(false);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
-    value->Ticks = cell.Integer;
+    value->SetTo(0, cell.Integer);
     if (value->IsInfinite()) return value;
     const auto local = SplitTicks(cell.Integer + value->TimeZoneOffset * std::int64_t{1'000'000});
-    value->Days = local.Days;
-    value->Ticks = local.Ticks;
+    value->SetTo(local.Days, local.Ticks);
     return value;
 }
 
@@ -166,24 +162,18 @@ constexpr auto DayTicks = static_cast<double>(PgDayTicks);
 Ref<TCustomPgTimeStamp> NewMoment(double count) {
     auto moment = New<TPgTimeStamp>();
     if (std::isinf(count)) {
-        moment->Ticks = count > 0 ? PgInfinity : PgMinusInfinity;
-        return moment;
+        moment->SetTo(0, count > 0 ? PgInfinity : PgMinusInfinity);
+    } else {
+        moment->SetAsDateTime({count});
     }
-    moment->SetAsDateTime({count});
     return moment;
 }
 
 Ref<TCustomPgTimeStamp> NewMoment(const TSQLTimeStamp& stamp, bool isTime) {
     const auto fields = FieldsOf(stamp);
     const bool isDayEnd = isTime && fields.Day == 2;  // times are on the first day of 2000
-    Ref<TCustomPgTimeStamp> moment;
-    if (isTime) {
-        moment = New<TPgTime>();
-    } else {
-        moment = New<TPgTimeStamp>();
-        moment->Days = EncodePgDate(fields);
-    }
-    moment->Ticks = isDayEnd ? PgDayTicks : EncodePgTime(fields);
+    const auto moment = isTime ? Ref<TCustomPgTimeStamp>(New<TPgTime>()) : New<TPgTimeStamp>();
+    moment->SetTo(isTime ? 0 : EncodePgDate(fields), isDayEnd ? PgDayTicks : EncodePgTime(fields));
     return moment;
 }
 
@@ -194,11 +184,11 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
     Ref<TCustomPgTimeStamp> moment;
     if (type == dtDate) {
         moment = New<TPgDate>();
-        moment->Days = std::isinf(cell.Number) ? (cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity)
-                                               : static_cast<std::int32_t>(cell.Number) + Day1899;
+        const auto infinity = cell.Number > 0 ? PgDateInfinity : PgDateMinusInfinity;
+        moment->SetTo(std::isinf(cell.Number) ? infinity : static_cast<std::int32_t>(cell.Number) + Day1899, 0);
     } else if (type == dtTime) {
         moment = New<TPgTime>();
-        moment->Ticks = std::llround(cell.Number * DayTicks);
+        moment->SetTo(0, std::llround(cell.Number * DayTicks));
     } else if (type == dtDateTime) {
         moment = NewMoment(cell.Number);
     } else if (type != dtSQLTimeStamp && type != dtSQLTimeStampOffset) {
@@ -214,7 +204,6 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
         moment->HasTimeZone = true;
         moment->TimeZoneOffset = static_cast<std::int32_t>(cell.Length) * 60;
     }
-    moment->SetIsNull(false);
     return moment;
 }
 

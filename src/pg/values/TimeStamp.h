@@ -53,7 +53,6 @@ public:
     virtual TSQLTimeStamp GetAsSQLTimeStamp() const = 0;
     virtual void SetAsSQLTimeStamp(const TSQLTimeStamp& value) = 0;
 
-protected:
     // `isZoned`: what a text says of its zone. Without a text the type says it.
     void SetTo(std::int32_t days, std::int64_t ticks, std::optional<bool> isZoned = std::nullopt);
 
