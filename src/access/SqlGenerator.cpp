@@ -5,12 +5,6 @@
 
 namespace {
 
-bool IsSame(const Cell& a, const Cell& b) {
-    if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
-    if (a.Kind != b.Kind) return false;
-    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer && a.Length == b.Length;
-}
-
 // By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
 bool IsPut(const TFieldDesc& field, const Item& record) {
     return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;

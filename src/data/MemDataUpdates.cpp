@@ -67,12 +67,6 @@ std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(
     return taken;
 }
 
-// Also when the text has another place by now.
-bool IsSame(const Cell& a, const Cell& b) {
-    if (a.Kind != b.Kind || a.Length != b.Length) return false;
-    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
-}
-
 // Each may close the others.
 void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function<void(TMemData&)>& call) {
     const auto sets = records->Sets;

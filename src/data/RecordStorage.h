@@ -51,6 +51,13 @@ struct Cell {
 };
 static_assert(sizeof(Cell) == 16);
 
+// Whether two cells of a field hold the same value, also when the text has another place by now.
+inline bool IsSame(const Cell& a, const Cell& b) {
+    if (a.IsNull || b.IsNull) return a.IsNull && b.IsNull;
+    if (a.Kind != b.Kind || a.Length != b.Length) return false;
+    return a.Kind == CellKind::Slice ? a.Text() == b.Text() : a.Integer == b.Integer;
+}
+
 // A time stamp as one number: comparing the numbers compares the stamps, zero is the empty stamp, and the fields come out by
 // shifts (year 16 bits, month 4, day 5, hour 5, minute 6, second 6, microseconds 20).
 inline std::int64_t PackTimeStamp(int year, int month, int day, int hour, int minute, int second, int microsecond) {

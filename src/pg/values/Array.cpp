@@ -52,24 +52,14 @@ bool IsGuid(std::string_view text) {
 
 // Takes the text up to the separator or the bracket that ends the element, and leaves that mark in front.
 std::string_view ReadElement(std::string_view& text, char separator) {
-    bool isQuoted = false;
-    int depth = 0;
-    std::size_t end = 0;
-    for (; end < text.size(); ++end) {
-        const char c = text[end];
-        if (c == '\\') {
-            ++end;
-        } else if (c == '"') {
-            isQuoted = !isQuoted;
-        } else if (!isQuoted) {
-            if (depth == 0 && (c == separator || c == '}')) break;
-            depth += c == '{' ? 1 : c == '}' ? -1 : 0;
-        }
+    const std::string_view start = text;
+    const char marks[] = {separator, '{', '}'};
+    for (int depth = 0;; text.remove_prefix(1)) {
+        TakePart(text, {marks, sizeof marks});
+        if (text.empty()) RaiseInvalidArray();
+        if (depth == 0 && text.front() != '{') return Trim(start.substr(0, start.size() - text.size()));
+        depth += text.front() == '{' ? 1 : text.front() == '}' ? -1 : 0;
     }
-    if (end >= text.size()) RaiseInvalidArray();
-    const std::string_view element = Trim(text.substr(0, end));
-    text.remove_prefix(end);
-    return element;
 }
 
 }  // namespace
