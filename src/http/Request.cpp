@@ -90,7 +90,7 @@ void TVkHttpWebRequest::CheckCanceled() const {
 
 void TVkHttpWebRequest::CheckOptions() const {
     const bool hasBody = !options_.Body.empty() || options_.ReadBody;
-    if (hasBody && !SendsBody() && redirections_ == 0) {
+    if (hasBody && !SendsBody()) {
         throw HttpException(fmt::sprintf("Cannot send a content-body with the %s verb-type", NameOf(options_.Method)));
     }
     if (!options_.Body.empty() && options_.ReadBody) {
@@ -134,8 +134,7 @@ std::string TVkHttpWebRequest::AnswerTo(const std::string& challenge) const {
     if (!login || !login->HasLogin()) return {};
     std::array<std::byte, 32> random;
     DefaultRandom().Random(random);
-    return AnswerDigest(challenge, *login, NameOf(options_.Method), Target(), BytesToHex(random),
-                        SendsBody() ? std::span<const std::byte>(options_.Body) : std::span<const std::byte>());
+    return AnswerDigest(challenge, *login, NameOf(options_.Method), Target(), BytesToHex(random), options_.Body);
 }
 
 bool TVkHttpWebRequest::SendsBody() const {
@@ -173,13 +172,17 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     CheckCanceled();
     if (!exchange_.expired()) throw HttpException("The operation is not allowed when the request is executed");
-    // Where redirections lead to counts for this answer alone.
+    // What redirections make of the request counts for this answer alone.
     struct AtEnd {
-        ~AtEnd() { std::tie(Options.RequestUri, Options.Method) = std::tie(RequestUri, Method); }
-        HttpRequestOptions& Options;
-        const std::string RequestUri = Options.RequestUri;
-        const TQsRequestMethod Method = Options.Method;
-    } const atEnd{options_};
+        ~AtEnd() {
+            std::tie(Request.options_.RequestUri, Request.options_.Method) = std::tie(RequestUri, Method);
+            if (!Request.body_.empty()) Request.options_.Body = std::exchange(Request.body_, {});
+            if (Request.readBody_) Request.options_.ReadBody = std::exchange(Request.readBody_, nullptr);
+        }
+        TVkHttpWebRequest& Request;
+        const std::string RequestUri = Request.options_.RequestUri;
+        const TQsRequestMethod Method = Request.options_.Method;
+    } const atEnd{*this};
     reconnections_ = redirections_ = authentications_ = 0;
     logins_.clear();
     otherCookies_.clear();
@@ -462,7 +465,11 @@ bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
         if (EqualsNoCase(name, "Set-Cookie")) TQsHttpParser::StoreCookie(Cookies(), value);
     }
     if (address == address_ && !becomesGet && Cookies() == cookies) return false;  // the same again
-    if (becomesGet) options_.Method = rmGET;
+    if (becomesGet) {
+        options_.Method = rmGET;
+        body_ = std::exchange(options_.Body, {});
+        readBody_ = std::exchange(options_.ReadBody, nullptr);
+    }
     challenge_.clear();  // it was for the old target
     GoTo(address);
     if (url_.HasLogin()) {

@@ -133,6 +133,8 @@ private:
     std::map<std::string, TQsNetworkCredential> logins_;  // from links, for the origins that they lead to
     std::map<std::string, std::vector<std::string>> otherCookies_;
     std::string challenge_;  // of a server that wants digests
+    Bytes body_;             // set aside, like the next one, when a redirection leads to a page
+    decltype(HttpRequestOptions::ReadBody) readBody_;
     TQsNetworkCredential proxyLogin_;
     bool hasTunnel_ = false;   // through an HTTP proxy
     bool isForProxy_ = false;  // an HTTP proxy reads the request itself

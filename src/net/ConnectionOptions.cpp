@@ -101,6 +101,7 @@ TProxyOptions TProxyOptions::For(const std::string& host) const {
     if (!scheme.empty()) {
         using enum TVkSocksVersion;
         way.SocksVersion = !scheme.starts_with("socks") ? svNoSocks : scheme.starts_with("socks4") ? svSocks4 : svSocks5;
+        if (scheme == "socks5h") way.ResolveDNS = false;  // the proxy knows the hosts
     }
     return way;
 }
