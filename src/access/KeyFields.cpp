@@ -49,12 +49,10 @@ std::string TFieldComparison::GetCondition(std::string_view column, std::string_
     return Cast(column, ComparedAs) + " = " + Cast(GetValue(marker), ComparedAs);
 }
 
-bool IsColumn(const TFieldDesc& field) { return !field.ParentField && field.Kind == TFieldDescKind::fdkData; }
-
 TFieldList GetColumns(const TFieldDescs& fields) {
     TFieldList columns;
     for (const auto& field : fields) {
-        if (IsColumn(*field)) columns.push_back(field.get());
+        if (field->IsColumn()) columns.push_back(field.get());
     }
     return columns;
 }

@@ -49,8 +49,7 @@ struct TFieldOrigins {
 
 using TFieldList = std::vector<const TFieldDesc*>;
 
-// Those that the query has: neither members of a row, which change with it, nor what the program has added to be calculated here.
-bool IsColumn(const TFieldDesc& field);
+// Those that the query has.
 TFieldList GetColumns(const TFieldDescs& fields);
 
 // The fields of a list such as "id; code". Raises "Field %s not found".

@@ -3,7 +3,7 @@
 void TVkRecordSet::SetFieldsReadOnly(const TUpdatingTable& table) {
     const auto& origins = DescribeFieldOrigins();
     for (const auto& field : Fields()) {
-        if (!IsColumn(*field)) continue;
+        if (!field->IsColumn()) continue;
         const auto& origin = origins[*field];
         const bool isWritten = table.Has(*field);
         field->ReadOnly = origin.IsComputed || (ReadOnlyFields && !isWritten);

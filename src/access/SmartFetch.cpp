@@ -164,7 +164,7 @@ void TSmartFetch::InitSortColumn(TSortColumn& column) const {
 void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool isToStay) {
     if (IsFirst(field)) return;
     isToStay ? ReadRecord(record) : CheckRecordFetched(record);
-    if (IsColumn(field)) return;
+    if (field.IsColumn()) return;
     const auto found = indexes_.find(&record);
     if (found != indexes_.end()) CalculateRead(found->second);
 }

@@ -153,7 +153,7 @@ TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modified
     const auto& table = GetUpdatingTable();
     for (const auto& field : records_.Fields()) {
         // What the server computes for a new record, it computes anew.
-        if (!IsColumn(*field) || !IsPut(*field, record) || records_.GetNull(*field, record) || table.Has(*field)) continue;
+        if (!field->IsColumn() || !IsPut(*field, record) || records_.GetNull(*field, record) || table.Has(*field)) continue;
         RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
     }
     if (table.Name.empty()) return sql;
@@ -181,7 +181,7 @@ TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item
     const auto& origins = records_.DescribeFieldOrigins();
     const auto isChanged = [&](const TFieldDesc& field) { return IsChanged(field, newRecord, oldRecord); };
     for (const auto& field : records_.Fields()) {
-        if (!IsColumn(*field) || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
+        if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
         if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
         if (origins[*field].IsComputed) RaiseNotWritten(*field, "the server computes it");
     }

@@ -56,8 +56,7 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
     if (!connection.GetConnected()) throw Exception("Connection is not connected");
     auto& transaction = connection.GetInternalTransaction();
     connection.TellErrors([&] {
-        const bool begins = transaction.BeginStatement();
-        const OnFailure undo([&] { transaction.StatementFailed(begins); });
+        const TPgSQLTransaction::Statement statement(transaction);
         if (!transaction.GetInTransaction()) {
             throw Exception("Active transaction is required for operations with large objects");
         }

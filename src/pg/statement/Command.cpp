@@ -201,14 +201,14 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
-    const bool begins = transaction.BeginStatement();
-    const bool hasFailed = protocol.TransactionStatus() == 'E';
+    result.Begin(parsed_);
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
-        transaction.StatementFailed(begins);
         if (protocol.IsBroken() && deadline.Left() == 0) StopLate();
     });
+    const TPgSQLTransaction::Statement statement(transaction);
+    const bool hasFailed = protocol.TransactionStatus() == 'E';
 
     const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
@@ -287,6 +287,22 @@ void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
 
 void TPgSQLCommand::Execute() {
     TellExecuted([this] { RunAlone({}, false); });
+}
+
+void TPgSQLCommand::Execute(RowReader& reader, int items) {
+    TellExecuted([&] {
+        if (items != 1 && CanBatch()) {
+            CheckBatch(items);
+            return RunItems(reader, {.Items = items}, true);
+        }
+        const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        std::int64_t rowsAffected = 0;
+        for (int item = 0; item < items; ++item) {
+            RunItems(reader, {.Item = item}, items > 1);
+            rowsAffected += rowsAffected_;
+        }
+        rowsAffected_ = rowsAffected;
+    });
 }
 
 void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 
 #include "pg/catalog/RoutineCall.h"
 #include "pg/format/ValueObject.h"
@@ -192,11 +191,15 @@ void TPgSQLCommand::RunAlone(const RunOptions& options, bool isBatch) {
         return Run(result, options);
     }
     auto rows = std::make_shared<RecordStorage>();
-    const std::atomic<bool> canceled = false;
-    RowReader reader(connection_, PgFieldOptions(), rows, canceled);
-    reader.WantsCounts = isBatch;
+    RowReader reader(connection_, {}, rows);
+    RunItems(reader, options, isBatch);
+}
+
+void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
+    options.AllAsText = reader.GetOptions().AllFieldsAsText;
+    reader.WantsCounts = isBatch && HasOutputs();
     Run(reader, options);
-    SetOutputs(*rows, reader, options, isBatch);
+    if (HasOutputs()) SetOutputs(reader, options, isBatch);
 }
 
 namespace {
@@ -224,10 +227,11 @@ void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field
     throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
 }
 
-void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch) {
+void TPgSQLCommand::SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch) {
     if (options.Items <= 0) return;
+    const auto& rows = reader.GetRecords();
     std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
-    if (isBatch) items = GetFirstRows(rows, result.Counts, options.Items);
+    if (isBatch) items = GetFirstRows(rows, reader.Counts, options.Items);
     if (items.empty()) items.push_back(nullptr);
 
     int index = 0;

@@ -34,19 +34,14 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     return copy;
 }
 
-std::unique_ptr<RowReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
+std::unique_ptr<RecordReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
-    auto reader = std::make_unique<RowReader>(command_.GetConnection(), options, records, breakFetch_);
+    auto reader = std::make_unique<RecordReader>(command_.GetConnection(), options, records, breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
     reader->FormerFields = &keptFields_;
-    if (SharesFields) {
-        reader->Layout = &layout_;
-    } else {
-        reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
-    }
-    if (const auto& sql = command_.GetParsedSQL(); sql->HasSeveralStatements) reader->Script = sql;
+    reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
     return reader;
 }
 
@@ -100,7 +95,7 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
     bool areKept = count > 0 && std::ssize(kept) >= count;
     for (int i = 0; i < std::ssize(kept) && areKept; ++i) {
         const auto& field = *kept[static_cast<std::size_t>(i)];
-        areKept = i < count ? IsSameColumn(field, fields[i]) : !IsColumn(field);
+        areKept = i < count ? IsSameColumn(field, fields[i]) : !field.IsColumn();
     }
     if (areKept) {
         for (int i = 0; i < count; ++i) {
@@ -138,21 +133,26 @@ void TPgSQLRecordSet::Run(int iterations) {
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
-    auto& transaction = command_.GetConnection().GetInternalTransaction();
-    const bool begins = transaction.BeginStatement();
-    const OnFailure undo([=, this, &transaction] {
-        InitData();
-        transaction.StatementFailed(begins);
+    const OnFailure tell([this] {
         if (OnAfterFetch) OnAfterFetch();
         if (OnAfterOpen) OnAfterOpen(false);
     });
-    command_.TellExecuted([=, this] { RunAll(iterations); });
+    const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
+    const OnFailure undo([this] { InitData(); });
+    auto reader = NewReader(storage_);
+    if (iterations == 1 && ReadsInBlocks()) {
+        command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });
+    } else {
+        command_.Execute(*reader, iterations);
+        returnsRows_ = reader->HasFields;
+        rowsAffected_ = command_.GetRowsAffected();
+    }
     if (FieldEncryption) {
         FindEncryptedFields();
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
-    if (returnsRows_ && !SharesFields) storage_->Origin = MakeOrigin(command_.GetUserSQL());
+    if (returnsRows_) storage_->Origin = MakeOrigin(command_.GetUserSQL());
 }
 
 void TPgSQLRecordSet::AfterOpen() {
@@ -162,42 +162,22 @@ void TPgSQLRecordSet::AfterOpen() {
     if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
 }
 
-void TPgSQLRecordSet::RunAll(int iterations) {
-    if (iterations == 1 || !command_.CanBatch()) {
-        for (int item = 0; item < iterations; ++item) RunOne(item, iterations == 1);
-        return;
-    }
-    command_.CheckBatch(iterations);
-    const auto reader = NewReader(storage_);
-    const RunOptions options{.Items = iterations, .AllAsText = FieldOptions.AllFieldsAsText};
-    reader->WantsCounts = command_.HasOutputs();
-    command_.Run(*reader, options);
-    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, true);
-    returnsRows_ = reader->HasFields;
-    rowsAffected_ = command_.GetRowsAffected();
-}
+bool TPgSQLRecordSet::ReadsInBlocks() const { return (!FetchAll || UniDirectional) && !command_.UsesSimpleProtocol(); }
 
-void TPgSQLRecordSet::RunOne(int item, bool isOnly) {
+void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     auto& connection = command_.GetConnection();
-    auto reader = NewReader(storage_);
-    RunOptions options{.Item = item, .AllAsText = FieldOptions.AllFieldsAsText};
-    const bool inBlocks = (!FetchAll || UniDirectional) && isOnly && !command_.UsesSimpleProtocol();
+    RunOptions options{.AllAsText = FieldOptions.AllFieldsAsText, .Portal = connection.GetProtocol().NewCursorName()};
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
-    if (inBlocks) options.Portal = connection.GetProtocol().NewCursorName();
-    const bool isCursor = inBlocks && isHeld && RunAsCursor(*reader, options.Portal);
+    const bool isCursor = isHeld && RunAsCursor(*reader, options.Portal);
     if (!isCursor) {
-        if (inBlocks && hasTransaction) {
-            options.RowLimit = FetchRows;
-        } else if (isOnly && !command_.UsesSimpleProtocol() && !FieldEncryption) {
-            reader->OnRowsReady = OnRowsReady;
-        }
+        if (hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
     }
-    if (command_.HasOutputs()) command_.SetOutputs(*storage_, *reader, options, !isOnly);
+    if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
     returnsRows_ = reader->HasFields;
-    rowsAffected_ += command_.GetRowsAffected();
+    rowsAffected_ = command_.GetRowsAffected();
     if (!reader->IsSuspended) return;
     CountReturned(storage_->Items.size());
     stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,

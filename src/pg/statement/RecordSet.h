@@ -15,7 +15,7 @@
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/ReadStream.h"
 #include "pg/statement/Command.h"
-#include "pg/statement/RowReader.h"
+#include "pg/statement/RecordReader.h"
 
 class TPgExtFieldsInfoThread;
 class TPgSQLLargeObject;
@@ -46,10 +46,6 @@ public:
     // Reads the content of large objects together with their rows. Otherwise it is read when somebody asks, in a transaction.
     bool FetchLargeObjects = false;
 
-    // Results of the same statement have the same fields, which nobody may change then. Nor do the fields know which tables they
-    // come from: another session may have replaced the tables.
-    bool SharesFields = false;
-
     TPgSQLCommand& GetCommand() override { return command_; }
     std::unique_ptr<TVkRecordSet> Clone() const override;
 
@@ -77,10 +73,6 @@ public:
     bool ReturnsRows() const override { return returnsRows_; }
     void BreakFetch() override { breakFetch_ = true; }
 
-    // Called in Execute while the server is awaited and many new records are complete: those from `first` up to, not including,
-    // `last`. The function must not use the connection. Records that it was not told of are complete after Execute.
-    std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
-
 private:
     void InitData() override;
     void AfterOpen() override;
@@ -106,13 +98,13 @@ private:
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
-    std::unique_ptr<RowReader> NewReader(std::shared_ptr<RecordStorage>& records);
+    std::unique_ptr<RecordReader> NewReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
     void Run(int iterations);
     void ExecuteCursor(std::string_view name);
     bool NeverReturnsRows() const;  // known before it runs
-    void RunAll(int iterations);
-    void RunOne(int item, bool isOnly);
+    bool ReadsInBlocks() const;
+    void RunInBlocks(std::unique_ptr<RecordReader> reader);
     bool RunAsCursor(RowReader& reader, const std::string& name);
     bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
@@ -125,9 +117,8 @@ private:
 
     TPgSQLCommand command_;
     std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
-    std::shared_ptr<RowReader> reader_;         // reads the rows of stream_
+    std::shared_ptr<RecordReader> reader_;      // reads the rows of stream_
     TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
-    RowLayout layout_;                          // of the last result, when SharesFields
     std::unordered_map<std::uint32_t, Ref<TPgSQLLargeObject>> largeObjects_;  // by their OID, when FetchLargeObjects is set
     std::int64_t rowsAffected_ = 0;
     bool returnsRows_ = false;

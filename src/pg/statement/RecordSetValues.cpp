@@ -213,7 +213,7 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
         if (!value.IsNull()) text = ValueToText(value, type, connection.GetCodecSettings());
         RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
     }
-    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Read(record.Cells(), memory);
+    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Fill(record.Cells(), memory);
 }
 
 namespace {

@@ -69,7 +69,7 @@ void RowMembers::SetSettings(const CodecSettings& settings) {
     settings_.DateOrder = TDateOrder::doYMD;
 }
 
-void RowMembers::Read(Cell* cells, Arena& memory) const {
+void RowMembers::Fill(Cell* cells, Arena& memory) const {
     for (const auto& row : rows_) ReadRow(row, cells, memory);
 }
 
@@ -84,10 +84,10 @@ void RowMembers::ReadRow(const Row& row, Cell* cells, Arena& memory) const {
     }
 }
 
-void RowMembers::Read(const Cell* columns, Cell* cells, Arena& memory) const {
+void RowMembers::Read(Cell* cells, Arena& memory) const {
     // No column moves towards the front, so from the last to the first none overwrites another.
-    for (auto column = columns_.size(); column-- > 0;) cells[columns_[column]] = columns[column];
-    Read(cells, memory);
+    for (auto column = columns_.size(); column-- > 0;) cells[columns_[column]] = cells[column];
+    Fill(cells, memory);
 }
 
 void RowMembers::Write(const TFieldDescs& fields, const TFieldDesc& member, std::optional<std::string> text, Cell* cells,

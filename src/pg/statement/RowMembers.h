@@ -18,11 +18,10 @@ public:
     RowMembers(const TFieldDescs& fields, const TPgSQLTypes& types, const CodecSettings& settings);
     void SetSettings(const CodecSettings& settings);
 
-    bool IsEmpty() const { return rows_.empty(); }
     // Fills the cells of the members from those of their columns, whose texts mean the same in every session (Restyle).
+    void Fill(Cell* cells, Arena& memory) const;
+    // The same for a new record, whose first cells hold the columns.
     void Read(Cell* cells, Arena& memory) const;
-    // The same from `columns`, which has a cell for each column only. `cells` may be the same record.
-    void Read(const Cell* columns, Cell* cells, Arena& memory) const;
     // Writes the new text of a member into the rows that hold it. All other members keep the text that the server gave them.
     static void Write(const TFieldDescs& fields, const TFieldDesc& member, std::optional<std::string> text, Cell* cells,
                       Arena& memory);

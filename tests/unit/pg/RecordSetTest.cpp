@@ -200,26 +200,30 @@ constexpr auto RowsWithPause =
     "UNION ALL SELECT i FROM generate_series(1, 4000) i";
 
 TEST_F(RecordSetTest, HandsOutEarlyRowsInOrder) {
-    TPgSQLRecordSet rows(connection);
+    auto rows = std::make_shared<RecordStorage>();
+    RowReader reader(connection, {}, rows);
     std::size_t told = 0;
     std::int64_t sum = 0;
-    rows.OnRowsReady = [&](std::size_t first, std::size_t last) {
+    reader.OnRowsReady = [&](std::size_t first, std::size_t last) {
         EXPECT_EQ(first, told);
         EXPECT_GE(last, first + 1000);
-        for (; told < last; ++told) sum += rows.GetStorage()->Items[told]->Cells()[0].Integer;
+        for (; told < last; ++told) sum += rows->Items[told]->Cells()[0].Integer;
     };
-    rows.GetCommand().SetSQL(RowsWithPause);
-    rows.Execute();
+    TPgSQLCommand command(connection);
+    command.SetSQL(RowsWithPause);
+    command.Execute(reader);
     EXPECT_GT(told, 0u);
-    const auto& items = rows.GetStorage()->Items;
-    ASSERT_EQ(items.size(), 8001u);
-    for (; told < items.size(); ++told) sum += items[told]->Cells()[0].Integer;
+    ASSERT_EQ(rows->Items.size(), 8001u);
+    for (; told < rows->Items.size(); ++told) sum += rows->Items[told]->Cells()[0].Integer;
     EXPECT_EQ(sum, 4000 * 4001);
 }
 
 TEST_F(RecordSetTest, ReadingCanBeBrokenOff) {
     TPgSQLRecordSet rows(connection);
-    rows.OnRowsReady = [&](std::size_t, std::size_t) { rows.BreakFetch(); };
+    rows.OnCheckCancel = [&] {
+        rows.BreakFetch();
+        return false;
+    };
     rows.GetCommand().SetSQL(RowsWithPause);
     try {
         rows.Execute();
@@ -366,8 +370,7 @@ TEST(RowReaderTest, SurvivesDamagedRows) {
     StoreBE<std::int32_t>(row.Data().data() + 1, static_cast<std::int32_t>(row.Size() - 1));
 
     auto storage = std::make_shared<RecordStorage>();
-    const std::atomic<bool> canceled = false;
-    RowReader reader(connection, {}, storage, canceled);
+    RowReader reader(connection, {}, storage);
     std::mt19937 random(1);
     int refused = 0;
     for (int attempt = 0; attempt < 5000; ++attempt) {
