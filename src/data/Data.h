@@ -4,11 +4,10 @@
 #include <memory>
 
 #include "data/Blob.h"
+#include "data/CellValue.h"
 #include "data/Compare.h"
 #include "data/FieldDesc.h"
 #include "data/RecBuf.h"
-#include "data/RecordStorage.h"
-#include "runtime/Variant.h"
 
 // A set of records with their fields. Where they come from is the subclass's matter.
 //
@@ -43,8 +42,7 @@ public:
 
     Variant GetFieldAsVariant(const TFieldDesc& field, const Item& record) const;  // Null for null
     bool GetNull(const TFieldDesc& field, const Item& record) const { return GetCell(field, record).IsNull; }
-    // GetFieldAsVariant for any cell whose type is in DataTypes.h. Raises "Cannot convert type" for other types.
-    static Variant GetDataAsVariant(const Cell& cell, TDataType type);
+    static Variant GetDataAsVariant(const Cell& cell, TDataType type) { return ::GetDataAsVariant(cell, type); }
     // Has a value, or a null that was put there.
     static bool IsGiven(const TFieldDesc& field, const Item& record) {
         return record.Cells()[field.FieldNo - 1].Kind != CellKind::None;
@@ -133,7 +131,3 @@ private:
     bool wantsClose_ = false;  // while it is being opened
     bool isClosing_ = false;
 };
-
-// A text with CR LF where it has LF, or the reverse; any other value as it is.
-Variant ConvertEOL(const Variant& value);
-Variant RemoveCR(const Variant& value);

@@ -8,13 +8,13 @@
 
 #include "data/Compare.h"
 #include "data/Data.h"
+#include "data/SortType.h"
 #include "data/filter/Evaluator.h"
 #include "runtime/EnumSet.h"
 
 struct RecordView;
 
 // A key of a sort order.
-enum class TSortType : std::uint8_t { stCaseSensitive, stCaseInsensitive, stBinary };
 struct TSortColumn {
     const TFieldDesc* FieldDesc;
     bool DescendingOrder = false;

@@ -15,7 +15,7 @@
 namespace {
 
 std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
-    const auto session = std::make_shared<TPgSQLConnection>();
+    const auto session = std::make_shared<TPgSQLConnection>(nullptr);
     session->Handlers = AllTransports();
     session->Settings = settings;
     PgTypeOptions& options = session->Settings.TypeOptions;

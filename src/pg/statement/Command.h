@@ -17,6 +17,7 @@
 
 class TPgSQLCommand;
 class RowReader;
+class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;

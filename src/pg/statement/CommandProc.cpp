@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "data/CellValue.h"
 #include "pg/catalog/RoutineCall.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
