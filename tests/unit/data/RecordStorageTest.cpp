@@ -8,7 +8,7 @@
 #include <random>
 #include <thread>
 
-#include "data/MemData.h"
+#include "records/memory/MemData.h"
 #include "runtime/Error.h"
 
 namespace {

@@ -5,8 +5,8 @@
 
 #include "ServerSession.h"
 #include "net/IOHandler.h"
-#include "pg/Loader.h"
-#include "pg/statement/RecordSet.h"
+#include "records/pg/Loader.h"
+#include "records/pg/RecordSet.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "ServerSession.h"
-#include "pg/Copy.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/FunctionCall.h"
+#include "records/pg/Copy.h"
 #include "runtime/Encoding.h"
 #include "runtime/TimeLimit.h"
 
