@@ -4,10 +4,10 @@
 #include <future>
 #include <limits>
 
-#include "StatementSession.h"
 #include "pg/statement/LargeObject.h"
 #include "sql/PgDialect.h"
 #include "unit/net/Peer.h"
+#include "unit/pg/StatementSession.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <future>
 #include <thread>
 
-#include "StatementSession.h"
+#include "unit/pg/StatementSession.h"
 
 namespace {
 
