@@ -56,8 +56,8 @@ void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
 std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
     auto sizes = InputSizes;
     if (!sizes) return sizes;
-    const auto settings =
-        std::make_shared<CodecSettings>(Connection->Run([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
+    const auto settings = std::make_shared<CodecSettings>(
+        Connection->WithSession([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
     for (auto& size : *sizes) size.Settings = settings;
     return sizes;
 }
@@ -137,7 +137,7 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
             casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
         }
     };
-    Connection->Run(run);
+    Connection->WithSession(run);
     if (rows) Rows = early && early->IsOf(rows) ? early : std::make_shared<RowBuilder>(rows, std::move(casts));
     RowCount = Rows ? Rows->Count() : rowsAffected;
     RowNumber = 0;
@@ -148,13 +148,13 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
 // Type casts
 
 void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
-    Connection->Run([&](TPgSQLConnection&) {
+    Connection->WithSession([&](TPgSQLConnection&) {
         for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
     });
 }
 
 void TPythonPostgreSQLCursor::ClearTypeCasts() {
-    Connection->Run([this](TPgSQLConnection&) { casts_.Clear(); });
+    Connection->WithSession([this](TPgSQLConnection&) { casts_.Clear(); });
 }
 
 // The Python object

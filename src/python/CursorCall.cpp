@@ -48,7 +48,7 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
         Run(prepare, 1);
     } catch (const EPgError& error) {
         const auto isOutdated = [&](TPgSQLConnection&) { return command_.ForgetOutdatedCall(error); };
-        if (!Connection->Run(isOutdated)) throw;
+        if (!Connection->WithSession(isOutdated)) throw;
         Run(prepare, 1);
     }
     if (Rows && IsNothing(Rows->Fields())) {

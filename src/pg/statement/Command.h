@@ -127,8 +127,8 @@ private:
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void RunWithoutHandler(CommandResult& result, const RunOptions& options);
-    void RunText(const std::string& sql, CommandResult& result);
+    void AskServer(CommandResult& result, const RunOptions& options);
+    void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
@@ -141,8 +141,8 @@ private:
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
-    void RunAlone(const RunOptions& options, bool isBatch);
-    void RunItems(RowReader& reader, RunOptions options, bool isBatch);
+    void ExecuteAlone(const RunOptions& options, bool isBatch);
+    void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
 

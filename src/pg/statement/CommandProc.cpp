@@ -186,17 +186,17 @@ bool TPgSQLCommand::HasOutputs() const {
     return SetsOutputs && std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
 }
 
-void TPgSQLCommand::RunAlone(const RunOptions& options, bool isBatch) {
+void TPgSQLCommand::ExecuteAlone(const RunOptions& options, bool isBatch) {
     if (!HasOutputs()) {
         CommandResult result;
         return Run(result, options);
     }
     auto rows = std::make_shared<RecordStorage>();
     RowReader reader(connection_, {}, rows);
-    RunItems(reader, options, isBatch);
+    ExecuteItems(reader, options, isBatch);
 }
 
-void TPgSQLCommand::RunItems(RowReader& reader, RunOptions options, bool isBatch) {
+void TPgSQLCommand::ExecuteItems(RowReader& reader, RunOptions options, bool isBatch) {
     options.AllAsText = reader.GetOptions().AllFieldsAsText;
     reader.WantsCounts = isBatch && HasOutputs();
     Run(reader, options);
