@@ -22,13 +22,14 @@ bool LooksLikeHost(std::string_view name) {
     return SplitHostName(name).size() > 1 && std::ranges::all_of(name, isOfHost);
 }
 
-// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
-std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isHost) {
+// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name. That it is
+// one for sure when it speaks for the host we want, whatever it looks like.
+std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isPeer, std::string_view host) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
-    if (isHost && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
-        const std::string* host = subject.FindValue(TQsDistinguishedName::CommonName);
-        if (host && LooksLikeHost(*host)) names.push_back({DNSName, *host});
+    if (isPeer && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
+        const std::string* name = subject.FindValue(TQsDistinguishedName::CommonName);
+        if (name && (HostMatches(host, *name) || LooksLikeHost(*name))) names.push_back({DNSName, *name});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
     return names;
@@ -110,14 +111,14 @@ struct PolicySet {
 
 }  // namespace
 
-NameVerdict CheckNameConstraints(CertificateSpan chain) {
+NameVerdict CheckNameConstraints(CertificateSpan chain, std::string_view host) {
     try {
         for (std::size_t issuer = 1; issuer < chain.size(); ++issuer) {
             const auto& constraints = chain[issuer]->GetExtensions().NamesAllowed;
             if (!constraints) continue;
             for (std::size_t i = 0; i < issuer; ++i) {
                 if (i > 0 && chain[i]->GetIsSelfIssued()) continue;
-                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0)) {
+                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0, host)) {
                     const NameVerdict verdict = CheckName(name, *constraints);
                     if (verdict != NameVerdict::Allowed) return verdict;
                 }

@@ -22,14 +22,17 @@ struct TQsCertificateRules {
     // The last word: may add to what is wrong with the certificates of the peer, its own first, or forgive it. A server hears of
     // a client that has none, and refuses it by adding something.
     std::function<void(std::span<const TQsCertificate::Ptr> chain, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+
+    bool AllowAny() const;  // so a peer might as well have none
 };
 
 // How one end of a connection speaks TLS. It does not change while connections use it.
 struct TQsSecurityOptions {
     TQsSSLConnectionEnd ConnectionEnd = TQsSSLConnectionEnd::ceClient;
     TQsSSLProtocols Protocols;
-    std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
-    std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
+    // A client's preferred first. It offers those without a certificate only to servers that may have any.
+    std::vector<TQsSSLCipherAlgorithm> CipherSuites;
+    std::vector<TQsKExNamedGroupType> NamedGroups;  // empty: the usual ones
     // A TLS 1.3 client sends a share for each of these; a server that wants another group costs a round trip. Empty: the first.
     std::vector<TQsKExNamedGroupType> KeyShareGroups;
     // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: the one that

@@ -106,7 +106,7 @@ class TlsTest(unittest.TestCase):
 
     def test_certificates(self):
         for name in ("rsa2048", "rsa4096", "rsapss", "p256", "p384", "p521", "ed25519", "through_intermediate", "signed_pss",
-                     "with_crl", "common_name"):
+                     "with_crl", "with_unread_crl", "no_purpose", "below_for_both", "common_name"):
             with self.subTest(name):
                 self.configure(name)
                 self.assertEqual(self.in_use()[:2], (True, "TLSv1.2"))
@@ -129,6 +129,8 @@ class TlsTest(unittest.TestCase):
                 ("path_too_long", "basic constraints"),
                 ("issuer_without_cert_sign", "key usage"),
                 ("only_for_clients", "key usage"),
+                ("for_clients", "key usage"),
+                ("below_issues_to_clients", "key usage"),
                 ("unknown_critical", "unknown critical extension"),
                 ("changed_signature", "signature is not valid"),
                 ("revoked", "revoked"),
