@@ -42,7 +42,8 @@ std::vector<TQsSSLCipherAlgorithm> TClientHandshakeLayer::OfferedSuites() const 
     std::vector<TQsSSLCipherAlgorithm> offered;
     for (const auto suite : options_.CipherSuites) {
         const auto* info = TCipherSuites::Find(suite);
-        if (info && info->IsAllowedInAny(options_.Protocols)) offered.push_back(suite);
+        if (!info || !info->IsAllowedInAny(options_.Protocols)) continue;
+        if (info->KeyExchange != TQsSuiteKeyExchange::Anonymous || options_.Certificates.AllowAny()) offered.push_back(suite);
     }
     if (offered.empty()) throw EQsError(seInvalidCipherAlgorithm);
     return offered;

@@ -43,7 +43,8 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Without OwnCertificate, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
-    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do.
+    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do. A session that
+    // is resumed goes on with what was chosen for it, without a question.
     std::function<std::optional<TQsOwnCertificate>(std::span<const TQsDistinguishedName> authorities)> OnCertificateRequest;
     std::size_t MinDHEKeyLength = 1024;  // bits
     // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and

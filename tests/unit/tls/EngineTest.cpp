@@ -337,6 +337,29 @@ TEST_F(EngineTest, SessionsEndWhenTheServerIsNotGoodEnough) {
     }
 }
 
+// Who is in the middle needs none either.
+TEST_F(EngineTest, SuitesWithoutACertificateAreForThoseWhoTakeAny) {
+    auto options = Options({spTls12}, {caAnon_AES_128_CBC_SHA, caECDHE_ECDSA_AES_128_GCM_SHA256});
+    options.Certificates.TrustSelfSignedCertificate = options.UseSecureSessionResumption = true;
+    auto server = ServerOptions(options);
+    server.SessionTicketCount = 1;
+    std::shared_ptr<const TQsSSLSessionInfo> session;
+    const auto getSuite = [&] {
+        Ends ends(options, server, session);
+        ends.Handshake();
+        EXPECT_TRUE(ends.Exchange());
+        session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+        return session->Suite->Suite;
+    };
+    EXPECT_EQ(getSuite(), caAnon_AES_128_CBC_SHA);
+    options.Certificates.TrustServerCertificate = false;
+    EXPECT_EQ(getSuite(), caECDHE_ECDSA_AES_128_GCM_SHA256);
+    server.CipherSuites = {caAnon_AES_128_CBC_SHA};
+    EXPECT_THROW(getSuite(), EQsError);
+    options.Certificates.OnNeedCertificateCheck = [] { return false; };
+    EXPECT_EQ(getSuite(), caAnon_AES_128_CBC_SHA);
+}
+
 TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
         auto client = Options({version}, {caAnon_AES_128_CBC_SHA, caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});
