@@ -85,5 +85,5 @@ struct TQsSecurityOptions {
     std::function<std::optional<TSessionTicket>(std::span<const std::byte> ticket)> OnDecodeSessionTicket;
 };
 
-// Raises an alert with the worst that is wrong with the certificates of the peer, its own first.
+// Raises an alert with the worst that is wrong with the certificates of the peer, its own first. A client may have none.
 void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsSecurityOptions& options);
