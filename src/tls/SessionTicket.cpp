@@ -37,16 +37,16 @@ struct Ticket {
     std::span<std::byte> All() { return std::as_writable_bytes(std::span(this, 1)); }
 };
 static_assert(sizeof(Ticket) == 160);
-constexpr std::size_t encryptedFrom = offsetof(Ticket, CreatedAt);
+constexpr std::size_t nameSize = sizeof(Ticket::KeyName), encryptedFrom = offsetof(Ticket, CreatedAt);
 
 TicketKeys& Keys() {
     static std::atomic<TicketKeys*> keys;
     return MakeOnce(keys, [] { return std::make_unique<TicketKeys>(); });
 }
 
-void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, const Ticket& ticket) {
+void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, std::span<const std::byte> ticket) {
     cipher.SetKey(key.Value);
-    cipher.SetIV(ticket.IV);
+    cipher.SetIV(ticket.subspan(nameSize, blockSize));
 }
 
 ByteBuffer EncodeClient(const TQsSSLSessionInfo& session) {
@@ -90,7 +90,7 @@ Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
     const auto authenticated = std::span(content).first(content.size() - macSize);
     std::ranges::copy(client.Data(), std::ranges::copy(ticket.All(), content.begin()).out);
     TCipher_Rijndael cipher;
-    SetUp(cipher, key, ticket);
+    SetUp(cipher, key, content);
     cipher.EncryptInPlace(authenticated.subspan(encryptedFrom));
     THMAC(THash_SHA2_256(), key.Value).ComputeHash(authenticated, std::span(content).last<macSize>());
     return content;
@@ -98,17 +98,17 @@ Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
 
 std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsSecurityOptions& options) {
     if (data.size() < sizeof(Ticket) + macSize || data.size() % blockSize != 0) return std::nullopt;
-    SecretBytes content(data.begin(), data.end() - macSize);
-    Secret<Ticket> ticket;
-    std::ranges::copy(std::span(content).first<sizeof(Ticket)>(), ticket.All().begin());
-    const auto key = options.OnFindTicketKey ? options.OnFindTicketKey(ticket.KeyName) : Keys().Find(ticket.KeyName);
+    const auto name = data.first(nameSize), authenticated = data.first(data.size() - macSize);
+    const auto key = options.OnFindTicketKey ? options.OnFindTicketKey(name) : Keys().Find(name);
     if (!key) return std::nullopt;
-    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(content), data.last(macSize)) != 0)
+    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(authenticated), data.last(macSize)) != 0)
         return std::nullopt;
+    SecretBytes content(authenticated.begin(), authenticated.end());
     TCipher_Rijndael cipher;
-    SetUp(cipher, *key, ticket);
+    SetUp(cipher, *key, data);
     cipher.DecryptInPlace(std::span(content).subspan(encryptedFrom));
-    std::ranges::copy(std::span(content).first<sizeof(Ticket)>(), ticket.All().begin());
+    Secret<Ticket> ticket;
+    std::ranges::copy(std::span(content).first(sizeof(Ticket)), ticket.All().begin());
 
     TSessionTicket opened{{}, ticket.CreatedAt, ticket.AgeAdd, ToBytes(ticket.Nonce)};
     opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);
