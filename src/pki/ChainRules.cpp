@@ -13,8 +13,10 @@ using enum TQsGeneralName::Kind;
 
 constexpr std::string_view AnyPolicy = "2.5.29.32.0";
 
-// A common name can be anything. One with a point counts as a host when it could match one, as a mask too.
-bool LooksLikeHost(std::string_view name) {
+// A common name can be anything. It is a host when it speaks for the one that is wanted, whatever it looks like; besides, one
+// with a point counts as a host when it could match any, as a mask too.
+bool IsHost(std::string_view name, std::string_view wanted) {
+    if (HostMatches(wanted, name)) return true;
     const auto isOfHost = [](char c) {
         const char lower = LowerAscii(c);
         return (lower >= 'a' && lower <= 'z') || IsDigit(c) || std::string_view("-_.*?[]!").find(c) != std::string_view::npos;
@@ -22,14 +24,13 @@ bool LooksLikeHost(std::string_view name) {
     return SplitHostName(name).size() > 1 && std::ranges::all_of(name, isOfHost);
 }
 
-// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name. That it is
-// one for sure when it speaks for the host we want, whatever it looks like.
+// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
 std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isPeer, std::string_view host) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
     if (isPeer && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
         const std::string* name = subject.FindValue(TQsDistinguishedName::CommonName);
-        if (name && (HostMatches(host, *name) || LooksLikeHost(*name))) names.push_back({DNSName, *name});
+        if (name && IsHost(*name, host)) names.push_back({DNSName, *name});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
     return names;
