@@ -80,7 +80,7 @@ HttpUrl TQsHttpParser::ParseURL(std::string_view text) {
     const std::string_view fragment = CutFrom(text, "#"), query = CutFrom(text, "?");
     if (text.starts_with("//")) text.remove_prefix(2);
     const std::string_view path = CutFrom(text, "/");
-    return {Authority::Parse(text), std::string(scheme), path.empty() ? "/" : std::string(path), std::string(query),
+    return {UrlAuthority::Parse(text), std::string(scheme), path.empty() ? "/" : std::string(path), std::string(query),
             std::string(fragment)};
 }
 

@@ -5,13 +5,13 @@
 #include <string_view>
 #include <vector>
 
-#include "net/Authority.h"
+#include "net/UrlAuthority.h"
 #include "runtime/DateTime.h"
 #include "runtime/Encoding.h"
 #include "runtime/Text.h"
 
 // The parts of an address. All but the login are as they stand in it.
-struct HttpUrl : Authority {
+struct HttpUrl : UrlAuthority {
     std::string Scheme;    // "https", or empty
     std::string Path;      // at least "/"
     std::string Query;     // with its "?"

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <tuple>
 
-#include "net/Authority.h"
 #include "net/Socket.h"
+#include "net/UrlAuthority.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
 
@@ -26,7 +26,7 @@ std::string FromEnvironment(std::string_view scheme) {
 // [scheme://][user:password@]host[:port][/...]
 struct SystemProxy {
     std::string Scheme;
-    Authority Address;
+    UrlAuthority Address;
     int Port = 0;
 };
 
@@ -37,7 +37,7 @@ std::optional<SystemProxy> FindSystemProxy(TVkProxyType type) {
     SystemProxy proxy;
     std::string_view rest = value;
     if (rest.find("://") != rest.npos) proxy.Scheme = LowerAscii(FetchToken(rest, "://"));
-    proxy.Address = Authority::Parse(rest.substr(0, rest.find('/')));
+    proxy.Address = UrlAuthority::Parse(rest.substr(0, rest.find('/')));
     if (proxy.Address.Host.empty()) return std::nullopt;
     const std::string_view port = proxy.Address.PortText;
     if (!port.empty()) proxy.Port = TryParseDecimal<int>(port.substr(1)).value_or(0);

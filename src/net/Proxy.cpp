@@ -5,8 +5,8 @@
 #include <array>
 
 #include "crypto/Base64.h"
-#include "net/Authority.h"
 #include "net/Socket.h"
+#include "net/UrlAuthority.h"
 #include "net/Vio.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -171,7 +171,7 @@ void HttpConnect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& p
     if ((target.Host + userAgent).find_first_of(lineEnds) != std::string::npos) {
         throw ArgumentException("A host name or user agent must not contain line breaks");
     }
-    const std::string host = Authority{.Host = target.Host}.HostText() + ":" + std::to_string(target.Port);
+    const std::string host = UrlAuthority{.Host = target.Host}.HostText() + ":" + std::to_string(target.Port);
     const std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
     SecretText request;
     if (proxy.Username.empty() && proxy.Password.empty()) {

@@ -1,4 +1,4 @@
-#include "net/Authority.h"
+#include "net/UrlAuthority.h"
 
 #include <charconv>
 
@@ -24,8 +24,8 @@ static std::string DecodePercent(std::string_view text) {
     return plain;
 }
 
-Authority Authority::Parse(std::string_view text) {
-    Authority parsed;
+UrlAuthority UrlAuthority::Parse(std::string_view text) {
+    UrlAuthority parsed;
     if (const auto at = text.rfind('@'); at != text.npos) {  // people write the others as they are
         std::string_view login = text.substr(0, at);
         parsed.User = DecodePercent(FetchToken(login, ":"));
@@ -43,4 +43,4 @@ Authority Authority::Parse(std::string_view text) {
     return parsed;
 }
 
-std::string Authority::HostText() const { return Host.find(':') == Host.npos ? Host : "[" + Host + "]"; }
+std::string UrlAuthority::HostText() const { return Host.find(':') == Host.npos ? Host : "[" + Host + "]"; }
