@@ -421,8 +421,10 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
     {
         Lock lock(mutex_);
         receiver_ = std::this_thread::get_id();
-        changed_.wait(lock,
-                      [&] { return unread_ < (wantsMessage_ ? MaxMessage : MaxUnread) || state_ != sOpen || !isPresent(); });
+        changed_.wait(lock, [&] {
+            const bool takesMore = wantsMessage_ || state_ != sOpen;  // for the close frame may lie behind messages
+            return unread_ < (takesMore ? MaxMessage : MaxUnread) || !isPresent();
+        });
         if (!isPresent()) return false;
         connection = connection_;
     }
