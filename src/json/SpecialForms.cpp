@@ -33,9 +33,9 @@ Value ReadObjectId(const TVkJSONObject& form) {
 
 Value ReadDate(const TVkJSONObject& form) {
     const std::string text = TextOf(form);
-    const auto date = TryParseJSONDate(text);
-    const bool isTimeAlone = text.find('-') == text.npos;
-    return date && !isTimeAlone ? std::make_unique<TVkJSONDateTime>(*date) : nullptr;
+    const bool hasYear = text.size() > 4 && text[4] == '-';  // people also write "3:04" and "02-01-03"
+    const auto date = hasYear ? TryParseJSONDate(text) : std::nullopt;
+    return date ? std::make_unique<TVkJSONDateTime>(*date) : nullptr;
 }
 
 Value ReadInt64(const TVkJSONObject& form) {

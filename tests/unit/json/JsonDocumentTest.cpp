@@ -161,6 +161,7 @@ TEST(JsonDocument, OnlyWholeSpecialFormsAreSpecial) {
              R"({"$date":1})",
              R"({"$date":"yesterday"})",
              R"({"$date":"3:04"})",
+             R"({"$date":"02-01-03"})",
              R"({"$date":"2020-01-02T03:04:05+02:00"})",  // never another moment
              R"({"$date":"2020-01-02","zone":"UTC"})",
              R"({"$oid":"00FF"})",
