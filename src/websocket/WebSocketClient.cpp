@@ -9,6 +9,7 @@
 #include "crypto/hash/Hash.h"
 #include "http/Request.h"
 #include "net/Socket.h"
+#include "runtime/TimeLimit.h"
 
 using enum TQsWebSocketState;
 using enum TQsWebSocketMessageType;
@@ -58,28 +59,6 @@ auto Changeable(TQsWebSocketClientOptions& options) {
     return std::tie(options.BeforeConnect, options.AfterConnect, options.AfterDisconnect, options.OnConnectFail,
                     options.OnAsyncError, options.OnMessage, options.OnControlMessage, options.Handlers, options.ReadWriteTimeout,
                     options.MaxFragmentSize);
-}
-
-// Each wait has a limit of its own, but a server that says a byte now and then must not hold us for ever.
-std::unique_ptr<TVkHttpWebResponse> GetResponseInTime(TVkHttpWebRequest& request, int milliseconds, const std::stop_token& stop) {
-    if (milliseconds < 0) return request.GetResponse(stop);
-    std::atomic<bool> isLate = false;
-    std::unique_ptr<TVkHttpWebResponse> response;
-    {
-        const WorkerThread clock([&](std::stop_token done) {
-            Event().Wait(milliseconds, done);
-            if (done.stop_requested()) return;
-            isLate = true;
-            request.Abort();
-        });
-        try {
-            response = request.GetResponse(stop);
-        } catch (const OperationCanceledException&) {
-            if (!isLate || stop.stop_requested()) throw;
-        }
-    }
-    if (isLate) throw SocketException("The server has not opened the WebSocket in time", EAGAIN);
-    return response;
 }
 
 }  // namespace
@@ -240,7 +219,8 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     add("Sec-WebSocket-Extensions", options.Extensions);
 
     TVkHttpWebRequest request(std::move(http));
-    const auto response = GetResponseInTime(request, ToMilliseconds(options.ReadWriteTimeout), stop);
+    const TimeLimit limit(AfterSeconds(options.ReadWriteTimeout));  // for all of it, however slowly the server answers
+    const auto response = request.GetResponse(stop);
     if (response->StatusCode() != TQsHttpStatusCode::scSwitchingProtocols) {
         throw WebSocketException("WebSocket protocol is not used by the server");
     }

@@ -366,7 +366,7 @@ TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
 
     const auto start = std::chrono::steady_clock::now();  // of a server that goes on answering, a byte now and then
     TQsWebSocketClient slow({.RequestUri = server_->Bad("trickle=0.2"), .ReadWriteTimeout = 1});
-    EXPECT_EQ(ErrorOf([&] { slow.Connect(); }), "The server has not opened the WebSocket in time");
+    EXPECT_THROW(slow.Connect(), SocketException);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
