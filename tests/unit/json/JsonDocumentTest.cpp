@@ -8,6 +8,7 @@
 #include "json/JsonDeserializer.h"
 #include "json/JsonSerializer.h"
 #include "json/JsonWriter.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -188,6 +189,11 @@ TEST(JsonDocument, OnlyWholeSpecialFormsAreSpecial) {
         EXPECT_EQ(TJSONSerializer::ToText(*TJSONDeserializer::FromBinary(TJSONSerializer::ToBinary(*value))), text);
     }
     EXPECT_EQ(Rewrite(R"({"$numberLong":"18446744073709551615"})"), R"({"$numberLong":"18446744073709551615"})");
+    const std::string id = "00FF0102030405060708090A";
+    for (const std::string& text : {id, '"' + id + '"', R"({ "$oid" : ")" + LowerAscii(id) + "\" }"}) {
+        EXPECT_EQ(ObjectIdToString(ObjectIdFromString(text)), id);
+        EXPECT_THROW(ObjectIdFromString(text + '0'), JSONException);
+    }
 }
 
 TEST(JsonDocument, ByteOrderMarksAreNoPartOfIt) {
