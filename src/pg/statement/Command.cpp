@@ -187,11 +187,22 @@ void TPgSQLCommand::Unprepare() {
 
 // Running
 
+TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
+    Add(1);
+    auto& protocol = session_->Protocol;
+    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
+}
+
+TPgSQLCommand::Running::~Running() {
+    if (watch_) session_->Protocol.Watch = nullptr;
+    Add(-1);
+}
+
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     connection_.TellErrors([&] { AskServer(result, options); });
 }
 
-void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     FindParams();
     CheckText();
     if (options.Items <= 0) return Finished(result, 0);
@@ -212,8 +223,9 @@ void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) 
 
     const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
-    if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
-        sent = GetSentParams(Params, GetBlobTypes(kind), connection_);
+    if (const auto kind = FindBlobs(Params, options.Item, options.Items); kind != BlobKind::None) {
+        for (const int param : parsed_->Bound) Params[param].GetItemValue(options.Item + options.Items - 1);  // raises if missing
+        sent = GetSentParams(Params, std::exchange(options.Item, 0), options.Items, GetBlobTypes(kind), connection_);
     }
     const auto& params = sent ? *sent : Params;
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
@@ -295,9 +307,12 @@ void TPgSQLCommand::Execute(RowReader& reader, int items) {
             CheckBatch(items);
             return ExecuteItems(reader, {.Items = items}, true);
         }
+        FindParams();
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        const Running running(*this);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
+            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
             ExecuteItems(reader, {.Item = item}, items > 1);
             rowsAffected += rowsAffected_;
         }

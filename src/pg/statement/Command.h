@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,6 +12,7 @@
 
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/CancelRequest.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
@@ -21,6 +23,7 @@ class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
+struct PgSession;
 struct PgRoutineCall;
 
 // Whether markers of one name share a parameter. When that changes, the present text is read again.
@@ -110,8 +113,8 @@ private:
     // instead.
     class Running {
     public:
-        explicit Running(TPgSQLCommand& command) : command_(command) { Add(1); }
-        ~Running() { Add(-1); }
+        explicit Running(TPgSQLCommand& command);
+        ~Running();
         Running(const Running&) = delete;
         Running& operator=(const Running&) = delete;
 
@@ -121,13 +124,15 @@ private:
             command_.runs_ += runs;
         }
         TPgSQLCommand& command_;
+        const std::shared_ptr<PgSession> session_;
+        std::optional<CancelWatch> watch_;  // of the outermost one
     };
     bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void AskServer(CommandResult& result, const RunOptions& options);
+    void AskServer(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
