@@ -81,14 +81,9 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 
 // Text
 
-TMergeParamsByName& TMergeParamsByName::operator=(bool value) {
-    const bool isNew = std::exchange(value_, value) != value;
-    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
-    return *this;
-}
-
 void TPgSQLCommand::SetSQL(std::string_view text) {
-    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts()));
+    const auto markers = SkipParamParsing ? SqlMarkers::None : SqlMarkers::All;
+    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts()));
     if (!AutoCreateParams) BindToParams(*sql, Params);
     SetSQL(std::move(sql), std::string(text));
 }
@@ -106,9 +101,26 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 // The program may have made the parameters after the text.
 void TPgSQLCommand::FindParams() {
     const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
-    if (AutoCreateParams || IsRunning() || std::ranges::equal(Params, parsed_->Params, hasName)) return;
+    if (IsRunning()) return;
+    if (SkipParamParsing && !parsed_->IsCall) return BindInOrder();
+    if (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName)) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
     BindToParams(*sql, Params);
+    parsed_ = std::move(sql);
+}
+
+// The text has the server's own markers: $1 is the first parameter that goes there.
+void TPgSQLCommand::BindInOrder() {
+    std::vector<int> bound;
+    for (int i = 0; i < Params.Count(); ++i) {
+        const auto direction = Params[i].Direction;
+        if (!Params[i].IsOutput() || direction == TParamDirection::pdInputOutput) bound.push_back(i);
+    }
+    if (bound == parsed_->Bound) return;
+    auto sql = std::make_shared<ParsedSql>(*parsed_);
+    sql->Bound = std::move(bound);
+    sql->Params.clear();
+    for (const auto& param : Params) sql->Params.push_back(param->Name);
     parsed_ = std::move(sql);
 }
 

@@ -19,26 +19,13 @@
 
 class TPgSQLCommand;
 class RowReader;
+struct Item;
 class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgSession;
 struct PgRoutineCall;
-
-// Whether markers of one name share a parameter. When that changes, the present text is read again.
-class TMergeParamsByName {
-public:
-    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
-    TMergeParamsByName(const TMergeParamsByName&) = delete;
-
-    operator bool() const { return value_; }
-    TMergeParamsByName& operator=(bool value);
-
-private:
-    TPgSQLCommand& command_;
-    bool value_ = true;
-};
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
@@ -47,7 +34,7 @@ class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
 
-    TMergeParamsByName MergeParamsByName{*this};
+    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Who reads the rows anyway may turn it off.
@@ -150,8 +137,11 @@ private:
     void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
+    void AddOutputs(const RowReader& reader, std::size_t firstRow);  // of rows that have come later
+    void ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place, bool keepsOthers);
 
     void FindParams();
+    void BindInOrder();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;

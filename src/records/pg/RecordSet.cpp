@@ -357,6 +357,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
+        command_.AddOutputs(*reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
