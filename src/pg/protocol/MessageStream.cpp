@@ -165,6 +165,19 @@ ServerMessage TPgSQLNet::ReadBareError() {
     return {BareError, text};
 }
 
+void TPgSQLNet::FlushHello() {
+    try {
+        Flush();
+    } catch (const EPgError&) {
+        if (!vio_->HasData()) throw;
+    }
+}
+
+char TPgSQLNet::PeekByte() {
+    Require(1);
+    return static_cast<char>(buffer_[position_]);
+}
+
 char TPgSQLNet::ReadByte() {
     Require(1);
     return static_cast<char>(buffer_[position_++]);
