@@ -87,6 +87,19 @@ TEST_F(BlocksTest, EndWithTheirSession) {
     }
 }
 
+TEST_F(BlocksTest, LeaveTheirTableToOthersWhenTheyAreClosed) {
+    Run("CREATE TEMP TABLE items (i int)");
+    for (const int count : {1, 100}) {
+        Run("INSERT INTO items SELECT generate_series(1, " + std::to_string(count) + ")");
+        Transaction().StartTransaction();
+        Open("SELECT i FROM items");
+        EXPECT_EQ(Read(), count);
+        rows_->Close();
+        Run("TRUNCATE items");
+        Transaction().Commit();
+    }
+}
+
 TEST_F(BlocksTest, CountWhatTheyHaveChanged) {
     Run("CREATE TEMP TABLE changed (i int)");
     for (const bool inTransaction : {false, true}) {
