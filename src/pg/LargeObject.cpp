@@ -16,9 +16,8 @@ constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
 // An OID means another object elsewhere.
 std::string GetDatabase(const TPgSQLConnection& connection) {
-    const auto& settings = connection.Settings;
-    const auto& name = settings.Database.empty() ? settings.Username : settings.Database;
-    return LowerAscii(settings.Host) + ':' + std::to_string(settings.Port) + '/' + name;
+    const auto plan = connection.GetLoginPlan();
+    return (plan ? plan->Settings : connection.Settings).IdentifyDatabase();
 }
 
 }  // namespace

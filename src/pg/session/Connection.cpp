@@ -31,6 +31,37 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
+void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
+    TakeSettings(first);
+    OnError = nullptr;
+    const auto plan = first.GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    // These lead nowhere else.
+    Settings.ApplicationName = first.Settings.ApplicationName;
+    Settings.Timeout = first.Settings.Timeout;
+}
+
+void TPgSQLConnection::ForgetUser() {
+    OnError = nullptr;
+    OnReconnected = nullptr;
+    OnConnectionLost = nullptr;
+    OnNotice = nullptr;
+    OnNotification = nullptr;
+    MapRules = TVkMapRules(PgDBTypeInfos);
+    AutoCommit = true;
+    LastInsertOID = 0;
+    transaction_.IsolationLevel.reset();
+    transaction_.ReadOnly = false;
+    second_ = nullptr;
+    const auto plan = GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    session_->Protocol.ImmediateNotices = Settings.ImmediateNotices;
+}
+
 void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
     if (version == Settings.ProtocolVersion) return;
     Disconnect();
@@ -38,10 +69,6 @@ void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
 }
 
 // The session
-
-std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const {
-    return std::make_shared<TransportPlan>(TransportPlan{Settings.GetTransport(), Handlers});
-}
 
 void TPgSQLConnection::Connect() {
     if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
@@ -53,10 +80,13 @@ void TPgSQLConnection::Connect() {
     }
     Disconnect();
     try {
+        const auto plan = std::make_shared<const PgLoginPlan>(PgLoginPlan{Settings, Handlers});
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
         login_ = ++session_->Logins;
-        session_->Protocol.Connect(MakeTransportPlan(), Settings);
+        auto way = std::make_shared<const TransportPlan>(TransportPlan{plan->Settings.GetTransport(), plan->Handlers});
+        session_->Protocol.Connect(std::move(way), plan->Settings);
         connected_ = true;
+        plan_ = plan;
         SessionOpened();
         cancelTarget_ = session_->Protocol.GetCancelTarget();
         SetUpSession();
@@ -78,7 +108,11 @@ void TPgSQLConnection::Connect() {
 void TPgSQLConnection::Disconnect() {
     if (!connected_) return;
     connected_ = false;
-    if (!IsInherited()) cancelTarget_.store(nullptr);
+    if (!IsInherited()) {
+        cancelTarget_.store(nullptr);
+        plan_.store(nullptr);
+    }
+    second_ = nullptr;
     transaction_.SessionClosed();
     if (session_ == ownSession_) {
         session_->Protocol.Terminate();
@@ -100,6 +134,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     session_ = source.session_;
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
+    plan_ = source.plan_.load();
     login_ = session_->Logins;
     connected_ = true;
     transaction_.AssignConnect();
@@ -145,6 +180,14 @@ void TPgSQLConnection::ProcessPgError(const EPgError& error) {
     const EPgError raised = error;  // the handler may do anything with the connection
     if (!tellsErrors_) DoError(raised);
     throw raised;
+}
+
+std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
+    if (!second_) {
+        second_ = std::make_shared<TPgSQLConnection>();
+        second_->StandBeside(*this);
+    }
+    return second_;
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }

@@ -6,11 +6,8 @@
 #include "net/IdlePool.h"
 #include "pg/session/Connection.h"
 
-struct TPgConnectionParameters final : TVkConnectionParameters {
-    PgSettings Settings;  // of new connections
-    // Those that are plain functions are compared. Of others nobody knows whether they do the same: connections share a pool only
-    // when they were asked for with the same parameters object.
-    TransportHandlers Handlers;
+// Settings and Handlers are those of new connections.
+struct TPgConnectionParameters final : TVkConnectionParameters, PgLoginPlan {
     decltype(TVkConnection::OnError) OnError;  // of every user's connection, from before it connects
 
     bool Equals(const TPgConnectionParameters& other) const;
@@ -21,6 +18,10 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     static constexpr bool KeepsMinimum = true;
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }
     void Reset(TPgSQLConnection& connection) const;
+    bool IsLogin(const PgLoginPlan& plan) const;  // a new session would be the same
+
+private:
+    bool SharesPool(const PgLoginPlan& other) const;
 };
 
 // Pools of PostgreSQL connections.
@@ -35,6 +36,7 @@ class TPgConnectionPoolManager : public IdlePools<TPgSQLConnection, TPgConnectio
 public:
     using IdlePools::IdlePools;
 
-    // An open connection with these settings. Waits while MaxPoolSize are in use.
+    // An open connection with these settings. Waits while MaxPoolSize are in use. The parameters are copied first: the program may
+    // change its own at any time afterwards, for the next connection.
     Lease GetConnection(const std::shared_ptr<const TPgConnectionParameters>& parameters);
 };

@@ -9,6 +9,7 @@
 #include "net/Socket.h"
 #include "pg/LargeObject.h"
 #include "pg/catalog/ColumnInfo.h"
+#include "pg/catalog/FieldOrigins.h"
 #include "pg/session/Connection.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
@@ -29,8 +30,7 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     copy->FieldOptions = FieldOptions;
     copy->TrimFixedChar = TrimFixedChar;
     copy->FieldEncryption = FieldEncryption;
-    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
-    copy->MapRules.Enabled = MapRules.Enabled;
+    copy->MapRules = MapRules;
     return copy;
 }
 
@@ -308,6 +308,7 @@ void TPgSQLRecordSet::StartReadAhead() {
 }
 
 void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    CheckDatabase();
     if (UniDirectional) largeObjects_.clear();
     auto& connection = command_.GetConnection();
     auto& transaction = connection.GetInternalTransaction();
@@ -384,6 +385,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
         if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
+        if (stream->IsSessionOver()) throw;  // that of the connection has not failed
         HandleFetchError();
     }
     const bool hasCome = storage_->Items.size() > before;
