@@ -22,7 +22,7 @@ TPgSQLNotificationsHandler::TPgSQLNotificationsHandler(TPgSQLConnection& owner) 
 // Another session with equal settings is no reason to miss events.
 bool TPgSQLNotificationsHandler::HasOwnerMoved() const {
     const auto plan = owner_.GetLoginPlan();
-    return plan && plan != ownersPlan_ && !(ownersPlan_ && *plan == *ownersPlan_);
+    return plan && !(ownersPlan_ && *plan == *ownersPlan_);
 }
 
 void TPgSQLNotificationsHandler::OpenSession() {

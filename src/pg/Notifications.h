@@ -50,7 +50,7 @@ private:
 
     TPgSQLConnection& owner_;
     TPgSQLConnection session_;
-    std::shared_ptr<const PgLoginPlan> ownersPlan_;  // when session_ was opened
+    std::shared_ptr<const PgLoginPlan> ownersPlan_;      // when session_ was opened
     std::atomic<TPgSQLProtocol*> protocol_ = nullptr;    // of the session, once there was one
     std::atomic<bool> stopWanted_ = false;               // before that
     std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the server spells it

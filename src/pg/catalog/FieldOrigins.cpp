@@ -277,8 +277,7 @@ PgRecordOrigin::PgRecordOrigin(std::string query, bool hasEscapes, const TPgSQLC
     : Query(std::move(query)), HasEscapes(hasEscapes), Schema(connection.Settings.Schema), Plan(connection.GetLoginPlan()) {}
 
 bool PgRecordOrigin::IsFrom(const TPgSQLConnection& connection) const {
-    const auto plan = connection.GetLoginPlan();
-    return !plan || !Plan || plan == Plan || plan->Settings.IdentifyDatabase() == Plan->Settings.IdentifyDatabase();
+    return connection.GetLoginPlan() == Plan || !Plan || connection.IdentifyDatabase() == Plan->Settings.IdentifyDatabase();
 }
 
 void PgRecordOrigin::CheckDatabase(const TPgSQLConnection& connection) const {

@@ -18,7 +18,7 @@ struct PgRecordOrigin final : RecordOrigin {
     bool HasEscapes;                          // how its texts are read
     std::string Schema;                       // the search path, for servers that do not say which tables the fields come from
     std::shared_ptr<const PgLoginPlan> Plan;  // of the session
-    std::optional<TFieldOrigins> Fields;  // once somebody has asked for them
+    std::optional<TFieldOrigins> Fields;      // once somebody has asked for them
 };
 
 // Finds out where the fields of a result come from, and sets what their columns say about them. `columns` are those of their

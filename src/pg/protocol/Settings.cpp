@@ -20,7 +20,8 @@ std::string PgSettings::IdentifyDatabase() const {
     const auto way = GetTransport();
     std::string name = LowerAscii(way.Host) + ':' + std::to_string(way.Port) + '/' + (Database.empty() ? Username : Database);
     // Behind a gateway "localhost" is another computer.
-    if (way.SSHOptions.Enabled) name += " behind " + LowerAscii(way.SSHOptions.Hostname) + ':' + std::to_string(way.SSHOptions.Port);
+    if (way.SSHOptions.Enabled)
+        name += " behind " + LowerAscii(way.SSHOptions.Hostname) + ':' + std::to_string(way.SSHOptions.Port);
     if (way.HttpOptions.Enabled) name += " behind " + way.HttpOptions.Url;
     return name;
 }

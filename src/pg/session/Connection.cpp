@@ -31,6 +31,11 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
+std::string TPgSQLConnection::IdentifyDatabase() const {
+    const auto plan = GetLoginPlan();
+    return (plan ? plan->Settings : Settings).IdentifyDatabase();
+}
+
 void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
     TakeSettings(first);
     OnError = nullptr;
@@ -106,13 +111,13 @@ void TPgSQLConnection::Connect() {
 }
 
 void TPgSQLConnection::Disconnect() {
+    second_ = nullptr;
     if (!connected_) return;
     connected_ = false;
     if (!IsInherited()) {
         cancelTarget_.store(nullptr);
         plan_.store(nullptr);
     }
-    second_ = nullptr;
     transaction_.SessionClosed();
     if (session_ == ownSession_) {
         session_->Protocol.Terminate();

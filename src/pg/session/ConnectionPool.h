@@ -36,7 +36,7 @@ class TPgConnectionPoolManager : public IdlePools<TPgSQLConnection, TPgConnectio
 public:
     using IdlePools::IdlePools;
 
-    // An open connection with these settings. Waits while MaxPoolSize are in use. The parameters are copied first: the program may
-    // change its own at any time afterwards, for the next connection.
+    // An open connection with these settings. Waits while MaxPoolSize are in use. The parameters are copied first: the program
+    // may change its own at any time afterwards, for the next connection.
     Lease GetConnection(const std::shared_ptr<const TPgConnectionParameters>& parameters);
 };

@@ -38,8 +38,8 @@ void TPgSQLRecordSet::FindEncryptedFields() {
 
 void TPgSQLRecordSet::StartExtFieldsInfo() {
     auto& connection = command_.GetConnection();
-    const auto* origin = FindOrigin();
-    if (!connection.Settings.MultipleConnections || (origin && !origin->IsFrom(connection))) return;
+    if (!connection.GetConnected() || !connection.Settings.MultipleConnections) return;
+    if (const auto* origin = FindOrigin(); origin && !origin->IsFrom(connection)) return;
     if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
     extFieldsInfo_->Request(GetTables(Fields()));
 }
