@@ -2,7 +2,6 @@
 
 #include <fmt/printf.h>
 
-#include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
 // Names of users, servers and databases count without case: they share a pool, but no session.
@@ -48,19 +47,4 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     auto& transaction = connection.GetInternalTransaction();
     if (transaction.GetInTransaction()) transaction.Rollback();
     connection.ResetSession();
-}
-
-TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
-    const std::shared_ptr<const TPgConnectionParameters>& parameters) {
-    const auto wanted = std::make_shared<const TPgConnectionParameters>(*parameters);
-    Lease lease = FindPool(wanted)->Take();
-    if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
-    auto& connection = *lease.Connection;
-    if (const auto plan = connection.GetLoginPlan(); plan && !wanted->IsLogin(*plan)) connection.Disconnect();
-    connection.Settings = wanted->Settings;
-    connection.Handlers = wanted->Handlers;
-    connection.OnError = wanted->OnError;
-    const BusyTime busy;
-    connection.Connect();
-    return lease;
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "access/ConnectionPool.h"
+#include "data/BusyHooks.h"
 #include "net/IdlePool.h"
 #include "pg/session/Connection.h"
 
@@ -40,3 +41,19 @@ public:
     // may change its own at any time afterwards, for the next connection.
     Lease GetConnection(const std::shared_ptr<const TPgConnectionParameters>& parameters);
 };
+
+// Inline, so that only programs that call it are linked with what a connection of theirs can make.
+inline TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
+    const std::shared_ptr<const TPgConnectionParameters>& parameters) {
+    const auto wanted = std::make_shared<const TPgConnectionParameters>(*parameters);
+    Lease lease = FindPool(wanted)->Take();
+    if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
+    auto& connection = *lease.Connection;
+    if (const auto plan = connection.GetLoginPlan(); plan && !wanted->IsLogin(*plan)) connection.Disconnect();
+    connection.Settings = wanted->Settings;
+    connection.Handlers = wanted->Handlers;
+    connection.OnError = wanted->OnError;
+    const BusyTime busy;
+    connection.Connect();
+    return lease;
+}
