@@ -29,6 +29,42 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
+std::string TPgSQLConnection::IdentifyDatabase() const {
+    const auto plan = GetLoginPlan();
+    return (plan ? plan->Settings : Settings).IdentifyDatabase();
+}
+
+void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
+    TakeSettings(first);
+    OnError = nullptr;
+    const auto plan = first.GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    // These lead nowhere else.
+    Settings.ApplicationName = first.Settings.ApplicationName;
+    Settings.Timeout = first.Settings.Timeout;
+}
+
+void TPgSQLConnection::ForgetUser() {
+    OnError = nullptr;
+    OnReconnected = nullptr;
+    OnConnectionLost = nullptr;
+    OnNotice = nullptr;
+    OnNotification = nullptr;
+    MapRules = TVkMapRules(PgDBTypeInfos);
+    AutoCommit = true;
+    LastInsertOID = 0;
+    transaction_.IsolationLevel.reset();
+    transaction_.ReadOnly = false;
+    second_ = nullptr;
+    const auto plan = GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    session_->Protocol.ImmediateNotices = Settings.ImmediateNotices;
+}
+
 void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
     if (version == Settings.ProtocolVersion) return;
     Disconnect();
@@ -36,10 +72,6 @@ void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
 }
 
 // The session
-
-std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const {
-    return std::make_shared<TransportPlan>(TransportPlan{Settings.GetTransport(), Handlers});
-}
 
 void TPgSQLConnection::Connect() {
     if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
@@ -51,10 +83,13 @@ void TPgSQLConnection::Connect() {
     }
     Disconnect();
     try {
+        const auto plan = std::make_shared<const PgLoginPlan>(PgLoginPlan{Settings, Handlers});
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
         login_ = ++session_->Logins;
-        session_->Protocol.Connect(MakeTransportPlan(), Settings);
+        auto way = std::make_shared<const TransportPlan>(TransportPlan{plan->Settings.GetTransport(), plan->Handlers});
+        session_->Protocol.Connect(std::move(way), plan->Settings);
         connected_ = true;
+        plan_ = plan;
         SessionOpened();
         cancelTarget_ = session_->Protocol.GetCancelTarget();
         SetUpSession();
@@ -74,9 +109,13 @@ void TPgSQLConnection::Connect() {
 }
 
 void TPgSQLConnection::Disconnect() {
+    second_ = nullptr;
     if (!connected_) return;
     connected_ = false;
-    if (!IsInherited()) cancelTarget_.store(nullptr);
+    if (!IsInherited()) {
+        cancelTarget_.store(nullptr);
+        plan_.store(nullptr);
+    }
     transaction_.SessionClosed();
     if (session_ == ownSession_) {
         session_->Protocol.Terminate();
@@ -98,6 +137,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     session_ = source.session_;
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
+    plan_ = source.plan_.load();
     login_ = session_->Logins;
     connected_ = true;
     transaction_.AssignConnect();
@@ -143,6 +183,14 @@ void TPgSQLConnection::ProcessPgError(const EPgError& error) {
     const EPgError raised = error;  // the handler may do anything with the connection
     if (!tellsErrors_) DoError(raised);
     throw raised;
+}
+
+std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
+    if (!second_) {
+        second_ = std::make_shared<TPgSQLConnection>(nullptr);
+        second_->StandBeside(*this);
+    }
+    return second_;
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }

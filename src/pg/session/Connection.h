@@ -42,6 +42,14 @@ public:
     void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
     void Connect() override;
+    // What the open session was opened with, whatever Settings and Handlers say by now; nullptr when closed. Any thread may ask.
+    std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
+    std::string IdentifyDatabase() const;  // the one that is open, or would be
+    // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
+    void StandBeside(const TPgSQLConnection& first);
+    // Another session beside the open one, for questions of the driver's own. Who asks holds its Mutex, and connects it. It ends
+    // with the open one, or as soon as nobody uses it any more.
+    std::shared_ptr<TPgSQLConnection> GetSecond();
     // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
@@ -52,6 +60,8 @@ public:
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
 
+    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
+    void ForgetUser();
     // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
     // later: call Connect before the session is used again. That opens a new session when the reset has failed.
     void ResetSession();
@@ -95,7 +105,6 @@ public:
 private:
     void CheckSession();  // raises when it is lost
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
-    std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
 
     // SessionSetup.cpp
     void SetUpSession();
@@ -110,6 +119,8 @@ private:
     std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    std::atomic<std::shared_ptr<const PgLoginPlan>> plan_;
+    std::shared_ptr<TPgSQLConnection> second_;
     std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
@@ -119,10 +130,12 @@ private:
 
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
+    const auto plan = GetLoginPlan();
     try {
         const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
+        if (GetLoginPlan() != plan) throw;  // the program has left that session meanwhile
         ProcessPgError(error);
     }
 }

@@ -10,6 +10,7 @@
 #include "pg/statement/LargeObject.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/ColumnInfo.h"
+#include "records/pg/FieldOrigins.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
@@ -29,8 +30,7 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     copy->FieldOptions = FieldOptions;
     copy->TrimFixedChar = TrimFixedChar;
     copy->FieldEncryption = FieldEncryption;
-    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
-    copy->MapRules.Enabled = MapRules.Enabled;
+    copy->MapRules = MapRules;
     return copy;
 }
 
@@ -292,6 +292,7 @@ void TPgSQLRecordSet::StartReadAhead() {
 }
 
 void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    CheckDatabase();
     if (UniDirectional) largeObjects_.clear();
     auto& connection = command_.GetConnection();
     auto& transaction = connection.GetInternalTransaction();
@@ -369,6 +370,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
         if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
+        if (stream->IsSessionOver()) throw;  // that of the connection has not failed
         HandleFetchError();
     }
     const bool hasCome = storage_->Items.size() > before;

@@ -19,6 +19,7 @@
 
 class TPgExtFieldsInfoThread;
 class TPgSQLLargeObject;
+struct PgRecordOrigin;
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -111,7 +112,9 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    std::shared_ptr<PgRecordOrigin> MakeOrigin(std::string_view query) const;
+    const PgRecordOrigin* FindOrigin() const;
+    void CheckDatabase() const;  // raises when the records are from another one
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 

@@ -71,6 +71,8 @@ TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
 }
 
 TEST_F(BlocksTest, EndWithTheirSession) {
+    int calls = 0;
+    connection.OnError = [&](auto&&...) { ++calls; };
     for (const int ahead : {-1, 0}) {
         rows_->ReadAheadCount = ahead;
         std::optional<TPgSQLConnection> owner(std::in_place);
@@ -83,6 +85,7 @@ TEST_F(BlocksTest, EndWithTheirSession) {
         StatementTest::Open(connection);
         EXPECT_EQ(ErrorOf([&] { Read(); }),
                   ahead < 0 ? "The session of these rows is over" : "The server forcibly closed the connection");
+        EXPECT_EQ(calls, 0) << "the present session is well";
         EXPECT_EQ(Run("SELECT 1"), "1;");
     }
 }
