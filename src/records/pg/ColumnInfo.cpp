@@ -89,8 +89,8 @@ bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
     if (answer_.valid()) return false;
     auto answer = std::make_shared<std::promise<PgColumnInfos>>();
     answer_ = answer->get_future();
-    worker_.emplace([answer, session = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) {
-        const std::lock_guard lock(session->Mutex);
+    worker_.emplace([answer, other = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) mutable {
+        const auto session = std::move(other);  // free for others as soon as this is done
         try {
             session->Connect();
             answer->set_value(ReadColumnInfos(*session, tables));
