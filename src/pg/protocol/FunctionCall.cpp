@@ -34,7 +34,7 @@ std::array<std::byte, 4> ToWire(std::int32_t value) {
 constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lo_open",  "lowrite",   "loread",
                                            "lo_lseek", "lo_tell",   "lo_close", "lo_unlink", "lo_truncate"};
 
-// And some others.
+// Finds some others, too.
 constexpr std::string_view FunctionsQuery =
     "SELECT proname, oid FROM pg_catalog.pg_proc WHERE proname ~ '^lo'"
     " AND pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = 'pg_catalog')";

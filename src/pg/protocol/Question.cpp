@@ -11,6 +11,7 @@ enum QuestionLexem : int {
     qlOperator = 100,
     qlCast,
     qlExpression,  // begins behind it
+    qlClause,      // the same, in a list of its own
     qlCase,
     qlFrom,       // a table follows
     qlRecursive,  // the name of a table that the question itself makes follows
@@ -21,33 +22,40 @@ enum QuestionLexem : int {
 constexpr auto symbols = std::to_array<LexemEntry>({
     {"=", qlOperator},  {"<>", qlOperator}, {"<", qlOperator}, {">", qlOperator},   {"<=", qlOperator},
     {">=", qlOperator}, {"+", qlOperator},  {"-", qlOperator}, {"||", qlOperator},  {"&", qlOperator},
-    {"~", qlOperator},  {"*", syStar},      {"::", qlCast},    {":", qlOther},      {",", qlExpression},
+    {"~", qlOperator},  {"*", syStar},      {"::", qlCast},    {":", qlOther},      {",", syComma},
     {".", syDot},       {"(", syOpen},      {")", syClose},    {"[", syOpenSquare}, {"]", syClose},
 });
 
 // Any other word in front of a bracket or a text is a function or a type.
 constexpr auto words = std::to_array<LexemEntry>({
-    {"SELECT", qlExpression}, {"WHERE", qlExpression}, {"ON", qlExpression},       {"AND", qlExpression},  {"OR", qlExpression},
-    {"NOT", qlExpression},    {"WHEN", qlExpression},  {"THEN", qlExpression},     {"ELSE", qlExpression}, {"CASE", qlCase},
-    {"FROM", qlFrom},         {"JOIN", qlFrom},        {"RECURSIVE", qlRecursive}, {"BETWEEN", qlHidden},  {"DISTINCT", qlHidden},
-    {"ILIKE", qlHidden},      {"IN", qlHidden},        {"LIKE", qlHidden},         {"NATURAL", qlHidden},  {"SIMILAR", qlHidden},
-    {"USING", qlHidden},      {"ALL", qlOther},        {"ANY", qlOther},           {"ARRAY", qlOther},     {"AS", qlOther},
-    {"COALESCE", qlOther},    {"E", qlOther},          {"EXISTS", qlOther},        {"ROW", qlOther},       {"VARCHAR", qlOther},
+    {"SELECT", qlClause},   {"WHERE", qlClause},   {"BY", qlClause},       {"ON", qlExpression},       {"AND", qlExpression},
+    {"OR", qlExpression},   {"NOT", qlExpression}, {"WHEN", qlExpression}, {"THEN", qlExpression},     {"ELSE", qlExpression},
+    {"CASE", qlCase},       {"FROM", qlFrom},      {"JOIN", qlFrom},       {"RECURSIVE", qlRecursive}, {"BETWEEN", qlHidden},
+    {"DISTINCT", qlHidden}, {"ILIKE", qlHidden},   {"IN", qlHidden},       {"LIKE", qlHidden},         {"NATURAL", qlHidden},
+    {"SIMILAR", qlHidden},  {"USING", qlHidden},   {"ALL", qlOther},       {"ANY", qlOther},           {"ARRAY", qlOther},
+    {"AS", qlOther},        {"COALESCE", qlOther}, {"E", qlOther},         {"EXISTS", qlOther},        {"ROW", qlOther},
+    {"VARCHAR", qlOther},
 });
 
-constinit const LexerConfig QuestionLexer{.Symbols = symbols,
+constinit const LexerConfig questionLexer{.Symbols = symbols,
                                           .Keywords = words,
                                           .Classes = MakeCharClasses("'", "\""),
                                           .DoubledQuotes = true,
                                           .Backslash = BackslashRule::InEscapeStrings};
 
+// What an open bracket holds, or the whole question.
+struct Level {
+    std::string_view Operator;  // of the present expression
+    bool ListsTables = false;
+};
+
 }  // namespace
 
 std::string QualifyQuestion(std::string_view question) {
-    TParser lexer(question, QuestionLexer);
+    TParser lexer(question, questionLexer);
     std::string text;
     std::size_t copied = 0;
-    std::vector<std::string_view> operators(1);  // that of the present expression, in each open bracket
+    std::vector<Level> levels(1);
     std::string_view word, name, ownTable;
     bool isServers = false;  // the last name
     for (int last = lkEnd, code; (code = lexer.GetNext(word)) != lkEnd; last = code) {
@@ -70,21 +78,30 @@ std::string QualifyQuestion(std::string_view question) {
                 check(last != lkIdent || isServers);
                 [[fallthrough]];
             case syOpenSquare:
-                operators.emplace_back();
+                levels.emplace_back();
                 break;
             case syClose:
-                check(operators.size() > 1);
-                operators.pop_back();
+                check(levels.size() > 1);
+                levels.pop_back();
                 break;
             case syStar:
-                check(last == qlExpression);
+                check(last == qlClause || last == syComma || last == syDot || last == syOpen);  // and no product
                 break;
+            case qlFrom:
+                levels.back().ListsTables = true;
+                break;
+            case syComma:
+                check(!levels.back().ListsTables);  // the next one would be a table, too
+                [[fallthrough]];
             case qlExpression:
-                operators.back() = {};
+                levels.back().Operator = {};
+                break;
+            case qlClause:
+                levels.back() = {};
                 break;
             case qlOperator:
-                check(operators.back().empty() || (word == "||" && operators.back() == word));
-                operators.back() = word;
+                check(levels.back().Operator.empty() || (word == "||" && levels.back().Operator == word));
+                levels.back().Operator = word;
                 text.append(question, copied, end - word.size() - copied).append("OPERATOR(pg_catalog.").append(word) += ')';
                 copied = end;
                 break;

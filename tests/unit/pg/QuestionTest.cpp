@@ -267,6 +267,7 @@ TEST_F(QuestionTest, LeaveNothingToTheSearchPath) {
              "SELECT \"char\" '1'",
              "SELECT relname FROM pg_class",
              "SELECT a.relname FROM pg_catalog.pg_class a JOIN pg_namespace b ON true",
+             "SELECT 1 FROM pg_catalog.pg_class a JOIN pg_catalog.pg_class b ON true, pg_namespace c",
          }) {
         ErrorOf([&] { QueryText(beside, question); });
         EXPECT_NE(GetCaught(), "") << question << ": the traps do not work";
