@@ -29,9 +29,10 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
-std::string TPgSQLConnection::IdentifyDatabase() const {
+std::string TPgSQLConnection::GetDatabase() const {
     const auto plan = GetLoginPlan();
-    return (plan ? plan->Settings : Settings).IdentifyDatabase();
+    const auto& settings = plan ? plan->Settings : Settings;
+    return settings.Database.empty() ? settings.Username : settings.Database;
 }
 
 void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {

@@ -44,7 +44,7 @@ public:
     void Connect() override;
     // What the open session was opened with, whatever Settings and Handlers say by now; nullptr when closed. Any thread may ask.
     std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
-    std::string IdentifyDatabase() const;  // the one that is open, or would be
+    std::string GetDatabase() const;  // the name of the one that is open, or would be
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for questions of the driver's own. Who asks holds its Mutex, and connects it. It ends
