@@ -1,5 +1,6 @@
 #include "pg/session/Connection.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "net/Socket.h"
@@ -58,7 +59,7 @@ void TPgSQLConnection::ForgetUser() {
     LastInsertOID = 0;
     transaction_.IsolationLevel.reset();
     transaction_.ReadOnly = false;
-    second_ = nullptr;
+    EndOthers();
     const auto plan = GetLoginPlan();
     if (!plan) return;
     Settings = plan->Settings;
@@ -110,7 +111,7 @@ void TPgSQLConnection::Connect() {
 }
 
 void TPgSQLConnection::Disconnect() {
-    second_ = nullptr;
+    EndOthers();
     if (!connected_) return;
     connected_ = false;
     if (!IsInherited()) {
@@ -177,7 +178,9 @@ bool TPgSQLConnection::CheckIsValid() noexcept {
 
 void TPgSQLConnection::CancelQuery() {
     if (IsInherited()) return;
-    if (const auto target = cancelTarget_.load()) target->Cancel();
+    for (const auto* place : {&cancelTarget_, &otherTarget_}) {
+        if (const auto target = place->load()) target->Cancel();
+    }
 }
 
 void TPgSQLConnection::ProcessPgError(const EPgError& error) {
@@ -187,11 +190,25 @@ void TPgSQLConnection::ProcessPgError(const EPgError& error) {
 }
 
 std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
-    if (!second_) {
-        second_ = std::make_shared<TPgSQLConnection>(nullptr);
-        second_->StandBeside(*this);
+    const auto isFree = [](const auto& other) { return other.use_count() == 1; };
+    const auto found = std::ranges::find_if(others_, isFree);
+    if (found != others_.end()) return *found;
+    const auto& other = others_.emplace_back(std::make_shared<TPgSQLConnection>(nullptr));
+    other->StandBeside(*this);
+    return other;
+}
+
+void TPgSQLConnection::EndOthers() {
+    for (const auto& reader : std::exchange(sideReaders_, {})) {
+        if (const auto reading = reader.lock()) reading->End();
     }
-    return second_;
+    others_.clear();
+}
+
+void TPgSQLConnection::LeaveTables() {
+    for (const auto& reader : std::exchange(sideReaders_, {})) {
+        if (const auto reading = reader.lock()) reading->LeaveTables();
+    }
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "access/Connection.h"
 #include "pg/format/TypeRegistry.h"
@@ -14,6 +15,14 @@
 #include "runtime/FlagWhile.h"
 
 const TVkRecordObjects* GetPgRecordObjects();
+
+// Reads a query on another session of a connection.
+class PgSideReader {
+public:
+    virtual ~PgSideReader() = default;
+    virtual void LeaveTables() = 0;  // so that nobody has to wait for them
+    virtual void End() = 0;          // the connection is another one's by now, or elsewhere
+};
 
 // A connection to a PostgreSQL server.
 //
@@ -47,9 +56,28 @@ public:
     std::string GetDatabase() const;  // the name of the one that is open, or would be
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
-    // Another session beside the open one, for questions of the driver's own. Who asks holds its Mutex, and connects it. It ends
-    // with the open one, or as soon as nobody uses it any more.
+    // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
+    // nobody has it any more, and ends with the open one.
     std::shared_ptr<TPgSQLConnection> GetSecond();
+    // While it lives, CancelQuery ends what the other session does, too.
+    class WorkBeside {
+    public:
+        WorkBeside(TPgSQLConnection& first, const TPgSQLConnection& other) : first_(first) {
+            first_.otherTarget_ = other.cancelTarget_.load();
+        }
+        ~WorkBeside() { first_.otherTarget_.store(nullptr); }
+        WorkBeside(const WorkBeside&) = delete;
+
+    private:
+        TPgSQLConnection& first_;
+    };
+    void AddSideReader(const std::shared_ptr<PgSideReader>& reader) {
+        std::erase_if(sideReaders_, [](const auto& other) { return other.expired(); });
+        sideReaders_.push_back(reader);
+    }
+    // To be called before a statement that may want a table for itself.
+    void LeaveTables();
+    bool HasSideReaders() const { return !sideReaders_.empty(); }
     // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
@@ -104,6 +132,7 @@ public:
 
 private:
     void CheckSession();  // raises when it is lost
+    void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
     // SessionSetup.cpp
@@ -118,9 +147,10 @@ private:
     std::shared_ptr<PgSession> session_ = ownSession_;  // or that of another connection
     std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
-    std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_, otherTarget_;
     std::atomic<std::shared_ptr<const PgLoginPlan>> plan_;
-    std::shared_ptr<TPgSQLConnection> second_;
+    std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
+    std::vector<std::weak_ptr<PgSideReader>> sideReaders_;
     std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
