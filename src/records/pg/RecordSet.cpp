@@ -10,7 +10,6 @@
 #include "pg/statement/LargeObject.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/ColumnInfo.h"
-#include "records/pg/FieldOrigins.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"

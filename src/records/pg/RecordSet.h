@@ -20,7 +20,6 @@
 class TPgExtFieldsInfoThread;
 class TPgSQLLargeObject;
 class TPgSideReading;
-struct PgRecordOrigin;
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -115,9 +114,8 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<PgRecordOrigin> MakeOrigin(std::string_view query) const;
-    const PgRecordOrigin* FindOrigin() const;
-    void CheckDatabase() const;  // raises when the records are from another one
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    void CheckDatabase() const;  // raises when the connection is in another one than the records are from
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 
