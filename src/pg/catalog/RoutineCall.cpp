@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <ranges>
 #include <typeinfo>
 
 #include "pg/format/ValueObject.h"
@@ -84,7 +85,7 @@ int GetDistance(const Variant& value, const PgRoutineParam& type) {
 class Matcher {
 public:
     Matcher(const PgRoutine& routine, std::span<const PgArgument> arguments)
-        : routine_(routine), arguments_(arguments), byName_(!arguments.empty() && !arguments[0].Name.empty()) {
+        : routine_(routine), arguments_(arguments), byName_(AreNamed(arguments)) {
         call_.Routine = &routine;
         if (!byName_) return;
         for (const auto& argument : arguments) owners_.push_back(FindOwner(argument.Name));
@@ -136,8 +137,11 @@ private:
     }
 
     void Take(const PgRoutineParam& param, std::size_t argument, bool isElement) {
-        call_.Items.push_back(
-            {.Param = &param, .Argument = static_cast<int>(argument), .IsNamed = hasGap_, .IsElement = isElement});
+        call_.Items.push_back({.Param = &param,
+                               .Argument = static_cast<int>(argument),
+                               .IsNamed = hasGap_,
+                               .NeedsName = hasGap_,
+                               .IsElement = isElement});
     }
 
     bool TakeNamed(const PgRoutineParam& param) {
@@ -212,7 +216,28 @@ void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
     }
 }
 
+// Behind a value with a name the server takes no other ones. Aggregates have none; neither have calls that leave a variadic
+// parameter out.
+void PassByName(PgRoutineCall& call) {
+    const auto& routine = *call.Routine;
+    const auto isVariadic = [](const PgRoutineParam& param) { return param.Mode == 'v'; };
+    const auto isMissing = std::ranges::any_of(routine.Params, isVariadic) &&
+                           std::ranges::none_of(call.Items, [&](const auto& item) { return isVariadic(*item.Param); });
+    if (isMissing || !(routine.IsFunction || routine.IsProcedure)) return;
+    for (auto& item : call.Items | std::views::reverse) {
+        if (!item.IsPassed) continue;
+        const auto isNamesake = [&](const auto& other) { return other.IsPassed && other.Param->Name == item.Param->Name; };
+        if (item.Param->Name.empty() || std::ranges::count_if(call.Items, isNamesake) > 1) return;
+        item.IsNamed = true;
+    }
+}
+
 }  // namespace
+
+bool PgRoutineCall::DependsOnOrder() const {
+    return std::ranges::any_of(Items,
+                               [](const Item& item) { return item.IsPassed && !item.IsNamed && !item.Param->Name.empty(); });
+}
 
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments) {
     std::optional<PgRoutineCall> best;
@@ -230,6 +255,7 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
         }
         if (!best) continue;
         SetTypeNames(*best, arguments);
+        if (AreNamed(arguments)) PassByName(*best);
         return std::move(*best);
     }
     if (const auto* stranger = Matcher(routines.front(), arguments).FindStranger()) {
@@ -245,5 +271,20 @@ PgRoutineCall DescribeCall(const PgRoutine& routine) {
         call.Items.push_back({.Param = &param, .IsPassed = param.IsInput() || routine.IsProcedure});
     }
     SetTypeNames(call, {});
+    PassByName(call);
     return call;
+}
+
+std::vector<const TFieldDesc*> FindOutputs(std::span<const std::string> names, const TFieldDescs& fields) {
+    std::vector<const TFieldDesc*> columns, found;
+    for (const auto& field : fields) {
+        if (!field->ParentField) columns.push_back(field.get());  // members come with their row
+    }
+    for (const auto& name : names) {
+        const auto column = std::ranges::find(columns, name, &TFieldDesc::Name);
+        if (column != columns.end()) found.push_back(*column);
+    }
+    if (found.size() == names.size()) return found;
+    columns.resize(names.size());
+    return columns;
 }
