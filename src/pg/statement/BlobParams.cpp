@@ -1,8 +1,8 @@
 #include "pg/statement/BlobParams.h"
 
-#include "pg/LargeObject.h"
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
+#include "pg/statement/LargeObject.h"
 #include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 

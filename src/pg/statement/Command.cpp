@@ -188,10 +188,10 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    connection_.TellErrors([&] { RunWithoutHandler(result, options); });
+    connection_.TellErrors([&] { AskServer(result, options); });
 }
 
-void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
     if (options.Items <= 0) return Finished(result, 0);
@@ -201,14 +201,14 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
-    const bool begins = transaction.BeginStatement();
-    const bool hasFailed = protocol.TransactionStatus() == 'E';
+    result.Begin(parsed_);
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
-        transaction.StatementFailed(begins);
         if (protocol.IsBroken() && deadline.Left() == 0) StopLate();
     });
+    const TPgSQLTransaction::Statement statement(transaction);
+    const bool hasFailed = protocol.TransactionStatus() == 'E';
 
     const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
@@ -223,9 +223,9 @@ void TPgSQLCommand::RunWithoutHandler(CommandResult& result, const RunOptions& o
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
         auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(params, options.Item) : parsed_->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");
-        isSimple ? RunText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
+        isSimple ? SendText(sql, result) : run.RunAs(sql, GetDeclaredTypes());
     } else if (isSimple) {
-        RunText(parsed_->Text, result);
+        SendText(parsed_->Text, result);
     } else {
         run.Run();
     }
@@ -265,7 +265,7 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
     lastOid_ = connection_.LastInsertOID = result.LastInsertOID;
 }
 
-void TPgSQLCommand::RunText(const std::string& sql, CommandResult& result) {
+void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
@@ -286,13 +286,29 @@ void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
 }
 
 void TPgSQLCommand::Execute() {
-    TellExecuted([this] { RunAlone({}, false); });
+    TellExecuted([this] { ExecuteAlone({}, false); });
+}
+
+void TPgSQLCommand::Execute(RowReader& reader, int items) {
+    TellExecuted([&] {
+        if (items != 1 && CanBatch()) {
+            CheckBatch(items);
+            return ExecuteItems(reader, {.Items = items}, true);
+        }
+        const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        std::int64_t rowsAffected = 0;
+        for (int item = 0; item < items; ++item) {
+            ExecuteItems(reader, {.Item = item}, items > 1);
+            rowsAffected += rowsAffected_;
+        }
+        rowsAffected_ = rowsAffected;
+    });
 }
 
 void TPgSQLCommand::ExecuteBatch(int iterations, int offset) {
     TellExecuted([=, this] {
         CheckBatch(iterations + offset);
-        RunAlone({.Item = offset, .Items = iterations}, true);
+        ExecuteAlone({.Item = offset, .Items = iterations}, true);
     });
 }
 

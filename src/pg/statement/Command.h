@@ -16,6 +16,8 @@
 #include "sql/PgDialect.h"
 
 class TPgSQLCommand;
+class RowReader;
+class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
@@ -45,7 +47,7 @@ public:
     TMergeParamsByName MergeParamsByName{*this};
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
-    // row they are null. Whoever reads the rows anyway may turn it off.
+    // row they are null. Who reads the rows anyway may turn it off.
     bool SetsOutputs = true;
 
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
@@ -69,7 +71,10 @@ public:
     void Unprepare() override;
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
 
-    void Execute() override;  // TPgSQLRecordSet keeps the rows
+    void Execute() override;
+    // The same for somebody who reads the rows. The statement runs once for each item of the parameter arrays: data manipulation
+    // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
+    void Execute(RowReader& reader, int items = 1);
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
@@ -122,8 +127,8 @@ private:
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void RunWithoutHandler(CommandResult& result, const RunOptions& options);
-    void RunText(const std::string& sql, CommandResult& result);
+    void AskServer(CommandResult& result, const RunOptions& options);
+    void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
@@ -136,9 +141,10 @@ private:
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
-    void RunAlone(const RunOptions& options, bool isBatch);
+    void ExecuteAlone(const RunOptions& options, bool isBatch);
+    void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
-    void SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch);
+    void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
 
     void FindParams();
     void CheckText() const;

@@ -1,6 +1,6 @@
 #include <algorithm>
-#include <atomic>
 
+#include "data/CellValue.h"
 #include "pg/catalog/RoutineCall.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -189,17 +189,21 @@ bool TPgSQLCommand::HasOutputs() const {
     return SetsOutputs && std::ranges::any_of(Params, [](const auto& param) { return param->IsOutput(); });
 }
 
-void TPgSQLCommand::RunAlone(const RunOptions& options, bool isBatch) {
+void TPgSQLCommand::ExecuteAlone(const RunOptions& options, bool isBatch) {
     if (!HasOutputs()) {
         CommandResult result;
         return Run(result, options);
     }
     auto rows = std::make_shared<RecordStorage>();
-    const std::atomic<bool> canceled = false;
-    RowReader reader(connection_, PgFieldOptions(), rows, canceled);
-    reader.WantsCounts = isBatch;
+    RowReader reader(connection_, {}, rows);
+    ExecuteItems(reader, options, isBatch);
+}
+
+void TPgSQLCommand::ExecuteItems(RowReader& reader, RunOptions options, bool isBatch) {
+    options.AllAsText = reader.GetOptions().AllFieldsAsText;
+    reader.WantsCounts = isBatch && HasOutputs();
     Run(reader, options);
-    SetOutputs(*rows, reader, options, isBatch);
+    if (HasOutputs()) SetOutputs(reader, options, isBatch);
 }
 
 namespace {
@@ -227,10 +231,11 @@ void TPgSQLCommand::CheckOutput(const TParamDesc& param, const TFieldDesc& field
     throw Exception("DataType of " + param.Name + " output parameter does not correspond to the type returned by query");
 }
 
-void TPgSQLCommand::SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch) {
+void TPgSQLCommand::SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch) {
     if (options.Items <= 0) return;
+    const auto& rows = reader.GetRecords();
     std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
-    if (isBatch) items = GetFirstRows(rows, result.Counts, options.Items);
+    if (isBatch) items = GetFirstRows(rows, reader.Counts, options.Items);
     if (items.empty()) items.push_back(nullptr);
 
     std::vector<std::string> names;

@@ -89,7 +89,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run() {
     asLists_ = MayTakeLists() && AskForLists();
-    if (!RunAtOnce()) RunDescribed();
+    if (!InOneTrip()) InTwoTrips();
 }
 
 // What is remembered
@@ -147,7 +147,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
 }
 
 // False when nothing has run, because the statement must be described first.
-bool StatementRun::RunAtOnce() {
+bool StatementRun::InOneTrip() {
     const auto attempt = PlanAttempt();
     if (!attempt) return false;
 
@@ -247,7 +247,7 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
 
 // Two round trips
 
-void StatementRun::RunDescribed() {
+void StatementRun::InTwoTrips() {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
     auto known = Remember(DescribeFirst(request, sql_.Text, {}), {}, {});
