@@ -138,6 +138,15 @@ class CallProcTest(DatabaseTest):
             with self.subTest(name):
                 self.assertEqual(self.cursor.callproc(name, (value,))[0], expected)
 
+        # The casts that choose one name the types in full, also where a schema is called like the beginning of another type.
+        for schema in "time", "values":
+            self.cursor.execute('DROP SCHEMA IF EXISTS "%s" CASCADE; CREATE SCHEMA "%s"' % (schema, schema))
+            self.addCleanup(psql, 'DROP SCHEMA "%s" CASCADE' % schema)
+            self.cursor.execute('CREATE TYPE "%s".kind AS ENUM (\'a\')' % schema)
+            for kind in '"%s".kind' % schema, "int":
+                self.cursor.execute('CREATE FUNCTION "%s".show(%s) RETURNS text LANGUAGE sql AS \'SELECT $1::text\'' % (schema, kind))
+            self.assertEqual(self.cursor.callproc('"%s".show' % schema, ("a",)), ("a", "a"))
+
         # The order of the search path decides between equals.
         self.cursor.execute('SET search_path = "Other Calls", calls')
         self.assertEqual(self.cursor.callproc("add", (1, 2))[0], "other")

@@ -305,6 +305,11 @@ class TimeTest(DatabaseTest):
             value = datetime(2024, 11, 3, 1, 30, fold=fold)
             row = self.cursor.execute("SELECT CAST(:a AS timestamptz)::text, CAST(:b AS timestamp)", (value, value)).fetchone()
             self.assertEqual(row, ("2024-11-03 %02d:30:00+00" % hour, value))
+        # Also for a function.
+        psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
+        self.addCleanup(psql, "DROP FUNCTION show_instant")
+        for value, expected in (datetime(2024, 7, 1, 12), "2024-07-01 16:00:00+00"), (date(2024, 7, 1), "2024-07-01 04:00:00+00"):
+            self.assertEqual(self.cursor.callproc("show_instant", (value,))[0], expected)
         # Also in a column that had no zone a moment ago.
         insert = "INSERT INTO instants VALUES (:value)"
         for old in "date", "timestamp":

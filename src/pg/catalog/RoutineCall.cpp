@@ -49,10 +49,11 @@ Suitable SuitableForObject(const TSharedObject& object) {
     return {nullptr, {}, {}, 'U'};
 }
 
+// The server would turn a time without a zone into one with a zone as if it were its own, and not that of this machine.
 Suitable SuitableFor(const Variant& value) {
     if (const auto* time = value.Get<TSQLTimeStamp>()) {
         if (time->Year == 0) return {"time", {oidTime}, {}, 'D'};
-        return {"timestamp", {oidTimeStamp, oidTimeStampTZ}, {oidDate}, 'D'};
+        return {"timestamp", {oidTimeStamp}, {oidTimeStampTZ, oidDate}, 'D'};
     }
     if (const auto* time = value.Get<TSQLTimeStampOffset>()) {
         if (time->Year == 0) return {"timetz", {oidTimeTZ}, {oidTime}, 'D'};
@@ -62,7 +63,7 @@ Suitable SuitableFor(const Variant& value) {
     if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, {}, 'S'};
     if (value.Get<bool>()) return {"bool", {oidBool}, {}, 'B'};
     if (value.Get<Bytes>()) return {"bytea", {oidBytea}};
-    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp, oidTimeStampTZ}, {}, 'D'};
+    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp}, {oidTimeStampTZ}, 'D'};
     if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8}, {oidNumeric, oidFloat4}, 'N'};
     return SuitableForInteger(value.ToInt64());
 }
