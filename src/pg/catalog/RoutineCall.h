@@ -15,6 +15,9 @@ struct PgArgument {
 };
 inline bool AreNamed(std::span<const PgArgument> arguments) { return !arguments.empty() && !arguments[0].Name.empty(); }
 
+// The type that suits the value best, as SQL writes it.
+std::string GetTypeNameFor(const Variant& value);
+
 // How a routine is called.
 struct PgRoutineCall {
     struct Item {
