@@ -76,7 +76,9 @@ private:
     void AddArgument(const PgRoutineCall::Item& item) {
         if (!Sql.Markers.empty()) Add(", ");
         if (item.Param->Mode == 'v' && !item.IsElement) Add("VARIADIC ");
-        if (item.IsNamed) Add(PgSQLInfo.Quote(item.Param->Name) + " => ");
+        const auto name = PgSQLInfo.Quote(item.Param->Name) + " => ";
+        if (item.IsNamed) Sql.Text += name;
+        if (item.NeedsName) UserText += name;
         const auto param = static_cast<int>(Sql.Params.size()) - 1;
         const auto start = Sql.Text.size();
         Sql.Bound.push_back(param);
@@ -148,6 +150,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
+            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
         } catch (const Exception&) {
             // By now there may be one that takes these arguments.
         }
@@ -261,11 +264,15 @@ void TPgSQLCommand::AddOutputs(const RowReader& reader, std::size_t firstRow) {
 void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place,
                                 bool keepsOthers) {
     const auto& rows = reader.GetRecords();
-    int index = 0;
+    std::vector<std::string> names;
+    for (const auto& param : Params) {
+        if (param->IsOutput()) names.push_back(parsed_->IsCall ? param->Name : std::string());
+    }
+    const auto columns = FindOutputs(names, rows.Fields);
+    auto column = columns.begin();
     for (const auto& param : Params) {
         if (!param->IsOutput()) continue;
-        while (index < rows.Fields.Count() && rows.Fields[index].ParentField) ++index;  // members come with their row
-        const auto* field = index < rows.Fields.Count() ? &rows.Fields[index++] : nullptr;
+        const auto* field = *column++;
         if (field && !rows.Items.empty()) CheckOutput(*param, *field);
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
         values.resize(std::max(values.size(), place + items.size()));

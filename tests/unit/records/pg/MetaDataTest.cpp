@@ -226,6 +226,22 @@ TEST_F(MetaDataTest, OutputParametersTakeWhatComesBack) {
     EXPECT_THROW(command.Execute(), EConvertError);
 }
 
+// By then somebody has replaced it.
+TEST_F(MetaDataTest, ValuesFindTheirParametersInAnotherOrder) {
+    Run("CREATE FUNCTION move(source int, target int, OUT less int, OUT more int) LANGUAGE sql AS"
+        " 'SELECT source - target, source + target'");
+    TPgSQLCommand command(connection);
+    EXPECT_EQ(command.CreateProcCall("move"), "SELECT * FROM move(:source, :target)");
+    command.Params.FindParam("source")->SetValue(1);
+    command.Params.FindParam("target")->SetValue(2);
+    Run("DROP FUNCTION move");
+    Run("CREATE FUNCTION move(target int, source int, OUT more int, OUT less int) LANGUAGE sql AS"
+        " 'SELECT source + target, source - target'");
+    command.Execute();
+    EXPECT_EQ(command.Params.FindParam("less")->GetItemValue().ToInt64(), -1);
+    EXPECT_EQ(command.Params.FindParam("more")->GetItemValue().ToInt64(), 3);
+}
+
 TEST_F(MetaDataTest, ReadsBehindACursor) {
     Run("CREATE FUNCTION numbers(c refcursor) RETURNS refcursor LANGUAGE plpgsql AS"
         " 'BEGIN OPEN c FOR SELECT i FROM generate_series(1, 3) i; RETURN c; END'");
