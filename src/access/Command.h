@@ -79,7 +79,8 @@ public:
     virtual void BreakExec() = 0;
 
     // The text that calls a stored procedure; its parameters are described by the server and replace Params.
-    virtual std::string CreateProcCall(std::string_view name) = 0;
+    // Without `describe` the call takes the parameters that the program has made.
+    virtual std::string CreateProcCall(std::string_view name, bool describe = true) = 0;
 
     std::int64_t GetRowsAffected() const { return rowsAffected_; }
 

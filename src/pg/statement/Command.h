@@ -25,6 +25,7 @@ class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgSession;
+struct PgRoutine;
 struct PgRoutineCall;
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
@@ -70,7 +71,7 @@ public:
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
-    std::string CreateProcCall(std::string_view name) override;
+    std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
     // index of its argument, -1 for one that has none.
     // The catalog is not asked again about a routine that was called a moment ago.
@@ -131,6 +132,7 @@ private:
 
     const TParamDesc* NextRefCursorParam(bool mustBeOpen);
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
+    void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
     void ExecuteAlone(const RunOptions& options, bool isBatch);

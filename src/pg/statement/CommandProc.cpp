@@ -126,12 +126,39 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     return arguments;
 }
 
-std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
+void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
+    const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
+    ParsedSql sql;
+    sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
+    sql.HasEscapes = connection_.HasEscapesInTexts();
+    const std::string start = routine.IsProcedure ? "CALL " : outputs == 1 ? "SELECT " : "SELECT * FROM ";
+    sql.Text = start + PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
+    std::string userText = start + PgSQLInfo.NormalizeName(name) + "(";
+    for (const auto& param : Params) {
+        sql.Params.push_back(param->Name);
+        if (!routine.IsProcedure && param->IsOutput() && param->Direction != pdInputOutput) continue;
+        const std::string comma = sql.Markers.empty() ? "" : ", ";
+        sql.Text += comma;
+        const auto marker = sql.Text.size();
+        sql.Bound.push_back(static_cast<int>(sql.Params.size()) - 1);
+        sql.Text += '$' + std::to_string(sql.Bound.size());
+        sql.Markers.push_back({sql.Bound.back(), marker, sql.Text.size()});
+        userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
+    }
+    sql.Text += ")";
+    const bool createsParams = AutoCreateParams;
+    AutoCreateParams.Restore(false);  // they are there
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), userText + ")");
+    AutoCreateParams.Restore(createsParams);
+}
+
+std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {
     connection_.TellErrors([&] {
         const auto lock = connection_.GetProtocol().Lock();
         const auto [routineName, number] = SplitNumber(name);
         const auto routines = FindRoutines(connection_, routineName);
-        SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+        const auto& routine = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        describe ? void(SetCall(DescribeCall(routine), routineName, false)) : SetCallOfParams(routine, routineName);
     });
     return userSQL_;
 }
