@@ -29,16 +29,19 @@ private:
     bool value_ = true;
 };
 
+// What a program sets for a command, whatever its text is. A command that runs other texts in its place takes all of it over.
+struct TVkCommandSettings {
+    int CommandTimeout = 0;                          // seconds; 0 waits without limit
+    std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
+};
+
 // An SQL statement with its parameters. The provider reads the text, prepares and executes.
-class TVkCommand {
+class TVkCommand : public TVkCommandSettings {
 public:
     virtual ~TVkCommand() = default;
 
     TParamDescs Params;
-    int CommandTimeout = 0;  // seconds; 0 waits without limit
     TAutoCreateParams AutoCreateParams{*this};
-
-    std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
 
     // Sets the text as the caller wrote it, and reads its markers.
     virtual void SetSQL(std::string_view text) = 0;

@@ -326,7 +326,7 @@ int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
 
 bool TPgSQLCommand::IsRunning() {
     const std::lock_guard guard(breakMutex_);
-    return runs_ > 0;
+    return textUses_ > 0;
 }
 
 void TPgSQLCommand::BreakExec() {

@@ -37,15 +37,8 @@ private:
     bool value_ = true;
 };
 
-// An SQL statement of a PostgreSQL connection, which must outlive it.
-//
-// How it gets to the server, StatementRun tells.
-class TPgSQLCommand final : public TVkCommand {
-public:
-    explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
-
-    TMergeParamsByName MergeParamsByName{*this};
-
+// See TVkCommandSettings.
+struct TPgSQLCommandSettings {
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Who reads the rows anyway may turn it off.
     bool SetsOutputs = true;
@@ -55,6 +48,21 @@ public:
 
     // What CreateProcCall makes of the parameters, such as an OID: a large object or an integer.
     PgFieldOptions ParamOptions;
+};
+
+// An SQL statement of a PostgreSQL connection, which must outlive it.
+//
+// How it gets to the server, StatementRun tells.
+class TPgSQLCommand final : public TVkCommand, public TPgSQLCommandSettings {
+public:
+    explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
+
+    void TakeSettings(const TPgSQLCommand& other) {
+        static_cast<TVkCommandSettings&>(*this) = other;
+        static_cast<TPgSQLCommandSettings&>(*this) = other;
+    }
+
+    TMergeParamsByName MergeParamsByName{*this};
 
     void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.
@@ -106,11 +114,11 @@ public:
 private:
     friend class TPgSQLRecordSet;
 
-    // The command runs as long as this object lives. It waits for the end of a BreakExec, which would hit the next command
-    // instead.
+    // The command runs as long as this object lives, or another one in its place, which leaves its text free. It waits for the
+    // end of a BreakExec, which would hit the next command instead.
     class Running {
     public:
-        explicit Running(TPgSQLCommand& command) : command_(command) { Add(1); }
+        explicit Running(TPgSQLCommand& command, bool usesText = true) : command_(command), usesText_(usesText) { Add(1); }
         ~Running() { Add(-1); }
         Running(const Running&) = delete;
         Running& operator=(const Running&) = delete;
@@ -119,8 +127,10 @@ private:
         void Add(int runs) {
             const std::lock_guard guard(command_.breakMutex_);
             command_.runs_ += runs;
+            if (usesText_) command_.textUses_ += runs;
         }
         TPgSQLCommand& command_;
+        const bool usesText_;
     };
     bool IsRunning();  // then its text and parameters are in use
 
@@ -159,4 +169,5 @@ private:
     int nextCursor_ = 0;  // the parameter behind the one that was found last
     std::mutex breakMutex_;
     int runs_ = 0;  // one may run inside the other
+    int textUses_ = 0;
 };

@@ -40,7 +40,7 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
 
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
     const auto records = storage_;
-    auto& known = records->Origin;
+    auto& known = SharedOf(*records).Origin;
     if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
