@@ -13,6 +13,21 @@
 class TVkConnection;
 class TVkCommand;
 
+// Decides how texts are read. When it changes, the present text is read again.
+class TParsingOption {
+public:
+    TParsingOption(TVkCommand& command, bool value) : command_(command), value_(value) {}
+    TParsingOption(const TParsingOption&) = delete;
+
+    operator bool() const { return value_; }
+    TParsingOption& operator=(bool value);
+    void Restore(bool value) { value_ = value; }  // for the next text
+
+private:
+    TVkCommand& command_;
+    bool value_;
+};
+
 // Whether the markers of a new text make the parameters. When it is switched on, those of the present text do. Otherwise they
 // take the parameters that are there, by their names.
 class TAutoCreateParams {
@@ -42,6 +57,9 @@ public:
 
     TParamDescs Params;
     TAutoCreateParams AutoCreateParams{*this};
+    // The text goes to the server as it is. It has no markers, but the server's own $1, $2...: they take the parameters that the
+    // program has added, in their order.
+    TParsingOption SkipParamParsing{*this, false};
 
     // Sets the text as the caller wrote it, and reads its markers.
     virtual void SetSQL(std::string_view text) = 0;
@@ -77,6 +95,12 @@ protected:
 
 inline TAutoCreateParams& TAutoCreateParams::operator=(bool value) {
     const bool isNew = !std::exchange(value_, value) && value;
+    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
+    return *this;
+}
+
+inline TParsingOption& TParsingOption::operator=(bool value) {
+    const bool isNew = std::exchange(value_, value) != value;
     if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
     return *this;
 }

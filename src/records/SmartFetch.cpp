@@ -72,7 +72,7 @@ void TSmartFetch::InternalOpen() {
     reader_ = query_->NewReader();
     reader_->OnCheckCancel = [this] { return isCanceled_ = query_->OnCheckCancel && query_->OnCheckCancel(); };
     subquery_.emplace(ReadQuery(*query_, info_));
-    const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
+    const auto restore = [this] { subquery_->With(subquery_->GetText()).SetTo(query_->GetCommand()); };
     {
         const OnFailure undo(restore);
         subquery_->SelectNothing().SetTo(query_->GetCommand());
@@ -116,7 +116,7 @@ std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
 
 void TSmartFetch::ReadKeys() {
     const auto own = OnGetKeyOnlySQL ? OnGetKeyOnlySQL() : std::string();
-    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_->GetParams()});
+    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : subquery_->With(own));
     if (!own.empty()) FindFirstFields();
     CheckFields(firstFields_);
     for (const auto& field : Fields()) {
@@ -315,9 +315,8 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
             auto value = query_->GetFieldAsParam(*field, *items_[index]);
             hasNull |= value.IsNull();
             if (value.IsNull()) continue;
-            const auto name = prefix + std::to_string(sql.Params.size());
-            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(":" + name));
-            sql.Params.emplace_back(name).SetValue(std::move(value));
+            const auto marker = sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value));
+            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(marker));
         }
         std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
         if (hasNull) AddToList(condition, column + " IS NULL", " OR ");

@@ -136,7 +136,7 @@ bool TPgSQLConnection::CheckIsValid() noexcept {
 
 void TPgSQLConnection::CancelQuery() {
     if (IsInherited()) return;
-    if (const auto target = cancelTarget_.load()) target->SendCancelRequest();
+    if (const auto target = cancelTarget_.load()) target->Cancel();
 }
 
 void TPgSQLConnection::ProcessPgError(const EPgError& error) {

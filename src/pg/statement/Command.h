@@ -1,9 +1,11 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,31 +13,20 @@
 
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/CancelRequest.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
 class TPgSQLCommand;
 class RowReader;
+struct Item;
 class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
+struct PgSession;
 struct PgRoutineCall;
-
-// Whether markers of one name share a parameter. When that changes, the present text is read again.
-class TMergeParamsByName {
-public:
-    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
-    TMergeParamsByName(const TMergeParamsByName&) = delete;
-
-    operator bool() const { return value_; }
-    TMergeParamsByName& operator=(bool value);
-
-private:
-    TPgSQLCommand& command_;
-    bool value_ = true;
-};
 
 // See TVkCommandSettings.
 struct TPgSQLCommandSettings {
@@ -62,7 +53,7 @@ public:
         static_cast<TPgSQLCommandSettings&>(*this) = other;
     }
 
-    TMergeParamsByName MergeParamsByName{*this};
+    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
     void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.
@@ -114,30 +105,43 @@ public:
 private:
     friend class TPgSQLRecordSet;
 
-    // The command runs as long as this object lives, or another one in its place, which leaves its text free. It waits for the
+    // BreakExec ends what runs while this object lives, also when another command runs in the place of this one. It waits for the
     // end of a BreakExec, which would hit the next command instead.
-    class Running {
+    class Breakable {
     public:
-        explicit Running(TPgSQLCommand& command, bool usesText = true) : command_(command), usesText_(usesText) { Add(1); }
-        ~Running() { Add(-1); }
-        Running(const Running&) = delete;
-        Running& operator=(const Running&) = delete;
+        explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
+        ~Breakable() { Add(-1); }
+        Breakable(const Breakable&) = delete;
+        Breakable& operator=(const Breakable&) = delete;
 
     private:
         void Add(int runs) {
             const std::lock_guard guard(command_.breakMutex_);
             command_.runs_ += runs;
-            if (usesText_) command_.textUses_ += runs;
         }
         TPgSQLCommand& command_;
-        const bool usesText_;
     };
-    bool IsRunning();  // then its text and parameters are in use
+
+    // The command runs as long as this object lives.
+    class Running {
+    public:
+        explicit Running(TPgSQLCommand& command);
+        ~Running();
+        Running(const Running&) = delete;
+        Running& operator=(const Running&) = delete;
+
+    private:
+        TPgSQLCommand& command_;
+        const Breakable breakable_{command_};
+        const std::shared_ptr<PgSession> session_;
+        std::optional<CancelWatch> watch_;  // of the outermost one
+    };
+    bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void AskServer(CommandResult& result, const RunOptions& options);
+    void AskServer(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
@@ -155,8 +159,11 @@ private:
     void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
+    void AddOutputs(const RowReader& reader, std::size_t firstRow);  // of rows that have come later
+    void ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place, bool keepsOthers);
 
     void FindParams();
+    void BindInOrder();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;
@@ -168,6 +175,6 @@ private:
     std::int64_t lastOid_ = 0;
     int nextCursor_ = 0;  // the parameter behind the one that was found last
     std::mutex breakMutex_;
-    int runs_ = 0;  // one may run inside the other
-    int textUses_ = 0;
+    int runs_ = 0;                   // one may run inside the other
+    std::atomic<int> textUses_ = 0;  // by runs of its own
 };

@@ -208,7 +208,7 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
     const bool wasWritten = HasChanges();
     if (isThere) {
         const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
-        Ask(connection, [&](auto&) { isThere = QueryText(connection.GetProtocol(), question).RowCount() > 0; });
+        Ask(connection, [&](auto&) { isThere = AskForRows(connection.GetProtocol(), question, 1).RowCount() > 0; });
     } else if (&connection != connection_) {
         Load();
     }

@@ -137,7 +137,7 @@ struct TPgSQLRecordSet::AskerReads {
     ~AskerReads() { Asker.breakFetch_ = false; }
 
     TPgSQLRecordSet& Asker;
-    const TPgSQLCommand::Running Running{Asker.command_, false};
+    const TPgSQLCommand::Breakable Breakable{Asker.command_};
 };
 
 void TPgSQLRecordSet::Run(int iterations) {
@@ -193,7 +193,11 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
-    if (!reader->IsSuspended) return;
+    if (!reader->IsSuspended) {
+        // An open portal would keep others from changing the table.
+        if (!isCursor) connection.GetProtocol().ClosePortalLater(options.Portal);
+        return;
+    }
     CountReturned(storage_->Items.size());
     stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,
                                                  [&connection] { return connection.GetCodecSettings(); });
@@ -374,6 +378,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
+        command_.AddOutputs(*reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {

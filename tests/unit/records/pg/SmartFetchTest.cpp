@@ -560,6 +560,13 @@ TEST_F(SmartFetchTest, IsARecordSet) {
                  param->SetValue(1);
              }
          }},
+        {"SkipParamParsing",
+         [](auto& rows, auto&) {
+             auto& command = rows.GetCommand();
+             command.SkipParamParsing = true;
+             command.SetSQL("SELECT *, (ARRAY['at :office', name])[1:2] AS loud FROM files WHERE id > $1 ORDER BY id");
+             command.Params.Add(std::make_unique<TParamDesc>("first")).SetValue(1);
+         }},
         {"DefaultSortType", [&](auto&, auto&) { connection.Settings.DefaultSortType = TSortType::stCaseInsensitive; }},
         {"LineBreakConversion", [&](auto&, auto&) { connection.Settings.LineBreakConversion = true; }},
     };
