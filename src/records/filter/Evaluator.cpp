@@ -259,7 +259,7 @@ public:
                 auto text = item.ToText();
                 const bool isPattern = hasPatterns && text.find_first_of("%*_\\") != text.npos;
                 isPattern ? others_.push_back(&item) : void(texts_.emplace(std::move(text), &item));
-            } else if (const auto place = PlaceOf(item); place && kind != Kind::Text) {
+            } else if (const auto place = PlaceOf(item)) {
                 places_.emplace_back(*place, &item);
             } else {
                 others_.push_back(&item);
@@ -269,23 +269,19 @@ public:
     }
 
     template <class Matches> bool HasMatch(const Variant& value, const Matches& matches) const {
-        if (std::ranges::any_of(others_, [&](const auto* item) { return matches(*item); })) return true;
+        const auto isMatch = [&](const Variant* item) { return matches(*item); };
         if (kind_ == Kind::Text) {
             const auto found = texts_.find(TextOf(value));
-            return found != texts_.end() && matches(*found->second);
+            if (found != texts_.end() && isMatch(found->second)) return true;
         }
-        const auto place = PlaceOf(value);
-        auto next = places_.begin();
-        double last = HUGE_VAL;
-        if (place) {
-            const double tolerance = ToleranceOf(value, *place);
-            next = std::ranges::lower_bound(places_, *place - tolerance, {}, &Place::first);
-            last = *place + tolerance;
+        if (const auto place = PlaceOf(value); place || kind_ != Kind::Text) {
+            const double tolerance = place ? ToleranceOf(value, *place) : HUGE_VAL;
+            auto next = std::ranges::lower_bound(places_, place.value_or(0) - tolerance, {}, &Place::first);
+            for (; next != places_.end() && next->first <= place.value_or(0) + tolerance; ++next) {
+                if (isMatch(next->second)) return true;
+            }
         }
-        for (; next != places_.end() && next->first <= last; ++next) {
-            if (matches(*next->second)) return true;
-        }
-        return false;
+        return std::ranges::any_of(others_, isMatch);
     }
 
 private:
@@ -294,12 +290,12 @@ private:
     // On a line of numbers, or of days. Nothing for what has no place there.
     std::optional<double> PlaceOf(const Variant& value) const {
         double place = std::nan("");
-        if (kind_ == Kind::Moment && IsMoment(value)) {
+        if (IsMoment(value) && kind_ == Kind::Moment) {
             const double days = value.ToDateTime().Days;
             place = std::isinf(days) ? days : std::trunc(days) + std::fabs(days - std::trunc(days));  // also before day 0
-        } else if (kind_ == Kind::Number && IsNumeric(value)) {
+        } else if (IsNumeric(value) && kind_ != Kind::Moment) {
             place = value.ToDouble();
-        } else if (kind_ == Kind::Number && value.IsText()) {
+        } else if (value.IsText() && kind_ != Kind::Moment) {
             place = TryParseFloat<double>(value.ToText()).value_or(place);
         }
         return std::isnan(place) ? std::nullopt : std::optional(place);
