@@ -49,9 +49,7 @@ struct Level {
     bool ListsTables = false;
 };
 
-}  // namespace
-
-std::string QualifyQuestion(std::string_view question) {
+std::string WriteOperatorsOut(std::string_view question) {
     TParser lexer(question, questionLexer);
     std::string text;
     std::size_t copied = 0;
@@ -108,4 +106,15 @@ std::string QualifyQuestion(std::string_view question) {
         }
     }
     return text.append(question, copied);
+}
+
+}  // namespace
+
+std::string QualifyQuestion(std::string_view question) {
+    try {
+        return WriteOperatorsOut(question);
+    } catch (const EAssertionFailed&) {
+        if (RefusesCarelessQuestions) throw;
+        return std::string(question);
+    }
 }

@@ -89,12 +89,13 @@ bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
     if (answer_.valid()) return false;
     auto answer = std::make_shared<std::promise<PgColumnInfos>>();
     answer_ = answer->get_future();
-    worker_.emplace([this, answer, tables = std::move(tables)](std::stop_token) {
+    worker_.emplace([answer, other = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) mutable {
+        const auto session = std::move(other);  // free for others as soon as this is done
         try {
-            connection_.Connect();
-            answer->set_value(ReadColumnInfos(connection_, tables));
+            session->Connect();
+            answer->set_value(ReadColumnInfos(*session, tables));
         } catch (...) {
-            connection_.Disconnect();
+            session->Disconnect();
             answer->set_exception(std::current_exception());
         }
     });

@@ -72,9 +72,12 @@ GRANT ALL ON ALL TABLES IN SCHEMA shop TO PUBLIC)";
 
 class QuestionTest : public StatementTest {
 protected:
+    ~QuestionTest() override { RefusesCarelessQuestions = false; }
+
     void SetUp() override {
         StatementTest::SetUp();
         if (IsSkipped()) return;
+        RefusesCarelessQuestions = true;
         QueryText(connection.GetProtocol(), "DROP DATABASE IF EXISTS beside_traps WITH (FORCE)");
         QueryText(connection.GetProtocol(), "CREATE DATABASE beside_traps");
         login_ = Login();
