@@ -4,6 +4,7 @@
 #include <string>
 
 #include "records/KeyFields.h"
+#include "records/memory/SharedRecords.h"
 #include "records/pg/ColumnInfo.h"
 
 // What is known of the statement that has brought the records of a result. It stays with them.

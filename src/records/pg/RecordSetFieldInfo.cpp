@@ -10,7 +10,7 @@ std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query
 }
 
 void TPgSQLRecordSet::CheckDatabase() const {
-    const auto* origin = static_cast<const PgRecordOrigin*>(storage_->Origin.get());
+    const auto* origin = static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
     if (origin && origin->Database != command_.GetConnection().GetDatabase()) {
         throw Exception("The records were read from another database");
     }
@@ -48,7 +48,7 @@ void TPgSQLRecordSet::StartExtFieldsInfo() {
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
     CheckDatabase();
     const auto records = storage_;
-    auto& known = records->Origin;
+    auto& known = SharedOf(*records).Origin;
     if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
