@@ -146,6 +146,11 @@ class SessionTest(SshTest):
                 cursor = self.connect(**settings).cursor()
                 self.assertEqual(cursor.execute("SELECT length(:t)", ("x" * 300000,)).fetchone(), (300000,))
 
+    def test_the_ip_version_is_that_of_the_database(self):
+        for version in ("ivIPv4", "ivIPv6", "ivIPBoth"):
+            with self.subTest(version):
+                self.connect(IPVersion=version)
+
     def test_a_database_that_cannot_be_reached(self):
         with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
             self.connect(Port=1)
