@@ -305,6 +305,12 @@ class LoginTest(SshTest):
             with self.subTest(error), self.assertRaisesRegex(postgresql.OperationalError, error):
                 self.connect_to_peer("answer=" + message.hex(), **{"Connect Timeout": 5})
 
+    def test_nobody_on_the_way_removes_a_message(self):
+        server = self.start_server("Ciphers chacha20-poly1305@openssh.com")  # It looks at one message at a time.
+        for added in range(3):
+            with self.subTest(added), self.assertRaisesRegex(postgresql.OperationalError, "unexpected packet"):
+                self.connect(server, SSHPort=self.start_peer("ssh_liar.py", "swap", str(added), str(server.port)))
+
     def test_a_changed_bit_ends_the_connection(self):
         # In the key exchange, in the login, and in the data.
         for position in (100, 1300, 1500, 1900, 2300, 2700, 3500, 10000, 50000):
