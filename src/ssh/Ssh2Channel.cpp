@@ -18,6 +18,8 @@ constexpr std::uint32_t grantSize = 1048576;
 constexpr std::int64_t lowGrant = 16384;
 // So many steps may lie unread before the server has to wait.
 constexpr std::int64_t maxUnreadGrants = 4;
+// Of a shell or command that has not ended by itself.
+constexpr std::uint32_t cutOff = 255;
 // The largest piece that we send, whatever the server would take.
 constexpr std::uint32_t maxPiece = 131072;
 
@@ -280,7 +282,7 @@ void TSsh2Channel::SendExitStatus(std::uint32_t status) {
 
 std::uint32_t TSsh2Channel::GetExitStatus() const {
     const std::lock_guard lock(turns_.Lock);
-    return exitStatus_.value_or(0);
+    return exitStatus_.value_or(closed_ ? cutOff : 0);
 }
 
 bool TSsh2Channel::WaitForExit() {
@@ -387,9 +389,8 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     const std::string name = LowerAscii(reader.ReadText());
     const bool wantReply = reader.ReadBoolean();
     if (name == "exit-status" || name == "exit-signal") {
-        constexpr std::uint32_t killed = 255;
         const std::lock_guard lock(turns_.Lock);
-        exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : killed;
+        exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : cutOff;
         turns_.Notify();
     }
     if (!wantReply) return;

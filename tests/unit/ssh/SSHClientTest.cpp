@@ -220,6 +220,8 @@ TEST(SSHClient, RunsCommands) {
     TQsSSHShell refused(otherClient);
     EXPECT_THROW(refused.ExecuteCommand("anything"), SocketException);
     EXPECT_TRUE(otherClient.GetConnected());
+    EXPECT_EQ(refused.ExecuteCommand("cut"), "half of the out");
+    EXPECT_EQ(refused.GetExitStatus(), 255u);
 }
 
 TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
