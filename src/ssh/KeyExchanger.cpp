@@ -275,8 +275,7 @@ void TKeyExchanger::CheckHostKey(std::span<const std::byte> keyBlob, std::span<c
 // An exchange that the server begins renews the keys of a session whose server has been checked.
 void TKeyExchanger::CheckTrust() {
     if (serverBegan_ || (parameters_.HostKey.IsReady() && parameters_.HostKey.EqualsPublic(serverKey_))) return;
-    const auto& ask = parameters_.OnServerKeyValidate;
-    if (!ask || !transport_.Ask([&] { return ask(serverKey_); })) throw EQsError(seHostKeyNotVerifed);
+    if (!transport_.Ask([&] { return parameters_.OnServerKeyValidate(serverKey_); })) throw EQsError(seHostKeyNotVerifed);
 }
 
 // The letters stand for IV, cipher key and MAC key of one direction (RFC 4253, section 7.2).

@@ -97,7 +97,8 @@ std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
 std::uint32_t TSsh2Channel::TakeGrant() {
     const std::uint32_t size = std::min(windowSize_, grantSize);
     if (localWindow_ > windowSize_ - size + lowGrant || !open_ || closed_) return 0;
-    if (hungry_ == 0 && static_cast<std::int64_t>(received_.GetDataLength()) > maxUnreadGrants * size) return 0;
+    const auto unread = static_cast<std::int64_t>(received_.GetDataLength());
+    if (readsAside_ ? unread > 0 : hungry_ == 0 && unread > maxUnreadGrants * size) return 0;
     localWindow_ += size;
     return size;
 }
@@ -187,7 +188,7 @@ void TSsh2Channel::SetOnClose(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onClose_ = std::move(handler);
     }
-    telling_.WaitForFree();
+    tellingClose_.WaitForFree();
     if (GetClosed()) TellClosed();
 }
 
@@ -197,10 +198,10 @@ void TSsh2Channel::TellClosed() noexcept {
         const std::lock_guard lock(turns_.Lock);
         tell = std::exchange(onClose_, nullptr);
         if (!tell) return;
-        telling_.Enter();
+        tellingClose_.Enter();
     }
     Notify(std::move(tell));
-    telling_.Leave();
+    tellingClose_.Leave();
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
@@ -210,7 +211,7 @@ void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
         onData_ = std::move(handler);
         isThere = ended_ || received_.GetDataLength() > 0;
     }
-    telling_.WaitForFree();
+    tellingData_.WaitForFree();
     if (isThere) TellData();
 }
 
@@ -218,7 +219,7 @@ void TSsh2Channel::TellData() noexcept {
     std::unique_lock lock(turns_.Lock);
     hasMoreToTell_ = true;
     if (!onData_ || std::exchange(isTellingData_, true)) return;
-    telling_.Enter();
+    tellingData_.Enter();
     while (onData_ && std::exchange(hasMoreToTell_, false)) {
         auto tell = onData_;
         lock.unlock();
@@ -227,7 +228,7 @@ void TSsh2Channel::TellData() noexcept {
     }
     isTellingData_ = false;
     lock.unlock();
-    telling_.Leave();
+    tellingData_.Leave();
 }
 
 bool TSsh2Channel::GetClosed() const {

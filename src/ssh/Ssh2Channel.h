@@ -38,6 +38,9 @@ public:
     // Waits until the server takes it. Less than everything: the channel is closed, or time is over; the rest has not been sent.
     // When time is over before anything was taken: seTimeoutSession.
     std::size_t SendData(std::span<const std::byte> data);
+    // Says that another thread always reads, as for a forwarded connection. Then the server may send what that makes room for,
+    // and no more: else a thread that waits to write takes in whatever it takes the server to go on.
+    void ReadsAside() { readsAside_ = true; }
     void SendEOF();
     void CloseChannel();
     bool IsInherited() const { return transport_->IsInherited(); }  // by a forked child, which leaves it alone
@@ -113,10 +116,11 @@ private:
     bool isTellingData_ = false;
     bool hasMoreToTell_ = false;
 
-    TQsSemaphore telling_;  // taken while one of the two runs
+    TQsSemaphore tellingClose_, tellingData_;  // taken while they run
 
     std::mutex sendLock_;  // the next member; held while sending
     bool hasSentClose_ = false;
 
+    std::atomic<bool> readsAside_ = false;
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };
