@@ -1,6 +1,6 @@
 #include "access/Connection.h"
 
-#include "access/RecordSet.h"
+#include "access/Command.h"
 
 void TVkConnection::SessionOpened() {
     connectTime_ = std::chrono::steady_clock::now();
@@ -11,13 +11,6 @@ void TVkConnection::ExecSQL(std::string_view sql) {
     const auto command = NewCommand();
     command->SetSQL(sql);
     command->Execute();
-}
-
-std::unique_ptr<TVkRecordSet> TVkConnection::OpenSQL(std::string_view sql) {
-    auto rows = NewRecordSet();
-    rows->GetCommand().SetSQL(sql);
-    rows->Open();
-    return rows->GetRecordCount() > 0 ? std::move(rows) : nullptr;
 }
 
 void TVkConnection::DoError(const std::exception& failure) {

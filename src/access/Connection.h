@@ -17,6 +17,7 @@ class TVkCommand;
 class TVkLoader;
 class TVkMetaData;
 class TVkRecordSet;
+struct TVkRecordObjects;
 
 // The session was lost and is open again. With AllowRetry, what was asked of it may be repeated.
 class EFailOver : public Exception {
@@ -72,11 +73,12 @@ public:
 
     // For programs that work with any provider. The connection must outlive these objects.
     virtual std::unique_ptr<TVkCommand> NewCommand() = 0;
-    virtual std::unique_ptr<TVkRecordSet> NewRecordSet() = 0;
-    virtual std::unique_ptr<TVkLoader> NewLoader() = 0;
-    virtual std::unique_ptr<TVkMetaData> NewMetaData() = 0;
+    void ExecSQL(std::string_view sql);  // drops what it returns
 
-    void ExecSQL(std::string_view sql);                           // drops what it returns
+    // The same for programs that are linked with the record sets, which define these.
+    std::unique_ptr<TVkRecordSet> NewRecordSet();
+    std::unique_ptr<TVkLoader> NewLoader();
+    std::unique_ptr<TVkMetaData> NewMetaData();
     std::unique_ptr<TVkRecordSet> OpenSQL(std::string_view sql);  // the rows of a query, or nullptr when there are none
 
     // Called with every failure of the session. Without a handler nothing is retried.
@@ -89,7 +91,7 @@ public:
     bool IsHandlingError() const { return inProcessError_; }  // one of the three above is running
 
 protected:
-    explicit TVkConnection(const TDBTypeInfos& types) : MapRules(types) {}
+    TVkConnection(const TDBTypeInfos& types, const TVkRecordObjects* objects) : MapRules(types), objects_(objects) {}
 
     void SessionOpened();  // for the provider's Connect
 
@@ -97,6 +99,7 @@ private:
     bool Reconnect(bool first);
     void TellConnectionLost();
 
+    const TVkRecordObjects* const objects_;  // nullptr where nobody needs them
     std::chrono::steady_clock::time_point connectTime_;
     ForkMark forkMark_;
     bool inProcessError_ = false;

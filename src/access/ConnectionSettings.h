@@ -3,8 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "data/DataTypes.h"
-#include "data/MemData.h"
+#include "data/SortType.h"
 #include "net/ConnectionOptions.h"
 
 enum class TTimeKind : std::uint8_t { tkLocal, tkUTC };

@@ -27,6 +27,9 @@ public:
     virtual const TFieldDesc& Stored() const { return *this; }
     virtual const Cell& Show(const Cell& cell) const { return cell; }  // valid until the next call
 
+    // Whether the query has it: members of a row change with that, and what the program has added is calculated here.
+    bool IsColumn() const { return !ParentField && Kind == TFieldDescKind::fdkData; }
+
     std::string Name;        // unique within the store
     std::string ActualName;  // as the server knows it
     TDataType DataType = dtUnknown;

@@ -19,6 +19,8 @@ enum class TQsWebAuthenticationType { watBasic, watDigest, watBearerToken, watOt
 
 // Basic and bearer credentials go out with every request to the host they are for; a digest answers a challenge.
 struct TQsNetworkCredential {
+    bool operator==(const TQsNetworkCredential&) const = default;
+
     TQsWebAuthenticationType AuthenticationType = TQsWebAuthenticationType::watBasic;
     std::string UserName;
     SecretText Password;
@@ -33,4 +35,6 @@ struct TQsWebProxy {
     TQsNetworkCredential Credentials;
     bool UseSystemSettings = false;  // the proxy that the environment names, when it does
     bool SystemProxyUsed = false;    // told by the request: that one was found
+
+    bool operator==(const TQsWebProxy&) const = default;
 };

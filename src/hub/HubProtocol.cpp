@@ -52,9 +52,7 @@ public:
     Members(std::string_view text, std::span<const std::string_view> names, const std::string& handshake = {}) {
         TJSONTextReader reader(text);
         TVkJSONTag tag = ReadTag(reader);
-        if (tag >= jtObjectId) {  // an object that seems to stand for something: its first member is none of ours
-            reader.SkipValue(ReadSeparatedTag(reader));
-        } else if (tag != jtObject) {
+        if (tag != jtObject) {
             throw InvalidDataException("Unexpected JSON token type '" + std::string(GetTokenString(tag)) +
                                        "'. Expected a JSON Object");
         }

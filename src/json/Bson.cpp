@@ -47,12 +47,14 @@ std::int64_t ToUnixMilliseconds(DateTime value) {
 
 // BSON has no numbers in text.
 std::unique_ptr<TVkJSONValue> ToBinaryNumber(const TVkJSONNumber& number) {
-    if (number.NumberType == jtDouble) return std::make_unique<TVkJSONDouble>(ParseDouble(number.Value));
-    const std::int64_t value = ParseInt64(number.Value);
-    if (number.NumberType == jtInt32 && std::in_range<std::int32_t>(value)) {
-        return std::make_unique<TVkJSONInt32>(static_cast<std::int32_t>(value));
+    if (number.NumberType == jtDouble) {
+        if (const auto value = TryParseDouble(number.Value)) return std::make_unique<TVkJSONDouble>(*value);
+    } else if (const auto value = TryParseInt64(number.Value)) {
+        const bool isShort = number.NumberType == jtInt32 && std::in_range<std::int32_t>(*value);
+        if (isShort) return std::make_unique<TVkJSONInt32>(static_cast<std::int32_t>(*value));
+        return std::make_unique<TVkJSONInt64>(*value);
     }
-    return std::make_unique<TVkJSONInt64>(value);
+    throw JSONException("BSON has no number for " + number.Value);
 }
 
 // Appends the binary form of each kind of value.
@@ -220,12 +222,6 @@ std::int32_t TJSONBinaryReader::BeginContainer() {
     return size;
 }
 
-std::string TJSONBinaryReader::ReadJavaCode(TVkJSONTag tag, bool& hasScope) {
-    hasScope = tag == jtJavaScopeCode;
-    if (hasScope) TakeNumber<std::int32_t>();  // the length of code and scope together
-    return TakeString();
-}
-
 std::unique_ptr<TVkJSONValue> TJSONBinaryReader::ReadScalar(TVkJSONTag tag) {
     switch (tag) {
         case jtDouble:
@@ -261,6 +257,17 @@ std::unique_ptr<TVkJSONValue> TJSONBinaryReader::ReadScalar(TVkJSONTag tag) {
             auto value = std::make_unique<TVkJSONDBPointer>();
             value->Ref.Value = TakeString();
             value->Id.Value = TakeObjectId();
+            return value;
+        }
+        case jtJavaCode: {
+            auto value = std::make_unique<TVkJSONJavaCode>();
+            value->Code.Value = TakeString();
+            return value;
+        }
+        case jtJavaScopeCode: {
+            auto value = std::make_unique<TVkJSONJavaScopeCode>();
+            TakeNumber<std::int32_t>();  // the length of code and scope together
+            value->Code.Value = TakeString();
             return value;
         }
         case jtInt32:

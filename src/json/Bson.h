@@ -18,8 +18,7 @@ public:
     std::string ReadName(TVkJSONTag& tag) override;
     void ReadIndex() override { TakeName(); }
     std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
-    std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
-    void EndJavaCode() override {}
+    bool HasSpecialForms() const override { return false; }
     std::int64_t TagPosition() const override { return start_ + static_cast<std::int64_t>(tagPosition_); }
     std::int64_t Position() const override { return start_ + static_cast<std::int64_t>(position_); }
 

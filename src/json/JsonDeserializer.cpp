@@ -3,6 +3,7 @@
 #include <istream>
 
 #include "json/Bson.h"
+#include "json/SpecialForms.h"
 
 using enum TVkJSONTag;
 
@@ -18,20 +19,23 @@ public:
             case jtObject: {
                 auto object = std::make_unique<TVkJSONObject>();
                 ReadObject(*object);
-                return object;
+                if (!reader_.HasSpecialForms()) return object;
+                auto value = ReadSpecialForm(*object);
+                return value ? std::move(value) : std::move(object);
             }
             case jtArray:
                 return ReadArray();
-            case jtJavaCode:
-            case jtJavaScopeCode:
-                return ReadCode(tag);
+            case jtJavaScopeCode: {
+                auto value = reader_.ReadScalar(tag);
+                ReadObject(static_cast<TVkJSONJavaScopeCode&>(*value).Scope);
+                return value;
+            }
             default:
                 return reader_.ReadScalar(tag);
         }
     }
 
 private:
-    // In front of a scope in text its "{" is still to come. It passes for the tag of the first member, which follows it.
     void ReadObject(TVkJSONObject& object) {
         depth_.Enter();
         object.Source.Start = reader_.TagPosition();
@@ -65,21 +69,6 @@ private:
         array->Source.End = reader_.Position();
         depth_.Leave();
         return array;
-    }
-
-    std::unique_ptr<TVkJSONValue> ReadCode(TVkJSONTag tag) {
-        bool hasScope;
-        std::string code = reader_.ReadJavaCode(tag, hasScope);
-        if (!hasScope) {
-            auto value = std::make_unique<TVkJSONJavaCode>();
-            value->Code.Value = std::move(code);
-            return value;
-        }
-        auto value = std::make_unique<TVkJSONJavaScopeCode>();
-        value->Code.Value = std::move(code);
-        ReadObject(value->Scope);
-        reader_.EndJavaCode();
-        return value;
     }
 
     TCustomJSONReader& reader_;

@@ -9,7 +9,8 @@
 #include "json/JsonValue.h"
 
 // Turns documents into values. What follows the first value is not looked at; without one the result is nullptr.
-// JSONException for everything malformed, and for more than 512 containers inside one another.
+// JSONException for everything malformed, and for more than 512 containers inside one another; another Exception for bytes that
+// neither text nor BSON has there.
 namespace TJSONDeserializer {
 
 std::unique_ptr<TVkJSONValue> FromText(std::string_view text);

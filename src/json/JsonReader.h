@@ -23,11 +23,10 @@ public:
     virtual std::string ReadName(TVkJSONTag& tag) = 0;
     virtual void ReadIndex() = 0;
 
-    // The value behind a tag, when it holds no others; nullptr when the tag stands for none.
+    // The value behind a tag, when it holds no others; nullptr when the tag stands for none. A scope is still to be read.
     virtual std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) = 0;
-    // The code behind jtJavaCode and jtJavaScopeCode. A scope follows when hasScope is set, and EndJavaCode closes it.
-    virtual std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) = 0;
-    virtual void EndJavaCode() = 0;
+    // Objects of a fixed form stand for values of other kinds.
+    virtual bool HasSpecialForms() const = 0;
 
     virtual std::int64_t TagPosition() const = 0;  // before the last tag, from the start of the text or stream
     virtual std::int64_t Position() const = 0;
@@ -46,29 +45,20 @@ public:
     std::string ReadName(TVkJSONTag& tag) override;
     void ReadIndex() override {}
     std::unique_ptr<TVkJSONValue> ReadScalar(TVkJSONTag tag) override;
-    std::string ReadJavaCode(TVkJSONTag tag, bool& hasScope) override;
-    void EndJavaCode() override;
+    bool HasSpecialForms() const override { return true; }
     std::string ReadString();        // behind its tag, without quotes and escapes
     void SkipValue(TVkJSONTag tag);  // the value behind a tag, whatever it holds
     std::int64_t TagPosition() const override { return tagPosition_; }
     std::int64_t Position() const override { return start_ + (isBack_ ? parser_.PrevPos() : parser_.CurrPos()); }
 
 private:
+    void Begin();
     int NextLexem();
     void Back() { isBack_ = true; }
 
-    TVkJSONTag ReadObjectTag();
     std::string ReadNumber(TVkJSONTag& numberType);
     bool ReadBoolean();
     bool IsString() const;  // the last lexeme is one, and closed
-
-    // The pieces of the objects whose first name begins with "$"; they raise the error when something else comes.
-    static void Check(bool condition, const char* error);
-    void ReadSymbol(std::string_view symbol, const char* error);
-    void ReadKey(std::string_view name, const char* error);  // with its colon
-    std::string ReadQuoted(const char* error);
-    std::int32_t ReadInt32(const char* error);
-    template <class Value, class Read> std::unique_ptr<Value> ReadExtended(const char* error, Read read);
 
     const std::int64_t start_ = 0;  // where the stream was when reading began
     TParser parser_;

@@ -112,14 +112,20 @@ std::string QuoteString(std::string_view text) { return IsQuoted(text) ? std::st
 
 std::string ObjectIdToString(const JsonObjectId& id) { return BytesToHex(id, true); }
 
+std::optional<JsonObjectId> TryParseObjectId(std::string_view digits) {
+    JsonObjectId id;
+    if (digits.size() != 2 * id.size() || DecodeHex(digits, id) != id.size()) return std::nullopt;
+    return id;
+}
+
 JsonObjectId ObjectIdFromString(std::string_view text) {
     std::string digits;
     std::copy_if(text.begin(), text.end(), std::back_inserter(digits),
                  [](char c) { return std::string_view(" \":{}").find(c) == std::string_view::npos; });
     if (const std::size_t name = digits.find("$oid"); name != digits.npos) digits.erase(name, 4);
-    JsonObjectId id;
-    if (digits.size() != 2 * id.size() || DecodeHex(digits, id) != id.size()) throw JSONException("Invalid ObjectId");
-    return id;
+    const auto id = TryParseObjectId(digits);
+    if (!id) throw JSONException("Invalid ObjectId");
+    return *id;
 }
 
 namespace {

@@ -48,7 +48,8 @@ std::string QuoteString(std::string_view text);  // nothing inside is escaped, a
 
 using JsonObjectId = std::array<std::byte, 12>;
 std::string ObjectIdToString(const JsonObjectId& id);
-// 24 hexadecimal digits, also in quotes or as a whole {"$oid": "..."}. Else JSONException.
+std::optional<JsonObjectId> TryParseObjectId(std::string_view digits);  // 24 hexadecimal ones
+// The same, also in quotes or as a whole {"$oid": "..."}. Else JSONException.
 JsonObjectId ObjectIdFromString(std::string_view text);
 
 // A number of up to 34 decimal digits in the binary form of IEEE 754-2008 that BSON uses.

@@ -206,6 +206,12 @@ void TVkJSONObject::RemovePair(const TVkJSONPair& pair) {
     for (auto next = pairs_.erase(found); next != pairs_.end(); ++next) Adopt(*(*next)->Value, next - pairs_.begin());
 }
 
+void TVkJSONObject::Take(TVkJSONObject& other) {
+    pairs_ = std::move(other.pairs_);
+    for (std::size_t i = 0; i < pairs_.size(); ++i) Adopt(*pairs_[i]->Value, i);
+    Source = other.Source;
+}
+
 const TVkJSONValue* TVkJSONObject::FindValueByPath(std::string_view text) const { return FindInside(*this, Path(), text); }
 
 std::size_t TVkJSONArray::AddElement(std::unique_ptr<TVkJSONValue> value) {

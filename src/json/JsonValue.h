@@ -167,6 +167,7 @@ public:
     const TVkJSONPair* FindPair(std::string_view name) const;                     // the first, ignoring ASCII case; or nullptr
     TVkJSONPair* FindPair(std::string_view name) { return const_cast<TVkJSONPair*>(std::as_const(*this).FindPair(name)); }
     void RemovePair(const TVkJSONPair& pair);  // nothing when it is not one of them
+    void Take(TVkJSONObject& other);           // all it has, and where it was read from
 
     // The first value in the document whose path or member name is this one, ignoring ASCII case; or nullptr.
     const TVkJSONValue* FindValueByPath(std::string_view text) const;

@@ -5,7 +5,10 @@
 
 #include "crypto/Base64.h"
 #include "json/JsonSerializer.h"
+#include "json/SpecialForms.h"
 #include "runtime/Number.h"
+
+static bool LooksWhole(std::string_view number) { return number.find_first_not_of("-0123456789") == number.npos; }
 
 void TJSONTextWriter::Separate() {
     if (!text_.empty() && std::string_view("{[:").find(text_.back()) == std::string_view::npos) text_ += ',';
@@ -70,9 +73,11 @@ void TJSONTextWriter::WriteRaw(std::string_view json) {
 
 void TJSONTextWriter::WriteInt(std::int64_t value) { WriteRaw(std::to_string(value)); }
 
-void TJSONTextWriter::WriteDouble(double value) {
-    if (!std::isfinite(value)) throw JSONException("JSON has no number for " + FloatToText(value, 0));
-    WriteRaw(FloatToText(value, 0));
+void TJSONTextWriter::WriteDouble(double value, bool keepsKind) {
+    std::string text = FloatToText(value, 0);
+    if (!std::isfinite(value)) throw JSONException("JSON has no number for " + text);
+    if (keepsKind && LooksWhole(text)) text += ".0";
+    WriteRaw(text);
 }
 
 void TJSONTextWriter::WriteBoolean(bool value) { WriteRaw(value ? "true" : "false"); }
@@ -87,8 +92,10 @@ struct ValueWriter {
 
     void operator()(const TVkJSONObject& value) const {
         Writer.WriteObjectBegin();
+        // Spelled in another way, the first name of an object that looks like a value of another kind says that it is none.
+        bool isMistakable = HasSpecialForm(value);
         for (const auto& pair : value.Pairs()) {
-            Writer.WriteEscapedName(pair.Name);
+            Writer.WriteEscapedName(std::exchange(isMistakable, false) ? "\\u0024" + pair.Name.substr(1) : pair.Name);
             VisitValue(*pair.Value, *this);
         }
         Writer.WriteObjectEnd();
@@ -99,11 +106,15 @@ struct ValueWriter {
         Writer.WriteArrayEnd();
     }
     void operator()(const TVkJSONString& value) const { Writer.WriteString(value.Value); }
-    void operator()(const TVkJSONNumber& value) const { Writer.WriteRaw(value.Value); }
+    void operator()(const TVkJSONNumber& value) const {
+        // One that is too large for TVkJSONInt64, and came in its form.
+        const bool isLarge = value.NumberType == TVkJSONTag::jtInt64 && !TryParseDecimal<std::int64_t>(value.Value);
+        isLarge ? Members("$numberLong", value.Value) : Writer.WriteRaw(value.Value);
+    }
     void operator()(const TVkJSONBoolean& value) const { Writer.WriteBoolean(value.Value); }
     void operator()(const TVkJSONNull&) const { Writer.WriteNull(); }
     void operator()(const TVkJSONInt32& value) const { Writer.WriteInt(value.Value); }
-    void operator()(const TVkJSONDouble& value) const { Writer.WriteDouble(value.Value); }
+    void operator()(const TVkJSONDouble& value) const { Writer.WriteDouble(value.Value, true); }
 
     void operator()(const TVkJSONInt64& value) const { Members("$numberLong", std::to_string(value.Value)); }
     void operator()(const TVkJSONDecimal128& value) const { Members("$numberDecimal", value.Value); }
@@ -181,7 +192,10 @@ struct SizeCounter {
     std::int64_t operator()(const TVkJSONRegex& value) const { return 23 + Of(value.Pattern) + Of(value.Options); }
     std::int64_t operator()(const TVkJSONTimestamp& value) const { return 26 + Of(value.Time) + Of(value.Increment); }
     std::int64_t operator()(const TVkJSONBinary& value) const { return 26 + (std::ssize(value.Data.Value) + 2) / 3 * 4; }
-    std::int64_t operator()(const TVkJSONDouble& value) const { return std::ssize(FloatToText(value.Value, 0)); }
+    std::int64_t operator()(const TVkJSONDouble& value) const {
+        const std::string text = FloatToText(value.Value, 0);
+        return std::ssize(text) + (LooksWhole(text) ? 2 : 0);
+    }
     std::int64_t operator()(const TVkJSONMinKey&) const { return 13; }
     std::int64_t operator()(const TVkJSONMaxKey&) const { return 13; }
     std::int64_t operator()(const TVkJSONDBPointer& value) const { return 18 + Of(value.Ref) + Of(value.Id); }

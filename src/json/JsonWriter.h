@@ -26,7 +26,9 @@ public:
     void WriteString(std::string_view text);
     void WriteRaw(std::string_view json);  // a value that is JSON text already, such as a number
     void WriteInt(std::int64_t value);
-    void WriteDouble(double value);  // the fewest digits that read back equal; NaN and infinities raise JSONException
+    // The fewest digits that read back equal; a whole number reads back as an integer unless it has to keep its kind: 5.0. NaN
+    // and infinities raise JSONException.
+    void WriteDouble(double value, bool keepsKind = false);
     void WriteBoolean(bool value);
     void WriteNull();
     void WriteValue(const TVkJSONValue& value);

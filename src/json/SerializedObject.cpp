@@ -52,8 +52,10 @@ bool IsTextual(const TVkJSONValue& value) {
 std::optional<std::string> NumberText(const TVkJSONValue& value) {
     switch (value.Tag) {
         case TVkJSONTag::jtNumber:
-        case TVkJSONTag::jtDecimal128:
-            return *value.Text();
+        case TVkJSONTag::jtDecimal128: {
+            const std::string& text = *value.Text();
+            return text.ends_with(".0") ? text.substr(0, text.size() - 2) : text;  // 5.0 is an integer, too
+        }
         case TVkJSONTag::jtInt32:
             return std::to_string(static_cast<const TVkJSONInt32&>(value).Value);
         case TVkJSONTag::jtInt64:

@@ -13,14 +13,9 @@
 
 namespace {
 
-constexpr std::string_view AnyPurpose = "2.5.29.37.0";
-
 bool NamesServers(DerReader purposes) {
-    while (!purposes.AtEnd()) {
-        const std::string purpose = purposes.ReadOid();
-        if (purpose == TQsCertificateExtensions::ServerAuthentication || purpose == AnyPurpose) return true;
-    }
-    return false;
+    using Extensions = TQsCertificateExtensions;
+    return Extensions::ExtendedKeyUsage::Read(purposes).Allows(Extensions::ServerAuthentication);
 }
 
 // What follows the certificate in a "TRUSTED CERTIFICATE": for which purposes its owner trusts or distrusts it.

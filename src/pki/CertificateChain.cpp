@@ -35,7 +35,7 @@ void CheckCertificate(const TQsCertificate& certificate, std::int64_t time, Stat
 }
 
 // `authoritiesBelow` counts those between the issuer and the peer's own certificate.
-void CheckIssuer(const TQsCertificate& issuer, int authoritiesBelow, StatusSet& errors) {
+void CheckIssuer(const TQsCertificate& issuer, int authoritiesBelow, std::string_view purpose, StatusSet& errors) {
     const Extensions& extensions = issuer.GetExtensions();
     const bool isOldRoot = issuer.GetVersion() < 3 && issuer.GetIsSelfSigned();  // from before there were extensions
     if (!extensions.Constraints) {
@@ -45,10 +45,11 @@ void CheckIssuer(const TQsCertificate& issuer, int authoritiesBelow, StatusSet& 
         errors.Insert(csInvalidBasicConstraints);
     }
     if (extensions.KeyUsages && !(*extensions.KeyUsages & Extensions::kuKeyCertSign)) errors.Insert(csInvalidKeyUsage);
+    if (extensions.ExtendedKeyUsages && !extensions.ExtendedKeyUsages->Allows(purpose)) errors.Insert(csInvalidKeyUsage);
 }
 
 // A chain whose signatures are right and whose root is trusted. Revocation is looked up later, for the chosen chain alone.
-StatusSet Judge(const Chain& chain, std::int64_t time) {
+StatusSet Judge(const Chain& chain, const ChainOptions& options, std::int64_t time) {
     StatusSet errors;
     int authorities = 0;
     for (std::size_t i = 0; i < chain.size(); ++i) {
@@ -56,10 +57,10 @@ StatusSet Judge(const Chain& chain, std::int64_t time) {
         CheckCertificate(*chain[i], time, errors);
         if (!isRoot) CheckSignatureKind(*chain[i], errors);
         if (i == 0) continue;
-        CheckIssuer(*chain[i], authorities, errors);
+        CheckIssuer(*chain[i], authorities, options.Purpose, errors);
         if (!chain[i]->GetIsSelfIssued()) ++authorities;
     }
-    const NameVerdict names = CheckNameConstraints(chain);
+    const NameVerdict names = CheckNameConstraints(chain, options.HostName);
     if (names == NameVerdict::Forbidden) errors.Insert(csInvalidSubjectName);
     if (names == NameVerdict::Unknown) errors.Insert(csUnknownCriticalExtension);
     if (!CheckPolicies(chain)) errors.Insert(csInvalidPolicies);
@@ -78,8 +79,8 @@ bool IsLessBad(StatusSet a, StatusSet b) {
 // other, and renew their certificates under the same name.
 class ChainSearch {
 public:
-    ChainSearch(CertificateSpan peer, const TrustAnchors& anchors, std::int64_t time)
-        : peer_(peer), anchors_(anchors), time_(time), chain_{peer.front()} {}
+    ChainSearch(CertificateSpan peer, const TrustAnchors& anchors, const ChainOptions& options, std::int64_t time)
+        : peer_(peer), anchors_(anchors), options_(options), time_(time), chain_{peer.front()} {}
 
     void Run() {
         const TQsCertificate& last = *chain_.back();
@@ -122,7 +123,7 @@ private:
     }
 
     void Finish() {
-        const StatusSet errors = Judge(chain_, time_);
+        const StatusSet errors = Judge(chain_, options_, time_);
         if (errors_ && !IsLessBad(errors, *errors_)) return;
         errors_ = errors;
         best_ = chain_;
@@ -130,6 +131,7 @@ private:
 
     const CertificateSpan peer_;
     const TrustAnchors& anchors_;
+    const ChainOptions& options_;
     const std::int64_t time_;
     int signaturesLeft_ = MaxSignatures;
     bool hasSeenWrongSignature_ = false;
@@ -163,16 +165,19 @@ StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificat
         if (answer && !answer->IsEmpty()) return *answer;
         isKnown |= answer.has_value();
     }
-    const auto& points = certificate.GetExtensions().CRLDistributionPoints;
-    if (isKnown || !options.ObtainCRL || !points) return {};
+    if (isKnown || !options.ObtainCRL) return {};
     StatusSet errors;
-    for (const std::string& url : *points) {
+    bool isMissing = false;
+    for (const std::string& url : certificate.GetExtensions().CRLDistributionPoints) {
         const TQsCRL::Ptr list = ObtainCRL(url, issuer, options, errors);
-        if (!list) continue;
+        if (!list) {
+            isMissing |= IsCRLAddressRead(url);  // the others are no addresses to us, though the program may know them
+            continue;
+        }
         if (const auto answer = ask(*list)) return *answer;
         errors.Insert(csCRLIsNotValid);
     }
-    if (errors.IsEmpty()) errors.Insert(csCRLNotFound);
+    if (isMissing && errors.IsEmpty()) errors.Insert(csCRLNotFound);
     return errors;
 }
 
@@ -190,11 +195,11 @@ TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCer
 
     if (own->GetIsSelfSigned()) {
         const auto trusted = anchors.FindBySubject(own->GetSubjectName());
-        if (std::ranges::any_of(trusted, [&](const auto& anchor) { return *anchor == *own; })) return Judge({own}, time);
+        if (std::ranges::any_of(trusted, [&](const auto& anchor) { return *anchor == *own; })) return Judge({own}, options, time);
         return {csOtherError, csUntrustedRoot};
     }
 
-    ChainSearch search(peerCertificates, anchors, time);
+    ChainSearch search(peerCertificates, anchors, options, time);
     search.Run();
     StatusSet errors;
     if (!search.GetErrors()) {

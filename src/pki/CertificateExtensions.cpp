@@ -1,5 +1,6 @@
 #include "pki/CertificateExtensions.h"
 
+#include <algorithm>
 #include <set>
 
 #include "crypto/QsError.h"
@@ -29,9 +30,7 @@ void ReadBasicConstraints(DerReader content, Extensions& to) {
 void ReadKeyUsage(DerReader content, Extensions& to) { to.KeyUsages = content.ReadFlags(); }
 
 void ReadExtendedKeyUsage(DerReader content, Extensions& to) {
-    DerReader purposes = content.Enter();
-    to.ExtendedKeyUsages.emplace();
-    while (!purposes.AtEnd()) to.ExtendedKeyUsages->Purposes.push_back(purposes.ReadOid());
+    to.ExtendedKeyUsages = Extensions::ExtendedKeyUsage::Read(content.Enter());
 }
 
 void ReadSubjectAlternativeNames(DerReader content, Extensions& to) {
@@ -83,12 +82,11 @@ void ReadInhibitAnyPolicy(DerReader content, Extensions& to) { to.InhibitAnyPoli
 // A point that is only about some reasons, or whose list somebody else signs, is as good as none.
 void ReadDistributionPoints(DerReader content, Extensions& to) {
     DerReader points = content.Enter();
-    to.CRLDistributionPoints.emplace();
     while (!points.AtEnd()) {
         DerReader point = points.Enter();
         auto name = point.EnterOptional(DerTag::ContextConstructed(0));
         if (!name || !point.AtEnd()) continue;
-        for (std::string& url : ReadDistributionPointName(*name)) to.CRLDistributionPoints->push_back(std::move(url));
+        for (std::string& url : ReadDistributionPointName(*name)) to.CRLDistributionPoints.push_back(std::move(url));
     }
 }
 
@@ -136,6 +134,16 @@ std::vector<std::string> ReadDistributionPointName(DerReader name) {
     return urls;
 }
 
+Extensions::ExtendedKeyUsage Extensions::ExtendedKeyUsage::Read(DerReader purposes) {
+    ExtendedKeyUsage usage;
+    while (!purposes.AtEnd()) usage.Purposes.push_back(purposes.ReadOid());
+    return usage;
+}
+
+bool Extensions::ExtendedKeyUsage::Allows(std::string_view purpose) const {
+    return std::ranges::any_of(Purposes, [&](const auto& named) { return named == purpose || named == AnyPurpose; });
+}
+
 TQsCertificateExtensions TQsCertificateExtensions::Decode(DerReader extensions) {
     TQsCertificateExtensions result;
     std::set<std::string> seen;
@@ -154,7 +162,6 @@ TQsCertificateExtensions TQsCertificateExtensions::Decode(DerReader extensions) 
             continue;
         }
         kind->Read(content, result);
-        if (kind->Read == ReadExtendedKeyUsage) result.ExtendedKeyUsages->Critical = isCritical;
     }
     return result;
 }

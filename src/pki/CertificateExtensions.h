@@ -30,10 +30,13 @@ struct TQsCertificateExtensions {
         kuDecipherOnly = 256
     };
     struct ExtendedKeyUsage {
-        bool Critical = false;
-        std::vector<std::string> Purposes;  // object identifiers, such as the two below
+        std::vector<std::string> Purposes;  // object identifiers, such as those below
+
+        static ExtendedKeyUsage Read(DerReader purposes);
+        bool Allows(std::string_view purpose) const;  // by its own name, or with all others
     };
-    static constexpr std::string_view ServerAuthentication = "1.3.6.1.5.5.7.3.1", ClientAuthentication = "1.3.6.1.5.5.7.3.2";
+    static constexpr std::string_view ServerAuthentication = "1.3.6.1.5.5.7.3.1", ClientAuthentication = "1.3.6.1.5.5.7.3.2",
+                                      AnyPurpose = "2.5.29.37.0";
     struct NameConstraints {
         std::vector<TQsGeneralName> Permitted, Excluded;
     };
@@ -50,7 +53,7 @@ struct TQsCertificateExtensions {
     std::vector<PolicyMapping> PolicyMappings;
     // After how many more certificates each of them holds.
     std::optional<int> RequireExplicitPolicy, InhibitPolicyMapping, InhibitAnyPolicy;
-    std::optional<std::vector<std::string>> CRLDistributionPoints;  // URLs; empty when it names another kind of place
+    std::vector<std::string> CRLDistributionPoints;  // URLs; other kinds of places are left out
     Bytes SubjectKeyId, AuthorityKeyId;
     std::vector<std::string> UnknownCritical;  // object identifiers
 

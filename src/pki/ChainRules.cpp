@@ -13,8 +13,10 @@ using enum TQsGeneralName::Kind;
 
 constexpr std::string_view AnyPolicy = "2.5.29.32.0";
 
-// A common name can be anything. One with a point counts as a host when it could match one, as a mask too.
-bool LooksLikeHost(std::string_view name) {
+// A common name can be anything. It is a host when it speaks for the one that is wanted, whatever it looks like; besides, one
+// with a point counts as a host when it could match any, as a mask too.
+bool IsHost(std::string_view name, std::string_view wanted) {
+    if (HostMatches(wanted, name)) return true;
     const auto isOfHost = [](char c) {
         const char lower = LowerAscii(c);
         return (lower >= 'a' && lower <= 'z') || IsDigit(c) || std::string_view("-_.*?[]!").find(c) != std::string_view::npos;
@@ -23,12 +25,12 @@ bool LooksLikeHost(std::string_view name) {
 }
 
 // All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
-std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isHost) {
+std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isPeer, std::string_view host) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
-    if (isHost && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
-        const std::string* host = subject.FindValue(TQsDistinguishedName::CommonName);
-        if (host && LooksLikeHost(*host)) names.push_back({DNSName, *host});
+    if (isPeer && std::ranges::find(names, DNSName, &TQsGeneralName::NameKind) == names.end()) {
+        const std::string* name = subject.FindValue(TQsDistinguishedName::CommonName);
+        if (name && IsHost(*name, host)) names.push_back({DNSName, *name});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
     return names;
@@ -110,14 +112,14 @@ struct PolicySet {
 
 }  // namespace
 
-NameVerdict CheckNameConstraints(CertificateSpan chain) {
+NameVerdict CheckNameConstraints(CertificateSpan chain, std::string_view host) {
     try {
         for (std::size_t issuer = 1; issuer < chain.size(); ++issuer) {
             const auto& constraints = chain[issuer]->GetExtensions().NamesAllowed;
             if (!constraints) continue;
             for (std::size_t i = 0; i < issuer; ++i) {
                 if (i > 0 && chain[i]->GetIsSelfIssued()) continue;
-                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0)) {
+                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0, host)) {
                     const NameVerdict verdict = CheckName(name, *constraints);
                     if (verdict != NameVerdict::Allowed) return verdict;
                 }

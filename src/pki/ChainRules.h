@@ -8,7 +8,7 @@
 using CertificateSpan = std::span<const TQsCertificate::Ptr>;
 
 enum class NameVerdict { Allowed, Forbidden, Unknown };  // Unknown: a limit for a kind of name that cannot be compared
-NameVerdict CheckNameConstraints(CertificateSpan chain);
+NameVerdict CheckNameConstraints(CertificateSpan chain, std::string_view host);  // that the peer is to be; empty: any
 
 // Whether there is a policy that the whole chain keeps to, where one of its authorities demands that.
 bool CheckPolicies(CertificateSpan chain);

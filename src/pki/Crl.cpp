@@ -5,6 +5,7 @@
 #include "crypto/Base64.h"
 #include "crypto/QsError.h"
 #include "pki/Pem.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -110,11 +111,12 @@ bool TQsCRL::Covers(const TQsCertificate& certificate) const {
     const bool isAuthority = extensions.Constraints && extensions.Constraints->IsCA;
     if (isAuthority ? onlyForUsers_ : onlyForAuthorities_) return false;
     if (!isForOnePoint_) return true;
-    return extensions.CRLDistributionPoints && std::ranges::any_of(*extensions.CRLDistributionPoints, [this](const auto& url) {
-               return std::ranges::find(pointUrls_, url) != pointUrls_.end();
-           });
+    return std::ranges::any_of(extensions.CRLDistributionPoints,
+                               [this](const auto& url) { return std::ranges::find(pointUrls_, url) != pointUrls_.end(); });
 }
 
 bool TQsCRL::Contains(std::span<const std::byte> serialNumber) const {
     return std::ranges::binary_search(revoked_, TrimNumber(serialNumber));
 }
+
+bool IsCRLAddressRead(std::string_view url) { return EqualsNoCase(url.substr(0, url.find(':')), "http"); }

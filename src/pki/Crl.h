@@ -43,3 +43,6 @@ private:
     std::vector<std::string> pointUrls_;
     bool onlyForUsers_ = false, onlyForAuthorities_ = false;
 };
+
+// Whether we fetch lists from such an address. Nobody here speaks ldap:, and behind https: another certificate would need a list.
+bool IsCRLAddressRead(std::string_view url);

@@ -16,6 +16,7 @@ TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issue
         lists_[url] = list;
     };
 
+    if (!IsCRLAddressRead(url)) return nullptr;
     if (const auto list = Find(url); list && isValid(*list)) return list;
     // A file of ours is believed no more than what comes from the network.
     if (const auto list = Load(url); list && isValid(*list)) {

@@ -15,7 +15,7 @@
 namespace {
 
 std::shared_ptr<TPgSQLConnection> Connect(const PythonSettings& settings) {
-    const auto session = std::make_shared<TPgSQLConnection>();
+    const auto session = std::make_shared<TPgSQLConnection>(nullptr);
     session->Handlers = AllTransports();
     session->Settings = settings;
     PgTypeOptions& options = session->Settings.TypeOptions;
@@ -77,21 +77,21 @@ bool TPythonPostgreSQLConnection::IsConnected() const {
 }
 
 void TPythonPostgreSQLConnection::Commit() {
-    Run([](TPgSQLConnection& session) {
+    WithSession([](TPgSQLConnection& session) {
         auto& transaction = session.GetInternalTransaction();
         if (transaction.GetInTransaction()) transaction.Commit();
     });
 }
 
 void TPythonPostgreSQLConnection::Rollback() {
-    Run([](TPgSQLConnection& session) {
+    WithSession([](TPgSQLConnection& session) {
         auto& transaction = session.GetInternalTransaction();
         if (transaction.GetInTransaction()) transaction.Rollback();
     });
 }
 
 void TPythonPostgreSQLConnection::SetAutocommit(bool autocommit) {
-    Run([autocommit](TPgSQLConnection& session) {
+    WithSession([autocommit](TPgSQLConnection& session) {
         auto& transaction = session.GetInternalTransaction();
         if (autocommit && !session.AutoCommit && transaction.GetInTransaction()) transaction.Commit();
         session.AutoCommit = autocommit;
@@ -211,7 +211,7 @@ PyObject* AddTypeCast(PyObject* self, PyObject* args) {
     return Guard([&] {
         const auto connection = GetOpenConnection(self);
         const auto rules = ParseTypeCasts(args);
-        connection->Run([&](TPgSQLConnection& session) {
+        connection->WithSession([&](TPgSQLConnection& session) {
             for (const TVkMapRule& rule : rules) session.MapRules.AddRule(rule);
         });
         return PyRef::Borrow(Py_None);
@@ -220,7 +220,7 @@ PyObject* AddTypeCast(PyObject* self, PyObject* args) {
 
 PyObject* ClearTypeCast(PyObject* self, PyObject*) {
     return Guard([&] {
-        GetOpenConnection(self)->Run([](TPgSQLConnection& session) { session.MapRules.Clear(); });
+        GetOpenConnection(self)->WithSession([](TPgSQLConnection& session) { session.MapRules.Clear(); });
         return PyRef::Borrow(Py_None);
     });
 }

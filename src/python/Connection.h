@@ -38,7 +38,7 @@ public:
 
     // Runs `work(session)` or `work(session, unlocked)` without the interpreter lock.
     // Raises when the connection has been closed meanwhile.
-    template <class F> auto Run(F&& work) {
+    template <class F> auto WithSession(F&& work) {
         CheckOwner();
         return RunInterruptible([&](Interruptible& interruptible) {
             const auto lock = interruptible.TakeSession(*session_);

@@ -24,14 +24,11 @@ namespace {
 // Executing
 
 TPythonPostgreSQLCursor::TPythonPostgreSQLCursor(std::shared_ptr<TPythonPostgreSQLConnection> connection, std::string name)
-    : Connection(std::move(connection)), Name(std::move(name)), records_(*Connection->Session()) {
-    records_.GetCommand().SetsOutputs = false;  // callproc takes them from the rows
-    records_.FieldOptions.InRecordStrings = false;
-    records_.FieldOptions.OidAsInteger = true;
-    records_.FieldOptions.CursorAsString = true;
-    records_.FieldOptions.KeepsStyles = true;
-    records_.SharesFields = true;
-    records_.MapRules.Enabled = false;  // the casts of this cursor and its connection are for the rows that Python sees
+    : Connection(std::move(connection)),
+      Name(std::move(name)),
+      command_(*Connection->Session()),
+      records_(std::make_shared<RecordStorage>()) {
+    command_.SetsOutputs = false;  // callproc takes them from the rows
 }
 
 void TPythonPostgreSQLCursor::CheckExecutable() const {
@@ -51,7 +48,8 @@ void TPythonPostgreSQLCursor::Reset() {
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
     const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
     if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
-    statement_ = std::make_shared<const ParsedSql>(ParseSql(text, true, hasValues, hasEscapes));
+    statement_ = std::make_shared<const ParsedSql>(
+        ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes));
     text_ = text;
     hasValues_ = hasValues;
 }
@@ -59,8 +57,8 @@ void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
 std::optional<::InputSizes> TPythonPostgreSQLCursor::GetInputSizes() {
     auto sizes = InputSizes;
     if (!sizes) return sizes;
-    const auto settings =
-        std::make_shared<CodecSettings>(Connection->Run([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
+    const auto settings = std::make_shared<CodecSettings>(
+        Connection->WithSession([](TPgSQLConnection& session) { return session.GetCodecSettings(); }));
     for (auto& size : *sizes) size.Settings = settings;
     return sizes;
 }
@@ -78,7 +76,7 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
         State = psExecuted;
         return;
     }
-    const int iterations = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
+    const int items = NarrowTo<int>(std::max<std::int64_t>(values.Rows, 1));
     Run(
         [&](TPgSQLCommand& command) {
             if (command.GetParsedSQL() != statement) command.SetSQL(statement);
@@ -86,10 +84,12 @@ void TPythonPostgreSQLCursor::Execute(std::string_view text, PyObject* parameter
                 command.Params[static_cast<int>(i)].SetValueArray(std::move(values.Params[i]));
             }
         },
-        iterations);
+        items);
 }
 
 namespace {
+
+constexpr PgFieldOptions fieldOptions{.LongStrings = true, .OidAsInteger = true, .CursorAsString = true, .KeepsStyles = true};
 
 // The values of many rows are freed when the statement has run, whatever came of it.
 class BatchValues {
@@ -110,33 +110,36 @@ private:
 
 }  // namespace
 
-void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations) {
+void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int items) {
     const bool wantsTuples = RowType == rtTuple;
     const std::size_t limit = Connection->Demand.GetLimit();
     std::shared_ptr<RowBuilder> early;
-    std::shared_ptr<RecordStorage> storage;
+    std::shared_ptr<RecordStorage> rows;
     std::vector<MappedColumn> casts;
     std::int64_t rowsAffected, lastRowId;
     const auto run = [&](TPgSQLConnection& session, WithoutPython& unlocked) {
-        const BatchValues values(records_.GetCommand(), iterations);
-        prepare(records_.GetCommand());
+        const BatchValues values(command_, items);
+        prepare(command_);
+        const ReusedMemory ofLastResult;
+        Renew(records_);
+        RowReader reader(session, fieldOptions, records_);
+        reader.Layout = &layout_;
         const bool hasCasts = casts_.Count() + session.MapRules.Count() > 0;
-        {
-            std::optional<EarlyRows> whileReading;
-            if (wantsTuples && !hasCasts) whileReading.emplace(records_, unlocked, early, limit);
-            records_.Execute(iterations);
-        }
-        rowsAffected = records_.GetRowsAffected();
-        lastRowId = records_.GetCommand().GetLastOID();
-        if (!records_.ReturnsRows()) return;
-        storage = records_.GetStorage();
+        const bool hasOneResult = items == 1 && !command_.GetParsedSQL()->HasSeveralStatements;
+        std::optional<EarlyRows> whileReading;
+        if (wantsTuples && !hasCasts && hasOneResult) whileReading.emplace(reader, records_, unlocked, early, limit);
+        command_.Execute(reader, items);
+        rowsAffected = command_.GetRowsAffected();
+        lastRowId = command_.GetLastOID();
+        if (!reader.HasFields) return;
+        rows = records_;
         if (!hasCasts) return;
-        for (const auto& field : storage->Fields) {
+        for (const auto& field : rows->Fields) {
             casts.emplace_back(static_cast<const TPgSQLFieldDesc&>(*field), casts_, session.MapRules);
         }
     };
-    Connection->Run(run);
-    if (storage) Rows = early && early->IsOf(storage) ? early : std::make_shared<RowBuilder>(storage, std::move(casts));
+    Connection->WithSession(run);
+    if (rows) Rows = early && early->IsOf(rows) ? early : std::make_shared<RowBuilder>(rows, std::move(casts));
     RowCount = Rows ? Rows->Count() : rowsAffected;
     RowNumber = 0;
     LastRowId = lastRowId;
@@ -146,13 +149,13 @@ void TPythonPostgreSQLCursor::Run(FunctionRef<void(TPgSQLCommand&)> prepare, int
 // Type casts
 
 void TPythonPostgreSQLCursor::AddTypeCasts(const std::vector<TVkMapRule>& rules) {
-    Connection->Run([&](TPgSQLConnection&) {
+    Connection->WithSession([&](TPgSQLConnection&) {
         for (const TVkMapRule& rule : rules) casts_.AddRule(rule);
     });
 }
 
 void TPythonPostgreSQLCursor::ClearTypeCasts() {
-    Connection->Run([this](TPgSQLConnection&) { casts_.Clear(); });
+    Connection->WithSession([this](TPgSQLConnection&) { casts_.Clear(); });
 }
 
 // The Python object

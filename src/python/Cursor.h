@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "pg/statement/RecordSet.h"
+#include "pg/statement/Command.h"
+#include "pg/statement/RowReader.h"
 #include "pg/values/TypeCodes.h"
 #include "python/Connection.h"
 #include "python/CursorBind.h"
@@ -63,16 +64,18 @@ private:
     void Parse(std::string_view text, bool hasValues);
     // For the next values. It is a copy: the program's code that runs while they are read may declare others.
     std::optional<::InputSizes> GetInputSizes();
-    // Runs the record set's command after `prepare` has filled it, without the interpreter lock.
-    void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int iterations);
+    // Runs the command after `prepare` has filled it, without the interpreter lock.
+    void Run(FunctionRef<void(TPgSQLCommand&)> prepare, int items);
 
     std::string text_;                            // the last statement
     bool hasValues_ = false;                      // values came with it
     std::shared_ptr<const ParsedSql> statement_;  // text_, parsed
 
-    // These two belong to the connection's mutex.
-    TPgSQLRecordSet records_;
-    TVkMapRules casts_{PgDBTypeInfos};
+    // These belong to the connection's mutex.
+    TPgSQLCommand command_;
+    std::shared_ptr<RecordStorage> records_;  // of the last result: the next run frees them without the interpreter lock
+    RowLayout layout_;                        // of the same
+    TVkMapRules casts_{PgDBTypeInfos};        // for the rows that Python sees
 };
 
 struct CursorObject {

@@ -47,8 +47,8 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     try {
         Run(prepare, 1);
     } catch (const EPgError& error) {
-        const auto isOutdated = [&](TPgSQLConnection&) { return records_.GetCommand().ForgetOutdatedCall(error); };
-        if (!Connection->Run(isOutdated)) throw;
+        const auto isOutdated = [&](TPgSQLConnection&) { return command_.ForgetOutdatedCall(error); };
+        if (!Connection->WithSession(isOutdated)) throw;
         Run(prepare, 1);
     }
     if (Rows && IsNothing(Rows->Fields())) {

@@ -22,9 +22,10 @@ private:
 
 }  // namespace
 
-EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit)
+EarlyRows::EarlyRows(RowReader& reader, const std::shared_ptr<RecordStorage>& records, WithoutPython& unlocked,
+                     std::shared_ptr<RowBuilder>& rows, std::size_t limit)
     : records_(records), unlocked_(unlocked), rows_(rows), limit_(limit) {
-    records_.OnRowsReady = [this](std::size_t first, std::size_t last) { Build(first, last); };
+    reader.OnRowsReady = [this](std::size_t first, std::size_t last) { Build(first, last); };
 }
 
 void EarlyRows::Build(std::size_t first, std::size_t last) {
@@ -36,14 +37,14 @@ void EarlyRows::Build(std::size_t first, std::size_t last) {
     isGivenUp_ = Clock::now() - start > patience;
 
     const WithoutCollector noCollector;
-    const auto& storage = records_.GetStorage();
-    if (!rows_ || !rows_->IsOf(storage)) rows_ = std::make_shared<RowBuilder>(storage, std::vector<MappedColumn>());
+    if (!rows_ || !rows_->IsOf(records_)) rows_ = std::make_shared<RowBuilder>(records_, std::vector<MappedColumn>());
     isGivenUp_ |= !rows_->BuildEarly(first, std::min(last, limit_)) || last >= limit_;
 }
 
 #else  // the collector cannot be switched off from C
 
-EarlyRows::EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit)
+EarlyRows::EarlyRows(RowReader&, const std::shared_ptr<RecordStorage>& records, WithoutPython& unlocked,
+                     std::shared_ptr<RowBuilder>& rows, std::size_t limit)
     : records_(records), unlocked_(unlocked), rows_(rows), limit_(limit) {}
 
 #endif

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "pg/statement/RecordSet.h"
+#include "pg/statement/RowReader.h"
 #include "python/Boundary.h"
 #include "python/RowBuilder.h"
 
@@ -30,16 +30,17 @@ public:
         std::int64_t atOnce_ = 0;
     };
 
-    // While this object lives, rows of `records` are built into `rows`, up to `limit`. The interpreter lock guards `rows`.
-    EarlyRows(TPgSQLRecordSet& records, WithoutPython& unlocked, std::shared_ptr<RowBuilder>& rows, std::size_t limit);
-    ~EarlyRows() { records_.OnRowsReady = nullptr; }
+    // The records of the reader are built into `rows`, up to `limit`. The interpreter lock guards `rows`. This object must live
+    // as long as the reader reads.
+    EarlyRows(RowReader& reader, const std::shared_ptr<RecordStorage>& records, WithoutPython& unlocked,
+              std::shared_ptr<RowBuilder>& rows, std::size_t limit);
     EarlyRows(const EarlyRows&) = delete;
     EarlyRows& operator=(const EarlyRows&) = delete;
 
 private:
     void Build(std::size_t first, std::size_t last);
 
-    TPgSQLRecordSet& records_;
+    const std::shared_ptr<RecordStorage>& records_;
     WithoutPython& unlocked_;
     std::shared_ptr<RowBuilder>& rows_;
     const std::size_t limit_;

@@ -45,6 +45,12 @@ int TParser::GetNext(std::string_view& lexem) {
     return code;
 }
 
+void TParser::PassOver(std::string_view text) {
+    while (source_ && text_.size() - cursor_ < text.size() && ReadMore()) {
+    }
+    if (text_.substr(cursor_).starts_with(text)) cursor_ += text.size();
+}
+
 // Drops what lies before the lexeme and reads as much as is held again, so that a long lexeme is scanned a few times only.
 bool TParser::ReadMore() {
     auto& [stream, left, window] = *source_;

@@ -139,6 +139,9 @@ public:
         return GetNext(lexem);
     }
 
+    // Skips the text when the input goes on with just that, before any lexeme.
+    void PassOver(std::string_view text);
+
     // Reads on until `code`, or lkEnd. Lexemes inside brackets do not count unless respectBrackets is false.
     int ToLexem(int code, bool respectBrackets);
     // The same for several codes, outside brackets.

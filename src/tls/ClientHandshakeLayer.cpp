@@ -42,7 +42,8 @@ std::vector<TQsSSLCipherAlgorithm> TClientHandshakeLayer::OfferedSuites() const 
     std::vector<TQsSSLCipherAlgorithm> offered;
     for (const auto suite : options_.CipherSuites) {
         const auto* info = TCipherSuites::Find(suite);
-        if (info && info->IsAllowedInAny(options_.Protocols)) offered.push_back(suite);
+        if (!info || !info->IsAllowedInAny(options_.Protocols)) continue;
+        if (info->KeyExchange != TQsSuiteKeyExchange::Anonymous || options_.Certificates.AllowAny()) offered.push_back(suite);
     }
     if (offered.empty()) throw EQsError(seInvalidCipherAlgorithm);
     return offered;
@@ -151,10 +152,9 @@ void TClientHandshakeLayer::CompleteBinder() {
     std::ranges::copy(binder, message.last(size).begin());
 }
 
-// The server goes on with the client that it has met.
+// The server goes on with the client that it has met. Who chooses certificates himself has chosen by bringing the session.
 bool TClientHandshakeLayer::IsStillSameClient() const {
-    if (!resumed_->ShownCertificate) return true;
-    if (options_.OnCertificateRequest) return false;  // who knows whom it would choose
+    if (!resumed_->ShownCertificate || options_.OnCertificateRequest) return true;
     const TQsCertificate::Ptr& shown = *resumed_->ShownCertificate;
     const TQsOwnCertificate* own = FindOwnCertificate(resumed_->Authorities);
     return own && shown ? *own->Chain.front() == *shown : !own && !shown;
@@ -162,8 +162,11 @@ bool TClientHandshakeLayer::IsStillSameClient() const {
 
 // An earlier connection may have looked at the server's certificate less closely, or for another name.
 void TClientHandshakeLayer::CheckResumed() {
-    if (resumed_ && (!Offers(resumed_->Protocol) || !IsStillSameClient())) resumed_.reset();
-    if (!resumed_ || options_.Certificates.TrustServerCertificate) return;
+    if (!resumed_) return;
+    const auto suites = OfferedSuites();
+    const auto isSuite = [&](auto suite) { return TCipherSuites::Find(suite) == resumed_->Suite; };
+    if (!Offers(resumed_->Protocol) || std::ranges::none_of(suites, isSuite) || !IsStillSameClient()) return resumed_.reset();
+    if (options_.Certificates.AllowAny()) return;
     try {
         if (resumed_->PeerCertificates.empty()) throw EQsError(sePeerCertificateNotReceived);
         CheckPeerCertificates(resumed_->PeerCertificates, options_);

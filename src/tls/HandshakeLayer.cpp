@@ -230,19 +230,17 @@ void THandshakeLayer::ReadCertificates(TlsReader body) {
         }
     }
     body.Finish();
-    if (peerCertificates_.empty()) {
-        if (!IsServer()) throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
-        TQsCertificateStatusSet errors;
-        if (const auto& judge = options_.Certificates.OnCertificateValidation) judge({}, errors);
-        if (!errors.IsEmpty()) throw EQsAlertError(adBadCertificate, seCertificateNotValid);
-        return;
-    }
     session_.PeerCertificates = peerCertificates_;
-    const TQsKey& key = peerCertificates_.front()->GetKey();
-    if (!key.IsReady() || key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaDSA)
-        throw EQsAlertError(adHandshakeFailure, seInvalidPublicKeyAlgorithm);
-    if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
-        throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
+    if (!peerCertificates_.empty()) {
+        const TQsKey& key = peerCertificates_.front()->GetKey();
+        if (!key.IsReady() || key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaDSA)
+            throw EQsAlertError(adHandshakeFailure, seInvalidPublicKeyAlgorithm);
+        if (key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA && key.GetBitCount() < minRsaBits)
+            throw EQsAlertError(adInsufficientSecurity, seErrorPublicKeyLength);
+    } else if (!IsServer()) {
+        throw EQsAlertError(adDecodeError, sePeerCertificateNotReceived);
+    }
+    if (IsServer()) session_.ShownCertificate = peerCertificates_.empty() ? nullptr : peerCertificates_.front();
     CheckPeerCertificates(peerCertificates_, options_);
 }
 

@@ -22,14 +22,17 @@ struct TQsCertificateRules {
     // The last word: may add to what is wrong with the certificates of the peer, its own first, or forgive it. A server hears of
     // a client that has none, and refuses it by adding something.
     std::function<void(std::span<const TQsCertificate::Ptr> chain, TQsCertificateStatusSet& errors)> OnCertificateValidation;
+
+    bool AllowAny() const;  // so a peer might as well have none
 };
 
 // How one end of a connection speaks TLS. It does not change while connections use it.
 struct TQsSecurityOptions {
     TQsSSLConnectionEnd ConnectionEnd = TQsSSLConnectionEnd::ceClient;
     TQsSSLProtocols Protocols;
-    std::vector<TQsSSLCipherAlgorithm> CipherSuites;  // a client's preferred first
-    std::vector<TQsKExNamedGroupType> NamedGroups;    // empty: the usual ones
+    // A client's preferred first. It offers those without a certificate only to servers that may have any.
+    std::vector<TQsSSLCipherAlgorithm> CipherSuites;
+    std::vector<TQsKExNamedGroupType> NamedGroups;  // empty: the usual ones
     // A TLS 1.3 client sends a share for each of these; a server that wants another group costs a round trip. Empty: the first.
     std::vector<TQsKExNamedGroupType> KeyShareGroups;
     // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: the one that
@@ -40,7 +43,8 @@ struct TQsSecurityOptions {
     std::optional<TQsOwnCertificate> OwnCertificate;
     // Without OwnCertificate, a client shows the first of these that an authority named by the server has issued.
     std::vector<TQsOwnCertificate> ClientCertificates;
-    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do.
+    // Instead of both, a client chooses when the server asks. The names may be none; then any authority will do. A session that
+    // is resumed goes on with what was chosen for it, without a question.
     std::function<std::optional<TQsOwnCertificate>(std::span<const TQsDistinguishedName> authorities)> OnCertificateRequest;
     std::size_t MinDHEKeyLength = 1024;  // bits
     // No cipher bears everything: then new keys are due. Before TLS 1.3 that takes a new handshake, which servers ask for, and
@@ -81,5 +85,5 @@ struct TQsSecurityOptions {
     std::function<std::optional<TSessionTicket>(std::span<const std::byte> ticket)> OnDecodeSessionTicket;
 };
 
-// Raises an alert with the worst that is wrong with the certificates of the peer, its own first.
+// Raises an alert with the worst that is wrong with the certificates of the peer, its own first. A client may have none.
 void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsSecurityOptions& options);

@@ -180,6 +180,7 @@ void TServerHandshakeLayer::ChooseVersion() {
 bool TServerHandshakeLayer::CanUse(const TCipherSuiteInfo& suite) const {
     using enum TQsSuiteKeyExchange;
     if (!suite.IsAllowedIn(session_.Protocol)) return false;
+    if (std::ranges::find(options_.CipherSuites, suite.Suite) == options_.CipherSuites.end()) return false;
     if (!IsTls13() && suite.UsesCurves() && !hello_.Groups.empty() && !FindGroup(true)) return false;
     const bool hasRsaKey = options_.OwnCertificate->Key.GetAlgorithm() == TQsAsymmetricAlgorithm::aaRSA;
     switch (suite.KeyExchange) {
@@ -200,7 +201,6 @@ void TServerHandshakeLayer::ChooseSuite() {
     for (const auto offered : hello_.Suites) {
         const auto* suite = TCipherSuites::Find(offered);
         if (!suite || !CanUse(*suite)) continue;
-        if (std::ranges::find(options_.CipherSuites, offered) == options_.CipherSuites.end()) continue;
         if (!isRetryAsked_) transcript_.Choose(session_.Protocol, suite->PrfHash());
         session_.Suite = suite;
         return;
@@ -259,16 +259,31 @@ void TServerHandshakeLayer::ChooseKeyShare() {
 
 void TServerHandshakeLayer::TryResume() {
     const auto* extension = peerExtensions_.Find(etSessionTicket);
-    // A ticket says nothing about the client's certificate.
-    if (!extension || !session_.ExtendedMasterSecret || options_.RequestClientCertificate) return;
+    if (!extension || !session_.ExtendedMasterSecret) return;
     const auto opened = DecryptSessionTicket(extension->Body, options_);
     if (!opened || opened->Session.Protocol != session_.Protocol) return;
     const auto* suite = opened->Session.Suite;
-    if (!suite || std::ranges::find(hello_.Suites, suite->Suite) == hello_.Suites.end()) return;
+    if (!suite || std::ranges::find(hello_.Suites, suite->Suite) == hello_.Suites.end() || !CanUse(*suite)) return;
+    if (!TakesBack(opened->Session)) return;
     abbreviated_ = true;
     session_.Suite = suite;
     session_.MasterSecret = opened->Session.MasterSecret;
     transcript_.Choose(session_.Protocol, suite->PrfHash());
+}
+
+// Who asks clients for certificates goes on with those alone that have been asked, and are still good enough: another server of
+// this process may have let them in, and certificates get old.
+bool TServerHandshakeLayer::TakesBack(const TQsSSLSessionInfo& session) {
+    if (!options_.RequestClientCertificate) return true;
+    if (!session.ShownCertificate) return false;
+    try {
+        CheckPeerCertificates(session.PeerCertificates, options_);
+    } catch (const EQsError&) {
+        return false;  // then the client may show another one
+    }
+    peerCertificates_ = session_.PeerCertificates = session.PeerCertificates;
+    session_.ShownCertificate = session.ShownCertificate;
+    return true;
 }
 
 // Goes on with the session of a ticket when the client proves that it knows the secret.
@@ -276,7 +291,7 @@ std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<c
     const auto* extension = peerExtensions_.Find(etPreSharedKey);
     if (!extension) return std::nullopt;
     if (extension != &*std::prev(peerExtensions_.end())) throw EQsAlertError(adIllegalParameter, seInvalidMessage);
-    if (isRetryAsked_ || options_.RequestClientCertificate) return std::nullopt;
+    if (isRetryAsked_) return std::nullopt;
     const auto* modes = peerExtensions_.Find(etPskKeyExchangeModes);
     if (!modes || std::ranges::find(modes->Body, std::byte{1}) == modes->Body.end()) return std::nullopt;
 
@@ -297,6 +312,7 @@ std::optional<std::uint16_t> TServerHandshakeLayer::FindPreSharedKey(std::span<c
         const auto covered = CipherFactory::CreateHash(hash)->ComputeHash(hello.first(hello.size() - bindersSize));
         if (ConstantTimeCompare(ComputeFinishedMac(hash, keys.DeriveEmpty("res binder"), covered), binder) != 0)
             throw EQsAlertError(adDecryptError, seHashVerificationNotCorrespond);
+        if (!TakesBack(opened->Session)) continue;
         schedule_ = keys;
         return index;
     }
@@ -491,6 +507,7 @@ void TServerHandshakeLayer::SendTickets() {
     // Before TLS 1.3 there is one.
     for (int i = IsTls13() ? options_.SessionTicketCount : 1; i > 0; --i) {
         const auto ticket = CreateSessionTicket(session_, ticketNumber_++, options_);
+        if (ticket.Ticket.empty() && IsTls13()) return;  // before that, one was promised, and may be empty
         WriteMessage(htNewSessionTicket, [&](ByteBuffer& body) {
             body.AppendBE<std::uint32_t>(ticket.Lifetime);
             if (IsTls13()) {

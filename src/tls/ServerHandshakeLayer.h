@@ -36,6 +36,7 @@ private:
     std::optional<TQsKExNamedGroupType> FindGroup(bool isCurve) const;
     void ChooseKeyShare();
     void TryResume();
+    bool TakesBack(const TQsSSLSessionInfo& session);
     std::optional<std::uint16_t> FindPreSharedKey(std::span<const std::byte> hello);
     void ReadClientKeyExchange(TlsReader body);
 

@@ -26,12 +26,9 @@ constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
 };
 
 // What TLS asks of a certificate, besides a good chain.
-bool MaySpeakTls(const TQsCertificateExtensions& extensions, bool isServer) {
+bool MaySpeakTls(const TQsCertificateExtensions& extensions, std::string_view purpose) {
     if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
-    const auto& extended = extensions.ExtendedKeyUsages;
-    const auto purpose =
-        isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
-    return !extended || !extended->Critical || std::ranges::find(extended->Purposes, purpose) != extended->Purposes.end();
+    return !extensions.ExtendedKeyUsages || extensions.ExtendedKeyUsages->Allows(purpose);
 }
 
 std::string GetExpectedHost(const TQsSecurityOptions& options) {
@@ -47,18 +44,30 @@ std::string GetExpectedHost(const TQsSecurityOptions& options) {
 
 }  // namespace
 
+bool TQsCertificateRules::AllowAny() const {
+    return TrustServerCertificate || (OnNeedCertificateCheck && !OnNeedCertificateCheck());
+}
+
 void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, const TQsSecurityOptions& options) {
     const TQsCertificateRules& rules = options.Certificates;
-    if (rules.TrustServerCertificate || (rules.OnNeedCertificateCheck && !rules.OnNeedCertificateCheck())) return;
+    if (certificates.empty()) {
+        TQsCertificateStatusSet errors;
+        if (rules.OnCertificateValidation) rules.OnCertificateValidation({}, errors);
+        if (!errors.IsEmpty()) throw EQsAlertError(TQsAlertDescription::adBadCertificate, seCertificateNotValid);
+        return;
+    }
+    if (rules.AllowAny()) return;
     const bool isServer = options.ConnectionEnd == TQsSSLConnectionEnd::ceClient;
     const TQsCertificate& own = *certificates.front();
+    ChainOptions chain = rules.Chain;
+    chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
+    chain.HostName = isServer ? GetExpectedHost(options) : "";
     TQsCertificateStatusSet errors;
     if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
-        errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), rules.Chain);
+        errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), chain);
     }
-    const std::string host = isServer ? GetExpectedHost(options) : "";
-    if (!host.empty() && !IsIssuedForHost(own, host)) errors.Insert(csInvalidSubjectName);
-    if (!MaySpeakTls(own.GetExtensions(), isServer)) errors.Insert(csInvalidKeyUsage);
+    if (!chain.HostName.empty() && !IsIssuedForHost(own, chain.HostName)) errors.Insert(csInvalidSubjectName);
+    if (!MaySpeakTls(own.GetExtensions(), chain.Purpose)) errors.Insert(csInvalidKeyUsage);
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
 
     if (rules.IgnoreServerCertificateValidity) {

@@ -15,8 +15,11 @@ namespace {
 constexpr std::int64_t keyLifetime = 86400;
 constexpr std::uint32_t maxTicketLifetime = 7 * 86400;
 constexpr std::size_t maxMasterSecret = 48;
+constexpr std::size_t blockSize = 16, macSize = 32;
+constexpr std::size_t maxCertificates = 8192;  // bytes: a hello has to carry the ticket in one record
 
-// A ticket as it lies in memory. From CreatedAt to Filling it is encrypted; the MAC covers everything in front of it.
+// What every ticket has. Behind it come the certificates of a client that was asked for them, with zeros up to a whole block, and
+// the MAC of everything in front of it. From CreatedAt to the MAC it is encrypted.
 struct Ticket {
     std::array<std::byte, 16> KeyName, IV;
     std::uint32_t CreatedAt;
@@ -30,26 +33,44 @@ struct Ticket {
     std::uint8_t MasterSecretSize;
     std::array<std::byte, maxMasterSecret> MasterSecret;
     std::array<std::byte, 26> Filling;
-    std::array<std::byte, 32> Mac;
 
     std::span<std::byte> All() { return std::as_writable_bytes(std::span(this, 1)); }
-    std::span<std::byte> Authenticated() { return All().first(All().size() - Mac.size()); }
-    std::span<std::byte> Encrypted() { return Authenticated().subspan(KeyName.size() + IV.size()); }
 };
-static_assert(sizeof(Ticket) == 192);
+static_assert(sizeof(Ticket) == 160);
+constexpr std::size_t nameSize = sizeof(Ticket::KeyName), encryptedFrom = offsetof(Ticket, CreatedAt);
 
 TicketKeys& Keys() {
     static std::atomic<TicketKeys*> keys;
     return MakeOnce(keys, [] { return std::make_unique<TicketKeys>(); });
 }
 
-void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, const Ticket& ticket) {
+void SetUp(TCipher_Rijndael& cipher, const TTicketKey& key, std::span<const std::byte> ticket) {
     cipher.SetKey(key.Value);
-    cipher.SetIV(ticket.IV);
+    cipher.SetIV(ticket.subspan(nameSize, blockSize));
+}
+
+ByteBuffer EncodeClient(const TQsSSLSessionInfo& session) {
+    ByteBuffer certificates;
+    if (!session.ShownCertificate) return certificates;
+    {
+        const TlsVector list(certificates, 3);
+        for (const auto& link : session.PeerCertificates) AppendVector(certificates, 3, link->GetRawData());
+    }
+    std::ranges::fill(certificates.Extend(-certificates.Size() % blockSize), std::byte{0});
+    return certificates;
+}
+
+void DecodeClient(TlsReader certificates, TQsSSLSessionInfo& session) {
+    if (certificates.AtEnd()) return;
+    for (TlsReader list(certificates.ReadVector24()); !list.AtEnd();)
+        session.PeerCertificates.push_back(TQsCertificate::Import(list.ReadVector24()));
+    session.ShownCertificate = session.PeerCertificates.empty() ? nullptr : session.PeerCertificates.front();
 }
 
 Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
     const auto& session = from.Session;
+    const ByteBuffer client = EncodeClient(session);
+    if (client.Size() > maxCertificates) return {};
     Secret<Ticket> ticket;
     DefaultRandom().Random(ticket.All());
     const auto key = options.OnGetTicketKeys ? options.OnGetTicketKeys() : Keys().Current(from.CreatedAt);
@@ -65,24 +86,29 @@ Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
     ticket.MasterSecretSize = static_cast<std::uint8_t>(session.MasterSecret.size());
     std::ranges::copy(session.MasterSecret, ticket.MasterSecret.begin());
 
+    Bytes content(sizeof(Ticket) + client.Size() + macSize);
+    const auto authenticated = std::span(content).first(content.size() - macSize);
+    std::ranges::copy(client.Data(), std::ranges::copy(ticket.All(), content.begin()).out);
     TCipher_Rijndael cipher;
-    SetUp(cipher, key, ticket);
-    cipher.EncryptInPlace(ticket.Encrypted());
-    THMAC(THash_SHA2_256(), key.Value).ComputeHash(ticket.Authenticated(), ticket.Mac);
-    return ToBytes(ticket.All());
+    SetUp(cipher, key, content);
+    cipher.EncryptInPlace(authenticated.subspan(encryptedFrom));
+    THMAC(THash_SHA2_256(), key.Value).ComputeHash(authenticated, std::span(content).last<macSize>());
+    return content;
 }
 
 std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsSecurityOptions& options) {
-    Secret<Ticket> ticket;
-    if (data.size() != sizeof(Ticket)) return std::nullopt;
-    std::ranges::copy(data, ticket.All().begin());
-    const auto key = options.OnFindTicketKey ? options.OnFindTicketKey(ticket.KeyName) : Keys().Find(ticket.KeyName);
+    if (data.size() < sizeof(Ticket) + macSize || data.size() % blockSize != 0) return std::nullopt;
+    const auto name = data.first(nameSize), authenticated = data.first(data.size() - macSize);
+    const auto key = options.OnFindTicketKey ? options.OnFindTicketKey(name) : Keys().Find(name);
     if (!key) return std::nullopt;
-    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(ticket.Authenticated()), ticket.Mac) != 0)
+    if (ConstantTimeCompare(THMAC(THash_SHA2_256(), key->Value).ComputeHash(authenticated), data.last(macSize)) != 0)
         return std::nullopt;
+    SecretBytes content(authenticated.begin(), authenticated.end());
     TCipher_Rijndael cipher;
-    SetUp(cipher, *key, ticket);
-    cipher.DecryptInPlace(ticket.Encrypted());
+    SetUp(cipher, *key, data);
+    cipher.DecryptInPlace(std::span(content).subspan(encryptedFrom));
+    Secret<Ticket> ticket;
+    std::ranges::copy(std::span(content).first(sizeof(Ticket)), ticket.All().begin());
 
     TSessionTicket opened{{}, ticket.CreatedAt, ticket.AgeAdd, ToBytes(ticket.Nonce)};
     opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);
@@ -90,6 +116,7 @@ std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsS
     opened.Session.SessionId.assign(ticket.SessionId.begin(), ticket.SessionId.begin() + ticket.SessionIdSize);
     opened.Session.MasterSecret.assign(ticket.MasterSecret.begin(), ticket.MasterSecret.begin() + ticket.MasterSecretSize);
     opened.Session.ExtendedMasterSecret = true;  // others get no ticket
+    DecodeClient(TlsReader(std::span(content).subspan(sizeof(Ticket))), opened.Session);
     return opened;
 }
 

@@ -23,7 +23,7 @@ struct TTicketKey {
     Secret<std::array<std::byte, 16>> Value;
 };
 
-// No ticket lives longer than a week (RFC 8446, 4.6.1).
+// No ticket lives longer than a week (RFC 8446, 4.6.1). It is empty when the client has more certificates than one can hold.
 TQsNewSessionTicket CreateSessionTicket(const TQsSSLSessionInfo& session, std::uint8_t number, const TQsSecurityOptions& options);
 // Nothing for a ticket that is not ours, was changed, or is too old.
 std::optional<TSessionTicket> DecryptSessionTicket(std::span<const std::byte> ticket, const TQsSecurityOptions& options);

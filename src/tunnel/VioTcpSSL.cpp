@@ -114,7 +114,8 @@ private:
     void SetUp(const Settings& settings) {
         void* const context = context_.get();
         if (!settings.CipherList.empty()) {
-            Check(Lib().SSL_CTX_set_cipher_list(context, settings.CipherList.c_str()) == 1, "SSL_CTX_set_cipher_list");
+            const std::string list = settings.CipherList + ":!aNULL:!eNULL";  // never without a certificate or encryption
+            Check(Lib().SSL_CTX_set_cipher_list(context, list.c_str()) == 1, "SSL_CTX_set_cipher_list");
         }
         Lib().SSL_CTX_set_verify(context, VerifyPeer, nullptr);
         if (!settings.CertFile.empty()) {

@@ -9,6 +9,7 @@
 #include "crypto/hash/Hash.h"
 #include "http/Request.h"
 #include "net/Socket.h"
+#include "runtime/TimeLimit.h"
 
 using enum TQsWebSocketState;
 using enum TQsWebSocketMessageType;
@@ -53,6 +54,13 @@ Bytes ClosePayload(std::uint16_t code, std::string_view description) {
     return payload;
 }
 
+// What may change while the client is open. Handlers are functions, and copies of those cannot be told from others.
+auto Changeable(TQsWebSocketClientOptions& options) {
+    return std::tie(options.BeforeConnect, options.AfterConnect, options.AfterDisconnect, options.OnConnectFail,
+                    options.OnAsyncError, options.OnMessage, options.OnControlMessage, options.Handlers, options.ReadWriteTimeout,
+                    options.MaxFragmentSize);
+}
+
 }  // namespace
 
 TQsWebSocketClient::~TQsWebSocketClient() {
@@ -90,18 +98,17 @@ int TQsWebSocketClient::Timeout() const { return ToMilliseconds(readWriteTimeout
 
 void TQsWebSocketClient::SetReadWriteTimeout(int seconds) {
     const Lock lock(mutex_);
-    readWriteTimeout_ = seconds;
+    options_.ReadWriteTimeout = readWriteTimeout_ = seconds;
     if (connection_) connection_->SetTimeout(std::max(seconds, 0));
 }
 
 // There is no main thread to hand an event to, so a synchronous one runs at once.
 void TQsWebSocketClient::Deliver(std::function<void()> event) {
-    if (!event) return;
-    {
-        const Lock lock(mutex_);
-        if (isLeaving_) return;
-    }
-    if (options_->EventsCallMode == TQsEventCallMode::ecAsynchronous) {
+    Lock lock(mutex_);
+    if (isLeaving_) return;
+    const TQsEventCallMode mode = options_.EventsCallMode;
+    lock.unlock();
+    if (mode == TQsEventCallMode::ecAsynchronous) {
         events_.Enqueue(std::move(event));
     } else {
         event();
@@ -110,32 +117,41 @@ void TQsWebSocketClient::Deliver(std::function<void()> event) {
 
 // Nobody hears of what the handler raises.
 void TQsWebSocketClient::Report(std::exception_ptr error) {
-    if (!options_->OnAsyncError) return;
     try {
-        Deliver([options = options_, error] { options->OnAsyncError(error); });
+        Tell<&TQsWebSocketClientOptions::OnAsyncError>(error);
     } catch (...) {
     }
 }
 
 void TQsWebSocketClient::SetOptions(TQsWebSocketClientOptions options) {
     const Inside inside(*this);
+    TQsWebSocketClientOptions previous;  // whose functions go without the lock
+    std::size_t left = 0;
     {
         const Lock lock(mutex_);
-        if (state_ != sClosed && state_ != sAborted) {
-            throw WebSocketException("Changing an option is not allowed when the client is open");
+        previous = options_;
+        TQsWebSocketClientOptions allowed = options_;
+        Changeable(allowed) = Changeable(options);
+        if (allowed != options) {
+            if (state_ != sClosed && state_ != sAborted) {
+                throw WebSocketException("Changing an option is not allowed when the client is open");
+            }
+            isWanted_ = false;  // what the watch-dog was to bring back
         }
-        isWanted_ = false;
+        options_ = options;
+        if (options.OnMessage && !previous.OnMessage) left = parts_.size();
     }
-    // Their threads look at the options.
-    keeper_.reset();
-    if (connection_) connection_->SetOnAsyncReceive({});
+    SetReadWriteTimeout(options.ReadWriteTimeout);
+    for (; left > 0; --left) Deliver([this] { HandOverPart(); });
+}
+
+TQsWebSocketClientOptions TQsWebSocketClient::GetOptions() const {
     const Lock lock(mutex_);
-    readWriteTimeout_ = options.ReadWriteTimeout;
-    options_ = std::make_shared<const TQsWebSocketClientOptions>(std::move(options));
+    return options_;
 }
 
 void TQsWebSocketClient::ConnectTo(std::string requestUri, std::stop_token stop) {
-    auto options = *options_;
+    auto options = GetOptions();
     options.RequestUri = std::move(requestUri);
     SetOptions(std::move(options));
     Connect(std::move(stop));
@@ -143,17 +159,17 @@ void TQsWebSocketClient::ConnectTo(std::string requestUri, std::stop_token stop)
 
 void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
     const Inside inside(*this);
-    if (options_->RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
     Connection old;
     std::stop_source connecting;
     {
         const Lock lock(mutex_);
         if (isReturn && !isWanted_) return;
+        if (options_.RequestUri.empty()) throw WebSocketException("The RequestUri cannot be empty");
         if (isLeaving_ || (state_ != sClosed && state_ != sAborted)) throw WebSocketException(ClientOpened);
         state_ = sConnecting;
         connecting_ = connecting;
         old = connection_;
-        if (!keeper_ && (options_->HeartBeat.Enabled || options_->WatchDog.Enabled)) {
+        if (!keeper_ && (options_.HeartBeat.Enabled || options_.WatchDog.Enabled)) {
             keeper_.emplace([this](std::stop_token end) { KeepAlive(end); });
         }
     }
@@ -162,46 +178,48 @@ void TQsWebSocketClient::Connect(std::stop_token stop, bool isReturn) {
         const Lock lock(mutex_);
         closeCode_ = 0;
         closeDescription_.clear();
-        while (!parts_.empty()) DropFirstPart();
+        while (!parts_.empty() && !options_.OnMessage) TakeFirstPart();
     }
 
     const std::stop_callback cancel(stop, [&] { connecting.request_stop(); });
     try {
-        if (options_->BeforeConnect) options_->BeforeConnect();
+        options_.BeforeConnect();
         Open(connecting.get_token());
     } catch (...) {
         const Lock lock(mutex_);
         state_ = sAborted;
         throw;
     }
-    if (options_->AfterConnect) options_->AfterConnect();
+    options_.AfterConnect();
 }
 
 void TQsWebSocketClient::Open(std::stop_token stop) {
     const std::string key = MakeKey();
-    HttpRequestOptions http{.RequestUri = options_->RequestUri,
+    const TQsWebSocketClientOptions options = GetOptions();
+    HttpRequestOptions http{.RequestUri = options.RequestUri,
                             .Connection = "Upgrade",
-                            .Cookies = TQsHttpParser::Split(options_->Cookies, ';'),
+                            .Cookies = TQsHttpParser::Split(options.Cookies, ';'),
                             .Upgrade = "websocket",
-                            .UserAgent = options_->UserAgent,
-                            .Headers = options_->RequestHeaders,
+                            .UserAgent = options.UserAgent,
+                            .Headers = options.RequestHeaders,
                             .AllowsAnyHeader = true,
-                            .Credentials = options_->Credentials,
-                            .Proxy = options_->Proxy,
-                            .IPVersion = options_->IPVersion,
-                            .SSLOptions = options_->SSLOptions,
-                            .Handlers = options_->Handlers,
-                            .ReadWriteTimeout = std::max(readWriteTimeout_.load(), 0)};
+                            .Credentials = options.Credentials,
+                            .Proxy = options.Proxy,
+                            .IPVersion = options.IPVersion,
+                            .SSLOptions = options.SSLOptions,
+                            .Handlers = options.Handlers,
+                            .ReadWriteTimeout = std::max(options.ReadWriteTimeout, 0)};
     const auto add = [&](const char* name, const std::string& value) {
         if (!value.empty()) http.Headers.emplace_back(name, value);
     };
-    add("Origin", options_->Origin);
+    add("Origin", options.Origin);
     add("Sec-WebSocket-Key", key);
-    add("Sec-WebSocket-Protocol", options_->SubProtocols);
+    add("Sec-WebSocket-Protocol", options.SubProtocols);
     add("Sec-WebSocket-Version", "13");
-    add("Sec-WebSocket-Extensions", options_->Extensions);
+    add("Sec-WebSocket-Extensions", options.Extensions);
 
     TVkHttpWebRequest request(std::move(http));
+    const TimeLimit limit(AfterSeconds(options.ReadWriteTimeout));  // for all of it, however slowly the server answers
     const auto response = request.GetResponse(stop);
     if (response->StatusCode() != TQsHttpStatusCode::scSwitchingProtocols) {
         throw WebSocketException("WebSocket protocol is not used by the server");
@@ -210,9 +228,9 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
     Check(TQsHttpParser::ContainsToken("Upgrade", RequireHeader(*response, "Connection")), "Connection");
     Check(RequireHeader(*response, "Sec-WebSocket-Accept") == AcceptOf(key), "Sec-WebSocket-Accept");
     const std::string extensions = response->FindHeader("Sec-WebSocket-Extensions");
-    Check(extensions.empty() || TQsHttpParser::ContainsToken(extensions, options_->Extensions), "Sec-WebSocket-Extensions");
+    Check(extensions.empty() || TQsHttpParser::ContainsToken(extensions, options.Extensions), "Sec-WebSocket-Extensions");
     const std::string subProtocol = response->FindHeader("Sec-WebSocket-Protocol");
-    Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options_->SubProtocols), "Sec-WebSocket-Protocol");
+    Check(subProtocol.empty() || TQsHttpParser::ContainsToken(subProtocol, options.SubProtocols), "Sec-WebSocket-Protocol");
 
     const Connection connection = response->TakeConnection();
     {
@@ -252,7 +270,7 @@ void TQsWebSocketClient::Disconnect(const Connection& connection) {
         changed_.notify_all();
     }
     connection->Close();
-    Deliver(options_->AfterDisconnect);
+    Tell<&TQsWebSocketClientOptions::AfterDisconnect>();
 }
 
 // No attempt to connect goes on, and the watch-dog makes no other. Returns the last connection.
@@ -272,7 +290,7 @@ void TQsWebSocketClient::Close(TQsWebSocketCloseStatus status, std::string_view 
     {
         const Lock lock(mutex_);
         if (!connection_ && state_ != sConnecting) throw WebSocketException(ClientClosed);
-        if (state_ == sOpen || state_ == sCloseReceived) {
+        if (state_ == sOpen) {  // else the server has said why
             closeCode_ = static_cast<std::uint16_t>(status);
             closeDescription_ = description;
         }
@@ -336,10 +354,12 @@ bool TQsWebSocketClient::TrySendFrame(TQsWebSocketFrameType type, std::span<cons
 
 void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const std::byte> data, bool endOfMessage) {
     Connection connection;
+    std::size_t most;
     {
         const Lock lock(mutex_);
         if (state_ != sOpen && state_ != sCloseReceived) throw WebSocketException(ClientClosed);
         connection = connection_;
+        most = options_.MaxFragmentSize > 0 ? options_.MaxFragmentSize : data.size();
         // Nothing follows a close frame, whether it arrives or not.
         if (type == ftClose) state_ = state_ == sCloseReceived ? sClosed : sCloseSent;
     }
@@ -361,7 +381,6 @@ void TQsWebSocketClient::WriteFrames(TQsWebSocketFrameType type, std::span<const
     }
     if (unfinished_ && *unfinished_ != type)
         throw WebSocketException("The MessageType argument is not equal to the previous value");
-    const std::size_t most = options_->MaxFragmentSize > 0 ? options_->MaxFragmentSize : data.size();
     do {
         const auto piece = data.first(std::min(most, data.size()));
         data = data.subspan(piece.size());
@@ -382,8 +401,10 @@ bool TQsWebSocketClient::Arrived(TQsSecureConnection& from, WebSocketFrameReader
     {
         Lock lock(mutex_);
         receiver_ = std::this_thread::get_id();
-        changed_.wait(lock,
-                      [&] { return unread_ < (wantsMessage_ ? MaxMessage : MaxUnread) || state_ != sOpen || !isPresent(); });
+        changed_.wait(lock, [&] {
+            const bool takesMore = wantsMessage_ || state_ != sOpen;  // for the close frame may lie behind messages
+            return unread_ < (takesMore ? MaxMessage : MaxUnread) || !isPresent();
+        });
         if (!isPresent()) return false;
         connection = connection_;
     }
@@ -431,8 +452,8 @@ void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame fr
         if (frame.Type != ftContinue) receiving_ = frame.Type == ftText ? mtText : mtBinary;
         return AddPart(std::move(frame.Payload), receiving_, frame.IsFinal);
     }
-    const bool isPing = frame.Type == ftPing;
-    if (isPing) {
+    using enum TQsWebSocketControlMessageType;
+    if (frame.Type == ftPing) {
         try {
             SendPong(frame.Payload);
         } catch (const WebSocketException&) {  // the close frame was the last one
@@ -442,10 +463,23 @@ void TQsWebSocketClient::Process(const Connection& connection, WebSocketFrame fr
         ++pongs_;
         changed_.notify_all();
     }
-    if (options_->OnControlMessage) {
-        using enum TQsWebSocketControlMessageType;
-        Deliver([options = options_, isPing] { options->OnControlMessage(isPing ? cmtPing : cmtPong); });
+    if (options_.OnControlMessage) TellOfControl(frame.Type == ftPing ? cmtPing : cmtPong);
+}
+
+// A server that says more than the program can be told of has to wait, as with messages.
+void TQsWebSocketClient::TellOfControl(TQsWebSocketControlMessageType type) {
+    {
+        const Lock lock(mutex_);
+        unread_ += sizeof(Part);
     }
+    Deliver([this, type] {
+        {
+            const Lock lock(mutex_);
+            unread_ -= sizeof(Part);
+            changed_.notify_all();
+        }
+        options_.OnControlMessage(type);
+    });
 }
 
 void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<const std::byte> payload) {
@@ -475,28 +509,28 @@ void TQsWebSocketClient::ProcessClose(const Connection& connection, std::span<co
 }
 
 void TQsWebSocketClient::AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage) {
-    Lock lock(mutex_);
-    if (options_->OnMessage) {
+    {
+        const Lock lock(mutex_);
         unread_ += Part::SizeOf(data);
-        lock.unlock();
-        return Deliver([this, options = options_, data = std::move(data), type, endOfMessage] {
-            {
-                const Lock counting(mutex_);
-                unread_ -= Part::SizeOf(data);
-                changed_.notify_all();
-            }
-            options->OnMessage(data, type, endOfMessage);
-        });
+        wholeMessages_ += endOfMessage;
+        parts_.push_back({std::move(data), type, endOfMessage});
+        // Whoever waits wants either any part or a whole message.
+        if (parts_.size() == 1 || endOfMessage || unread_ >= MaxMessage) changed_.notify_all();
     }
-    unread_ += Part::SizeOf(data);
-    wholeMessages_ += endOfMessage;
-    parts_.push_back({std::move(data), type, endOfMessage});
-    // Whoever waits wants either any part or a whole message.
-    if (parts_.size() == 1 || endOfMessage || unread_ >= MaxMessage) changed_.notify_all();
+    if (options_.OnMessage) Deliver([this] { HandOverPart(); });
+}
+
+void TQsWebSocketClient::HandOverPart() {
+    const auto handler = options_.OnMessage;
+    Lock lock(mutex_);
+    if (!handler || parts_.empty()) return;
+    const Part part = TakeFirstPart();
+    lock.unlock();
+    handler(std::span(part.Data).subspan(part.Position), part.Type, part.EndOfMessage);
 }
 
 TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
-    if (options_->OnMessage) {
+    if (options_.OnMessage) {
         throw WebSocketException("Calling the Receive method is prohibited when the OnMessage event handler is set");
     }
     Lock lock(mutex_);
@@ -504,11 +538,13 @@ TQsWebSocketClient::Lock TQsWebSocketClient::BeginReceive() const {
     return lock;
 }
 
-void TQsWebSocketClient::DropFirstPart() {
-    unread_ -= Part::SizeOf(parts_.front().Data);
-    wholeMessages_ -= parts_.front().EndOfMessage;
+TQsWebSocketClient::Part TQsWebSocketClient::TakeFirstPart() {
+    Part part = std::move(parts_.front());
     parts_.pop_front();
+    unread_ -= Part::SizeOf(part.Data);
+    wholeMessages_ -= part.EndOfMessage;
     changed_.notify_all();
+    return part;
 }
 
 TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to) {
@@ -530,7 +566,7 @@ TQsWebSocketClient::Received TQsWebSocketClient::Receive(std::span<std::byte> to
         part.Position += count;
         if (part.Position < part.Data.size()) break;
         received.EndOfMessage = part.EndOfMessage;
-        DropFirstPart();
+        TakeFirstPart();
     }
     return received;
 }
@@ -546,13 +582,12 @@ TQsWebSocketClient::Message TQsWebSocketClient::ReceiveBytes(int milliseconds) {
     if (wholeMessages_ == 0) throw WebSocketException(unread_ < MaxMessage ? NotEnoughData : "The message is too large");
     // What the server did not finish before it closed will never be a message.
     const auto end = std::ranges::find(parts_, true, &Part::EndOfMessage);
-    while (parts_.front().Type != end->Type) DropFirstPart();
+    while (parts_.front().Type != end->Type) TakeFirstPart();
     Message message{{}, parts_.front().Type};
     for (bool isEnd = false; !isEnd;) {
-        const Part& part = parts_.front();
+        const Part part = TakeFirstPart();
         message.Data.insert(message.Data.end(), part.Data.begin() + static_cast<std::ptrdiff_t>(part.Position), part.Data.end());
         isEnd = part.EndOfMessage;
-        DropFirstPart();
     }
     return message;
 }

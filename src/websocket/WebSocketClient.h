@@ -3,7 +3,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <mutex>
@@ -16,6 +15,7 @@
 #include "http/Connection.h"
 #include "http/Settings.h"
 #include "runtime/AsyncEvents.h"
+#include "runtime/EventHandler.h"
 #include "runtime/Text.h"
 #include "websocket/WebSocketFrame.h"
 
@@ -43,6 +43,8 @@ struct TQsHeartBeatOptions {
     bool Enabled = false;
     int Interval = 15;
     int Timeout = 120;
+
+    bool operator==(const TQsHeartBeatOptions&) const = default;
 };
 
 // A connection that is lost, not closed, is opened again.
@@ -50,6 +52,8 @@ struct TQsWatchDogOptions {
     bool Enabled = false;
     int Attempts = 0;   // 0: without limit
     int Interval = -1;  // seconds between them; -1: a random time that grows
+
+    bool operator==(const TQsWatchDogOptions&) const = default;
 };
 
 struct TQsWebSocketClientOptions {
@@ -72,14 +76,16 @@ struct TQsWebSocketClientOptions {
 
     // Events come from a thread of their own, or with another mode from the thread where they happen.
     TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;
-    std::function<void()> BeforeConnect;  // these two on the thread that connects
-    std::function<void()> AfterConnect;
-    std::function<void()> AfterDisconnect;
-    std::function<void()> OnConnectFail;  // the watch-dog has given up
-    std::function<void(std::exception_ptr error)> OnAsyncError;
-    // Takes every frame instead of the Receive operations.
-    std::function<void(std::span<const std::byte> data, TQsWebSocketMessageType type, bool endOfMessage)> OnMessage;
-    std::function<void(TQsWebSocketControlMessageType type)> OnControlMessage;
+    EventHandler<void()> BeforeConnect;  // these two on the thread that connects
+    EventHandler<void()> AfterConnect;
+    EventHandler<void()> AfterDisconnect;
+    EventHandler<void()> OnConnectFail;  // the watch-dog has given up
+    EventHandler<void(std::exception_ptr error)> OnAsyncError;
+    // Takes every frame instead of the Receive operations, also what they have left.
+    EventHandler<void(std::span<const std::byte> data, TQsWebSocketMessageType type, bool endOfMessage)> OnMessage;
+    EventHandler<void(TQsWebSocketControlMessageType type)> OnControlMessage;
+
+    bool operator==(const TQsWebSocketClientOptions&) const = default;
 };
 
 // A client of RFC 6455. Every operation may be called from any thread. Failures are WebSocketException, those of the way to the
@@ -92,15 +98,14 @@ struct TQsWebSocketClientOptions {
 // A forked child leaves a client that has been connected to its parent: it can destroy it, and nothing else.
 class TQsWebSocketClient {
 public:
-    explicit TQsWebSocketClient(TQsWebSocketClientOptions options)
-        : options_(std::make_shared<const TQsWebSocketClientOptions>(std::move(options))) {}
+    explicit TQsWebSocketClient(TQsWebSocketClientOptions options) : options_(std::move(options)) {}
     ~TQsWebSocketClient();
     TQsWebSocketClient(const TQsWebSocketClient&) = delete;
     TQsWebSocketClient& operator=(const TQsWebSocketClient&) = delete;
 
-    // While the client is closed, for the next Connect. Not for two threads at once, nor from an event.
+    // While the client is open only the events, Handlers, ReadWriteTimeout and MaxFragmentSize may change.
     void SetOptions(TQsWebSocketClientOptions options);
-    const TQsWebSocketClientOptions& GetOptions() const { return *options_; }
+    TQsWebSocketClientOptions GetOptions() const;
 
     void Connect(std::stop_token stop = {}) { Connect(std::move(stop), false); }
     void ConnectTo(std::string requestUri, std::stop_token stop = {});
@@ -161,6 +166,10 @@ private:
     bool IsInherited() const { return forkMark_.Inherited() && (connection_ || keeper_); }  // with threads that are not here
     int Timeout() const;                                                                    // milliseconds
     void Deliver(std::function<void()> event);
+    // Calls an event of the options as it is set when its turn comes.
+    template <auto Event, class... Args> void Tell(Args... args) {
+        if (options_.*Event) Deliver([this, args...] { (options_.*Event)(args...); });
+    }
     void Report(std::exception_ptr error);
 
     // A thread in an operation. What it does may lead to an event that destroys the client, which then waits for it.
@@ -186,21 +195,23 @@ private:
     void Process(const Connection& connection, WebSocketFrame frame);
     void ProcessClose(const Connection& connection, std::span<const std::byte> payload);
     void AddPart(Bytes data, TQsWebSocketMessageType type, bool endOfMessage);
+    void HandOverPart();
+    void TellOfControl(TQsWebSocketControlMessageType type);
     void Fail(const Connection& connection, std::exception_ptr error);
 
     Lock BeginReceive() const;
-    void DropFirstPart();
+    Part TakeFirstPart();
 
     // The thread of the heart-beat and the watch-dog.
-    bool IsLost() const { return options_->WatchDog.Enabled && isWanted_ && !isConnected_; }
+    bool IsLost() const { return options_.WatchDog.Enabled && isWanted_ && !isConnected_; }
     void KeepAlive(std::stop_token stop);
     void Beat(Lock& lock, const std::stop_token& stop);
     void Reconnect(Lock& lock, const std::stop_token& stop);
 
-    std::shared_ptr<const TQsWebSocketClientOptions> options_;  // shared with events, which may destroy the client
+    TQsWebSocketClientOptions options_;  // under mutex_, but for calling its events
 
     ForkMark forkMark_;
-    std::atomic<int> readWriteTimeout_ = options_->ReadWriteTimeout;  // set under mutex_, as the connection must have the same
+    std::atomic<int> readWriteTimeout_ = options_.ReadWriteTimeout;  // set under mutex_, as the connection must have the same
 
     std::mutex sendMutex_;  // held while a frame goes out; taken before mutex_
     ByteBuffer sendBuffer_;
@@ -223,7 +234,7 @@ private:
     std::string subProtocol_, extensions_;
     NameValues responseHeaders_;
     std::deque<Part> parts_;
-    std::size_t unread_ = 0;         // the size of parts_, and of parts on their way to OnMessage
+    std::size_t unread_ = 0;         // the size of parts_, and of control messages on their way to their event
     std::size_t wholeMessages_ = 0;  // that end in parts_
     bool wantsMessage_ = false;      // somebody waits for the end of a message
     std::uint64_t pongs_ = 0;

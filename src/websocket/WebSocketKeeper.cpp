@@ -12,7 +12,7 @@ using enum TQsWebSocketState;
 
 void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
     Lock lock(mutex_);
-    const auto beats = [&] { return options_->HeartBeat.Enabled && state_ == sOpen; };
+    const auto beats = [&] { return options_.HeartBeat.Enabled && state_ == sOpen; };
     while (changed_.wait(lock, stop, [&] { return IsLost() || beats(); }) && !stop.stop_requested()) {
         if (IsLost()) {
             Reconnect(lock, stop);
@@ -26,8 +26,8 @@ void TQsWebSocketClient::KeepAlive(std::stop_token stop) {
 void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
     using Clock = std::chrono::steady_clock;
     // A second is the least: the server needs some time to answer.
-    const std::chrono::seconds interval(std::max(options_->HeartBeat.Interval, 1));
-    const std::chrono::seconds timeout = std::chrono::seconds(options_->HeartBeat.Timeout) + 1s;
+    const std::chrono::seconds interval(std::max(options_.HeartBeat.Interval, 1));
+    const std::chrono::seconds timeout = std::chrono::seconds(options_.HeartBeat.Timeout) + 1s;
     const Connection connection = connection_;
     const auto isOver = [&] { return state_ != sOpen || connection_ != connection; };
 
@@ -66,7 +66,7 @@ void TQsWebSocketClient::Beat(Lock& lock, const std::stop_token& stop) {
 
 // Until there is a connection again, the attempts are used up or somebody closes the client.
 void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
-    const auto& [enabled, attempts, interval] = options_->WatchDog;
+    const auto [enabled, attempts, interval] = options_.WatchDog;
     std::uint32_t random;
     DefaultRandom().Random(std::as_writable_bytes(std::span(&random, 1)));
     std::chrono::milliseconds delay =
@@ -88,7 +88,7 @@ void TQsWebSocketClient::Reconnect(Lock& lock, const std::stop_token& stop) {
         lock.unlock();
         Report(error);
         try {
-            if (givesUp) Deliver(options_->OnConnectFail);
+            if (givesUp) Tell<&TQsWebSocketClientOptions::OnConnectFail>();
         } catch (...) {
             Report(std::current_exception());
         }

@@ -16,6 +16,9 @@ class LayoutTest(unittest.TestCase):
         allowed = {folder: {folder, *others.split()}
                    for folder, others in re.findall(r"^add_folder\((\S+)(.*)\)$", read("CMakeLists.txt"), re.MULTILINE)}
         self.assertIn("pg/values", allowed)
+        linked = re.search(r"target_link_libraries\(postgresql PRIVATE ((?:[a-z]+ )+)", read("src", "python", "CMakeLists.txt"))[1].split()
+        allowed["python"] = {"python", *linked, *(other for folder in linked for other in allowed[folder])}
+        self.assertNotIn("records", allowed["python"])  # They are for programs in C++.
 
         def home(path):
             """The innermost folder with a library of its own that holds the file."""

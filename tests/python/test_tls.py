@@ -19,6 +19,7 @@ SUPPORT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "suppor
 sys.path.append(SUPPORT)
 import certificates  # noqa: E402
 import server  # noqa: E402
+from ssh_server import SshServer  # noqa: E402
 
 IN_USE = "SELECT ssl, version, cipher FROM pg_stat_ssl WHERE pid = pg_backend_pid()"
 
@@ -105,7 +106,7 @@ class TlsTest(unittest.TestCase):
 
     def test_certificates(self):
         for name in ("rsa2048", "rsa4096", "rsapss", "p256", "p384", "p521", "ed25519", "through_intermediate", "signed_pss",
-                     "with_crl", "common_name"):
+                     "with_crl", "with_unread_crl", "no_purpose", "below_for_both", "common_name"):
             with self.subTest(name):
                 self.configure(name)
                 self.assertEqual(self.in_use()[:2], (True, "TLSv1.2"))
@@ -128,6 +129,8 @@ class TlsTest(unittest.TestCase):
                 ("path_too_long", "basic constraints"),
                 ("issuer_without_cert_sign", "key usage"),
                 ("only_for_clients", "key usage"),
+                ("for_clients", "key usage"),
+                ("below_issues_to_clients", "key usage"),
                 ("unknown_critical", "unknown critical extension"),
                 ("changed_signature", "signature is not valid"),
                 ("revoked", "revoked"),
@@ -174,6 +177,26 @@ class TlsTest(unittest.TestCase):
                     self.assert_refused(reason, **parameters)
                 else:
                     self.assertTrue(self.in_use(**parameters)[0])
+
+    def test_the_server_is_the_host_that_was_asked_for(self):
+        """Whichever way leads there. Without a name it is localhost."""
+        script = subprocess.Popen([sys.executable, os.path.join(SUPPORT, "http_tunnel.py")], env=server.ENVIRONMENT,
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.addCleanup(script.communicate)
+        with SshServer() as gateway:
+            ways = ({},
+                    {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": gateway.port, "SSHUserName": gateway.user,
+                     "SSHClientKey": gateway.client_key, "SSHStoragePath": gateway.folder},
+                    {"UseHttp": True, "HttpUrl": "http://127.0.0.1:%d/" % int(script.stdout.readline())})
+            for certificate in "rsa2048", "wrong_host":
+                self.configure(certificate)
+                for way in ways:
+                    for host in "localhost", "":
+                        with self.subTest(certificate, host=host, way=list(way)[:1]):
+                            if certificate == "rsa2048":
+                                self.assertTrue(self.in_use(Server=host, **way)[0])
+                            else:
+                                self.assert_refused("subject name", Server=host, **way)
 
     def test_servers_that_refuse_encryption_or_insist_on_it(self):
         self.configure(settings="ssl = off")

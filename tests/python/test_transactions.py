@@ -136,6 +136,14 @@ class TransactionTest(DatabaseTest):
         self.insert(1)
         self.assertEqual(stored(), "1")
 
+    def test_runs_one_after_the_other_are_one_statement_for_their_transaction(self):
+        """Each value is written into the block, so every row is a request of its own."""
+        self.connection.autocommit = False
+        with self.assertRaisesRegex(postgresql.OperationalError, "division by zero"):
+            self.cursor.executemany("DO $$ BEGIN INSERT INTO entries VALUES (6 / :id); END $$", [(1,), (2,), (0,), (3,)])
+        self.insert(7)  # Nothing is open, for nothing came before the rows.
+        self.connection.commit()
+        self.assertEqual(stored(), "7")
 
     def test_a_long_batch_that_fails_leaves_the_transaction_open(self):
         self.connection.autocommit = False

@@ -136,6 +136,10 @@ def create(folder, url="http://localhost:1"):
         make.authority("root_" + key, "root_" + key, key=key, digest="null" if key == "ed25519" else "sha384")
         make.server("signed_" + key, "root_" + key, digest="null" if key == "ed25519" else "sha384")
     make.server("with_crl", crlDistributionPoints="URI:%s/root.crl" % url)
+    make.server("with_unread_crl", crlDistributionPoints="URI:ldap:///CN=root?certificateRevocationList,URI:https://localhost:1/list")
+    make.server("no_purpose", extendedKeyUsage=None)
+    make.authority("for_both", "root", extendedKeyUsage="critical,serverAuth,clientAuth")
+    make.server("below_for_both", "for_both", extendedKeyUsage="clientAuth,serverAuth")
 
     # Names.
     make.server("wrong_host", subject="/CN=localhost", subjectAltName="DNS:db.example.com")
@@ -156,6 +160,9 @@ def create(folder, url="http://localhost:1"):
     make.server("issuer_without_cert_sign", "no_cert_sign")
     make.server("wrong_key_usage", keyUsage="critical,keyAgreement")
     make.server("only_for_clients", extendedKeyUsage="critical,clientAuth")
+    make.server("for_clients", extendedKeyUsage="clientAuth,emailProtection")
+    make.authority("issues_to_clients", "root", extendedKeyUsage="clientAuth")
+    make.server("below_issues_to_clients", "issues_to_clients", extendedKeyUsage=None)
     make.server("unknown_critical", **{"1.2.3.4": "critical,DER:0500"})
     make.server("signed_md5", digest="md5")
     make.server("signed_sha1", digest="sha1")

@@ -8,7 +8,7 @@
 #include <span>
 #include <utility>
 
-#include "data/Data.h"
+#include "data/CellValue.h"
 #include "data/convert/ConvertCopy.h"
 #include "data/convert/ConvertGuid.h"
 #include "data/convert/ConvertMoment.h"
@@ -596,11 +596,11 @@ Variant MappedColumn::Write(const Cell& shown) {
     // These fields take any number, and those any text.
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;
     const bool isNumber = (wanted <= dtFMTBCD || wanted == dtBoolean) && wanted >= dtInt8 && wanted != dtSingle;
-    if ((family == PgFamily::Numeric || isExact) && isNumber) return TData::GetDataAsVariant(shown, wanted);
+    if ((family == PgFamily::Numeric || isExact) && isNumber) return GetDataAsVariant(shown, wanted);
     if (family == PgFamily::Text || family == PgFamily::WideText) return WriteText(shown);
     if (HasParts(family) || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
     if (family >= PgFamily::Numeric) return ObjectOf(TextOf(shown, shown_), column_->DataType);
-    if (family == PgFamily::Bytes && IsBytesType(wanted)) return TData::GetDataAsVariant(shown, wanted);
+    if (family == PgFamily::Bytes && IsBytesType(wanted)) return GetDataAsVariant(shown, wanted);
     if (family == PgFamily::Bytes && IsMomentType(wanted)) {
         return ToBytes(AsBytes(MakeImage(*MomentOf(shown, shown_, false), wanted, *memory_)));
     }
@@ -609,7 +609,7 @@ Variant MappedColumn::Write(const Cell& shown) {
     if (to == dtCurrency && (IsText(wanted) || wanted == dtPgNumeric)) {
         return ObjectOf(TextOf(shown, shown_), dtPgNumeric);  // with all digits
     }
-    return TData::GetDataAsVariant(value_, to);
+    return GetDataAsVariant(value_, to);
 }
 
 Variant MappedColumn::WriteText(const Cell& shown) {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <string>
 
-#include "data/Data.h"
+#include "data/CellValue.h"
 #include "pg/format/Encoders.h"
 #include "pg/gis/GeometryValue.h"
 #include "pg/values/Array.h"
@@ -280,7 +280,7 @@ Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {
         throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
     }
     if (const auto money = ExactMoney(cell, field.DataType)) return money->GetAsBCD();
-    return TData::GetDataAsVariant(cell, field.DataType);
+    return GetDataAsVariant(cell, field.DataType);
 }
 
 Variant CellToVariant(const Cell& cell, const TFieldDesc& field) {

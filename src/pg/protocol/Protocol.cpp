@@ -43,7 +43,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
 
 void TPgSQLProtocol::Terminate() noexcept {
     const Farewell farewell;
-    if (!IsBroken() && !IsInherited()) {
+    if (!IsBroken() && !IsInherited() && !IsCatchingUp()) {
         try {
             Stream().Out().Clear();
             { auto message = Stream().Message('X'); }

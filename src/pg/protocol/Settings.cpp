@@ -2,7 +2,7 @@
 
 TransportOptions PgSettings::GetTransport() const {
     TransportOptions transport = *this;
-    if (Host.empty() && !SSHOptions.Enabled && !HttpOptions.Enabled) transport.Host = "localhost";
+    if (Host.empty()) transport.Host = "localhost";  // also where a tunnel ends
     if (Port == 0) transport.Port = RedshiftMode ? 5439 : TypeOptions.WireCompatibleMode ? 8812 : 5432;
 
     const bool verifies = SSLMode == TSSLMode::smVerifyCA || SSLMode == TSSLMode::smVerifyFull;
@@ -10,6 +10,6 @@ TransportOptions PgSettings::GetTransport() const {
     tls.IgnoreServerCertificateValidity = IgnoreServerCertificateValidity.value_or(!verifies);
     tls.IgnoreServerCertificateConstraints = IgnoreServerCertificateConstraints.value_or(!verifies);
     if (verifies) tls.TrustServerCertificate = false;
-    if (SSLMode == TSSLMode::smVerifyFull) tls.ServerName = Host;
+    if (SSLMode == TSSLMode::smVerifyFull) tls.ServerName = transport.Host;
     return transport;
 }

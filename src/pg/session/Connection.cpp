@@ -3,14 +3,12 @@
 #include <utility>
 
 #include "net/Socket.h"
-#include "pg/Loader.h"
-#include "pg/MetaData.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/statement/RecordSet.h"
+#include "pg/statement/Command.h"
 #include "runtime/TimeLimit.h"
 
-TPgSQLConnection::TPgSQLConnection() : TVkConnection(PgDBTypeInfos) {
+TPgSQLConnection::TPgSQLConnection(const TVkRecordObjects* objects) : TVkConnection(PgDBTypeInfos, objects) {
     ForgetServer();
     session_->Protocol.OnNotification = [this](const std::string& channel, std::int32_t processId, const std::string& payload) {
         if (OnNotification) OnNotification(channel, processId, payload);
@@ -138,7 +136,7 @@ bool TPgSQLConnection::CheckIsValid() noexcept {
 
 void TPgSQLConnection::CancelQuery() {
     if (IsInherited()) return;
-    if (const auto target = cancelTarget_.load()) target->SendCancelRequest();
+    if (const auto target = cancelTarget_.load()) target->Cancel();
 }
 
 void TPgSQLConnection::ProcessPgError(const EPgError& error) {
@@ -148,9 +146,6 @@ void TPgSQLConnection::ProcessPgError(const EPgError& error) {
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }
-std::unique_ptr<TVkRecordSet> TPgSQLConnection::NewRecordSet() { return std::make_unique<TPgSQLRecordSet>(*this); }
-std::unique_ptr<TVkLoader> TPgSQLConnection::NewLoader() { return std::make_unique<TPgSQLLoader>(*this); }
-std::unique_ptr<TVkMetaData> TPgSQLConnection::NewMetaData() { return std::make_unique<TPgSQLMetaData>(*this); }
 
 std::string TPgSQLConnection::GetServerVersionFull() {
     auto& protocol = GetProtocol();

@@ -13,6 +13,8 @@
 #include "pg/values/CodecSettings.h"
 #include "runtime/FlagWhile.h"
 
+const TVkRecordObjects* GetPgRecordObjects();
+
 // A connection to a PostgreSQL server.
 //
 //     TPgSQLConnection connection;
@@ -23,7 +25,8 @@ class TPgSQLConnection final : public TVkConnection {
     const std::shared_ptr<PgSession> ownSession_ = std::make_shared<PgSession>();  // first: OnNotice refers to it
 
 public:
-    TPgSQLConnection();
+    // Programs that need no record sets pass nullptr, and are not linked with them.
+    explicit TPgSQLConnection(const TVkRecordObjects* objects = GetPgRecordObjects());
     ~TPgSQLConnection() override;
 
     // Settings count from the next Connect on, their TypeOptions from the next statement on.
@@ -77,9 +80,6 @@ public:
     template <class Action> auto TellErrors(Action&& action);
 
     std::unique_ptr<TVkCommand> NewCommand() override;
-    std::unique_ptr<TVkRecordSet> NewRecordSet() override;
-    std::unique_ptr<TVkLoader> NewLoader() override;
-    std::unique_ptr<TVkMetaData> NewMetaData() override;
 
     std::string GetServerVersion() override { return GetProtocol().ServerVersion; }  // "15.13"
     std::string GetServerVersionFull() override;                                     // the answer of SELECT VERSION()

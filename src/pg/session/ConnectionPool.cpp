@@ -2,12 +2,11 @@
 
 #include <fmt/printf.h>
 
-#include "data/BusyHooks.h"
 #include "runtime/TimeLimit.h"
 
 // For the server, Sales is another database than sales.
-static bool HasSameNames(const PgSettings& one, const PgSettings& other) {
-    return one.Username == other.Username && one.Database == other.Database;
+bool TPgConnectionParameters::IsLogin(const PgSettings& settings) const {
+    return settings.Username == Settings.Username && settings.Database == Settings.Database;
 }
 
 // Names of users, servers and databases count without case: they share a pool, but no session.
@@ -31,7 +30,7 @@ std::string TPgConnectionParameters::AsString() const {
 // Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
 void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     if (connection.SharesSession()) throw Exception("Another connection uses the session, too");
-    if (!Overflow && !HasSameNames(connection.Settings, Settings)) throw Exception("The session is that of another name");
+    if (!Overflow && !IsLogin(connection.Settings)) throw Exception("The session is that of another name");
     connection.OnError = nullptr;
     connection.OnReconnected = nullptr;
     connection.OnConnectionLost = nullptr;
@@ -50,17 +49,4 @@ void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
 
     if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
     connection.ResetSession();
-}
-
-TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
-    const std::shared_ptr<const TPgConnectionParameters>& parameters) {
-    Lease lease = FindPool(parameters)->Take();
-    if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
-    if (!HasSameNames(lease.Connection->Settings, parameters->Settings)) lease.Connection->Disconnect();
-    lease.Connection->Settings = parameters->Settings;
-    lease.Connection->Handlers = parameters->Handlers;
-    lease.Connection->OnError = parameters->OnError;
-    const BusyTime busy;
-    lease.Connection->Connect();
-    return lease;
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "access/ConnectionPool.h"
+#include "data/BusyHooks.h"
 #include "net/IdlePool.h"
 #include "pg/session/Connection.h"
 
@@ -21,6 +22,7 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     static constexpr bool KeepsMinimum = true;
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }
     void Reset(TPgSQLConnection& connection) const;
+    bool IsLogin(const PgSettings& settings) const;
 };
 
 // Pools of PostgreSQL connections.
@@ -38,3 +40,17 @@ public:
     // An open connection with these settings. Waits while MaxPoolSize are in use.
     Lease GetConnection(const std::shared_ptr<const TPgConnectionParameters>& parameters);
 };
+
+// Inline, so that only programs that call it are linked with what a connection of theirs can make.
+inline TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
+    const std::shared_ptr<const TPgConnectionParameters>& parameters) {
+    Lease lease = FindPool(parameters)->Take();
+    if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
+    if (!parameters->IsLogin(lease.Connection->Settings)) lease.Connection->Disconnect();
+    lease.Connection->Settings = parameters->Settings;
+    lease.Connection->Handlers = parameters->Handlers;
+    lease.Connection->OnError = parameters->OnError;
+    const BusyTime busy;
+    lease.Connection->Connect();
+    return lease;
+}

@@ -132,6 +132,7 @@ bool TPgSQLConnection::LooksOpen() noexcept {
     if (!connected_ || IsInherited() || session_->Protocol.IsBroken()) return false;
     try {
         if (reset_) return !reset_->HasFailed();
+        if (session_->Protocol.IsCatchingUp()) return true;
         session_->Protocol.Listen(0);  // a server that ends a session says so, and that waits in the socket
         return true;
     } catch (const std::exception&) {

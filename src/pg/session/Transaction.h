@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <string>
 
@@ -23,10 +24,24 @@ public:
     void StartTransaction() override;
     // BEGIN travels with the next statement. Does nothing when a transaction is open.
     void StartWithNextRequest();
-    // Called before a statement runs: with AutoCommit off this begins a transaction, unless one is open, and returns true.
-    // StatementFailed then undoes that transaction. What the connection's error handlers run is committed at once.
-    bool BeginStatement();
-    // The same for several statements that count as a whole, also with AutoCommit on: then whoever called it has to commit.
+    // Lives while a statement runs, or several that count as one. With AutoCommit off it begins a transaction, unless one is
+    // open. When it is left by an exception, it undoes that transaction. What the connection's error handlers run is committed at
+    // once.
+    class Statement {
+    public:
+        explicit Statement(TPgSQLTransaction& transaction) : transaction_(transaction), begins_(transaction.BeginStatement()) {}
+        Statement(const Statement&) = delete;
+        ~Statement() {
+            if (std::uncaught_exceptions() > before_) transaction_.StatementFailed(begins_);
+        }
+
+    private:
+        TPgSQLTransaction& transaction_;
+        const int before_ = std::uncaught_exceptions();
+        const bool begins_;
+    };
+    // The same for work that is done by many calls, also with AutoCommit on: then whoever called it has to commit. True when it
+    // has begun a transaction, which StatementFailed undoes.
     bool BeginWork();
     void StatementFailed(bool hasBegun) noexcept;
     void StatementDone() { waitingBegin_.clear(); }  // also when the statement has ended the transaction that it began
@@ -46,6 +61,7 @@ public:
     void SessionClosed();
 
 private:
+    bool BeginStatement();
     char ServerStatus() const;  // 'I' without a session
     std::string GetBeginSQL() const;
     void Run(std::string_view sql);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,29 +12,20 @@
 
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/CancelRequest.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
 class TPgSQLCommand;
+class RowReader;
+struct Item;
+class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
+struct PgSession;
 struct PgRoutineCall;
-
-// Whether markers of one name share a parameter. When that changes, the present text is read again.
-class TMergeParamsByName {
-public:
-    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
-    TMergeParamsByName(const TMergeParamsByName&) = delete;
-
-    operator bool() const { return value_; }
-    TMergeParamsByName& operator=(bool value);
-
-private:
-    TPgSQLCommand& command_;
-    bool value_ = true;
-};
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
@@ -42,10 +34,10 @@ class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
 
-    TMergeParamsByName MergeParamsByName{*this};
+    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
-    // row they are null. Whoever reads the rows anyway may turn it off.
+    // row they are null. Who reads the rows anyway may turn it off.
     bool SetsOutputs = true;
 
     // Tells the server the types of the parameters, by their DataType, instead of leaving them to the text.
@@ -69,7 +61,10 @@ public:
     void Unprepare() override;
     const TPgSQLItemDescs& GetColumns() const { return columns_; }  // after Prepare; empty for a statement without rows
 
-    void Execute() override;  // TPgSQLRecordSet keeps the rows
+    void Execute() override;
+    // The same for somebody who reads the rows. The statement runs once for each item of the parameter arrays: data manipulation
+    // as one batch, all or nothing, other statements one after the other, and the last one's rows stay.
+    void Execute(RowReader& reader, int items = 1);
     void ExecuteBatch(int iterations, int offset = 0) override;
     int GetBatchIterationsLimit(int iterations) const override;  // if possible, equal parts of a longer batch
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
@@ -105,8 +100,8 @@ private:
     // instead.
     class Running {
     public:
-        explicit Running(TPgSQLCommand& command) : command_(command) { Add(1); }
-        ~Running() { Add(-1); }
+        explicit Running(TPgSQLCommand& command);
+        ~Running();
         Running(const Running&) = delete;
         Running& operator=(const Running&) = delete;
 
@@ -116,14 +111,16 @@ private:
             command_.runs_ += runs;
         }
         TPgSQLCommand& command_;
+        const std::shared_ptr<PgSession> session_;
+        std::optional<CancelWatch> watch_;  // of the outermost one
     };
     bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void RunWithoutHandler(CommandResult& result, const RunOptions& options);
-    void RunText(const std::string& sql, CommandResult& result);
+    void AskServer(CommandResult& result, RunOptions options);
+    void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(const std::function<void()>& run);
@@ -136,11 +133,15 @@ private:
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
-    void RunAlone(const RunOptions& options, bool isBatch);
+    void ExecuteAlone(const RunOptions& options, bool isBatch);
+    void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
-    void SetOutputs(const RecordStorage& rows, const CommandResult& result, const RunOptions& options, bool isBatch);
+    void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
+    void AddOutputs(const RowReader& reader, std::size_t firstRow);  // of rows that have come later
+    void ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place, bool keepsOthers);
 
     void FindParams();
+    void BindInOrder();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;

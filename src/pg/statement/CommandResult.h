@@ -1,9 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "pg/protocol/Request.h"
+
+struct ParsedSql;
 
 // What running a statement brings. Rows are dropped; a subclass reads them.
 class CommandResult : public ResultHandler {
@@ -19,6 +22,7 @@ public:
     bool IsSuspended = false;                        // the portal has more rows
     bool IsRolledBack = false;                       // a ROLLBACK was answered, perhaps to a COMMIT
 
+    virtual void Begin(const std::shared_ptr<const ParsedSql>&) { Restart(); }  // this text runs next
     virtual void Restart();   // nothing has run yet, and the statement is sent again
     virtual void Finish() {}  // all has been read, and the session is ready for questions
 

@@ -3,24 +3,17 @@
 #include <algorithm>
 #include <limits>
 
-#include "access/KeyFields.h"
-#include "data/convert/ConvertCopy.h"
-#include "pg/format/MappedColumn.h"
+#include "pg/format/ValueObject.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
+#include "sql/ParsedSql.h"
 
-namespace {
-
-// The value itself, until its type is known.
-void KeepBytes(std::string_view value, Cell& cell, const DecodeContext&) { cell.SetSlice(value); }
-
-}  // namespace
-
-RowReader::RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
-                     const std::atomic<bool>& canceled)
-    : connection_(connection), options_(options), storage_(storage), canceled_(canceled) {}
+void RowReader::Begin(const std::shared_ptr<const ParsedSql>& sql) {
+    CommandResult::Begin(sql);
+    script_ = sql->HasSeveralStatements ? sql : nullptr;
+}
 
 void RowReader::Restart() {
     CommandResult::Restart();
@@ -33,7 +26,6 @@ void RowReader::Restart() {
 void RowReader::SetSettings(const CodecSettings& settings) {
     settings_ = settings;
     settings_.TrimFixedChar &= options_.TrimFixedChar;
-    if (members_) members_->SetSettings(settings_);
 }
 
 void RowReader::ReadOn(const CodecSettings& settings) {
@@ -41,13 +33,13 @@ void RowReader::ReadOn(const CodecSettings& settings) {
     SetSettings(settings);
     if (HasLastingStyles(settings_) == wereLasting) return;
     LookUpStyles();
-    FindStyledFields();
+    FindStyledColumns();
 }
 
 // Dates and intervals inside of other values
 
 bool RowReader::IsRestyled(const TPgSQLFieldDesc& field) const {
-    if (HasLastingStyles(settings_) || options_.AllFieldsAsText || !IsColumn(field)) return false;
+    if (HasLastingStyles(settings_) || options_.AllFieldsAsText) return false;
     return !options_.KeepsStyles || connection_.GetTypes().GetRowType(field.TypeOID);  // members are read from such a text
 }
 
@@ -55,39 +47,35 @@ void RowReader::LookUpStyles() {
     if (HasLastingStyles(settings_)) return;
     auto& types = connection_.GetTypes();
     std::vector<std::uint32_t> oids;
-    for (const auto& one : storage_->Fields) {
-        const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-        if (field && IsRestyled(*field) && types.NeedsStyles(field->TypeOID)) oids.push_back(field->TypeOID);
+    for (const auto& field : storage_->Fields) {
+        if (!field->IsColumn()) continue;
+        const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
+        if (IsRestyled(column) && types.NeedsStyles(column.TypeOID)) oids.push_back(column.TypeOID);
     }
     if (!oids.empty()) types.LookUpStyles(oids, CatalogQueryOf(connection_));
     settings_.StyledTypes = types.GetStyledTypes();
 }
 
-void RowReader::FindStyledFields() {
-    for (const auto& field : styledFields_) decoders_[static_cast<std::size_t>(field.Index)] = field.Decode;
-    styledFields_.clear();
+void RowReader::FindStyledColumns() {
+    for (auto& reader : readers_) reader.StyledType = 0;
     if (HasLastingStyles(settings_)) return;
-    for (const auto& one : storage_->Fields) {
-        const auto* field = dynamic_cast<const TPgSQLFieldDesc*>(one.get());
-        if (!field || !IsRestyled(*field) || !IsStyled(field->TypeOID, settings_)) continue;
-        const auto family = FamilyOf(field->Stored().DataType);
-        const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);
-        if (!isText) continue;  // a date itself
-        auto& decoder = decoders_[static_cast<std::size_t>(field->ActualFieldNo)];
-        if (decoder == &KeepBytes) continue;  // read later
-        styledFields_.push_back({field->ActualFieldNo, field->TypeOID, std::exchange(decoder, &KeepBytes)});
-        keepsRows_ = true;
+    for (const auto& field : storage_->Fields) {
+        if (!field->IsColumn()) continue;
+        const auto& column = static_cast<const TPgSQLFieldDesc&>(*field);
+        const auto family = FamilyOf(column.Stored().DataType);
+        const bool isText = family == PgFamily::Text || family == PgFamily::WideText || HasParts(family);  // not a date itself
+        if (!isText || !IsRestyled(column) || !IsStyled(column.TypeOID, settings_)) continue;
+        readers_[static_cast<std::size_t>(column.ActualFieldNo)].StyledType = column.TypeOID;
     }
 }
 
-void RowReader::ReadStyled(const StyledField& field, Cell& cell) const {
-    if (cell.IsNull) return;
+void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const {
     auto settings = settings_;
     settings.ClientEncoding = nullptr;
-    auto text = std::string(cell.Text());
+    auto text = std::string(value);
     if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
     auto& memory = storage_->Memory;
-    field.Decode(memory.Copy(Restyle(text, field.Type, settings)), cell, {settings, memory});
+    decode(memory.Copy(Restyle(text, type, settings)), cell, {settings, memory});
 }
 
 // The server tells what a script has set when all its statements have run, and leaves out what is as before by then.
@@ -95,15 +83,16 @@ void RowReader::ReadLaterSettings() {
     SetSettings(connection_.GetCodecSettings());
     LookUpStyles();
     if (settings_.DateStyle == TDateStyle::dsISO) return;
-    const auto text = UpperAscii(Script->Text);
+    const auto text = UpperAscii(script_->Text);
     const auto has = [&](std::string_view word) { return text.find(word) != text.npos; };
     const bool setsStyle = has("DATESTYLE") || has("TIMEZONE") || has("TIME ZONE");
-    const auto isMoment = [this](int index) {
-        const auto& field = static_cast<const TPgSQLFieldDesc&>(storage_->Fields[index]);
+    const auto isMoment = [this](const auto& one) {
+        if (!one->IsColumn()) return false;
+        const auto& field = static_cast<const TPgSQLFieldDesc&>(*one);
         if (field.TypeOID == oidInterval || !IsStyled(field.TypeOID, settings_)) return false;
         return IsRestyled(field) || FindBuiltInType(field.TypeOID);
     };
-    if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(laterFields_, isMoment)) {
+    if (setsStyle && (changesBehind_ || has("SET LOCAL")) && std::ranges::any_of(storage_->Fields, isMoment)) {
         throw Exception("The DateStyle or TimeZone of these rows is unknown. Set it in a statement of its own");
     }
 }
@@ -118,54 +107,50 @@ void RowReader::Describe(const TPgSQLItemDescs& columns, bool isResult) {
     SetSettings(connection_.GetCodecSettings());
     Renew(storage_);
     told_ = untoldSize_ = 0;
-    laterFields_.clear();
-    styledFields_.clear();
-    members_.reset();
+    unclearTypes_.clear();
+    waitingRows_.clear();
+    completesRecords_ = false;
     changesBehind_ = false;
-    if (Script) changes_ = connection_.GetProtocol().CountChanges();
-    settingsFollow_ = isResult && Script && hasRun_;
-    if (!settingsFollow_ && !HasRules() && TakeLayout(columns)) return;
-    decoders_.clear();
-    decoders_.reserve(columns.size());
+    if (script_) changes_ = connection_.GetProtocol().CountChanges();
+    settingsFollow_ = isResult && script_ && hasRun_;
+    if (!settingsFollow_ && TakeLayout(columns)) return FindStyledColumns();
+    readers_.assign(columns.size(), {});
     keepsRows_ = false;
     for (const auto& column : columns) {
         auto field = std::make_unique<TPgSQLFieldDesc>();
         field->Name = field->ActualName = column.Name;
-        field->ActualFieldNo = static_cast<int>(decoders_.size());
+        field->ActualFieldNo = storage_->Fields.Count();
         field->TableOID = column.TableOID;
         field->TableColumn = static_cast<std::int16_t>(column.TableColumn);
         field->IsTableColumn = column.TableOID != 0 && column.TableColumn > 0;
         field->TypeOID = column.TypeOID;
         field->TypeModifier = column.TypeModifier;
         field->TextFormat = column.FormatCode == TextFormat;
-        decoders_.push_back(&KeepBytes);
         storage_->Fields.Add(std::move(field));
     }
-    if (OnDescribed) {
-        const auto records = storage_;
-        OnDescribed(records->Fields);
-        if (storage_ != records) throw Exception("The records were closed");
-    }
+    const auto records = storage_;
+    FieldsMade(records->Fields);
+    if (storage_ != records) throw Exception("The records were closed");
     storage_->Fields.MakeNamesUnique();
     for (std::size_t i = 0; i < columns.size(); ++i) {
-        auto& field = static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(i)]);
-        field.Mapping = nullptr;
-        const auto& types = connection_.GetTypes();
-        const bool isUnclear = types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown();
-        const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
-        const bool mayHaveStyles = isResult && IsRestyled(field) && types.NeedsStyles(field.TypeOID);
-        if (settingsFollow_ || isUnclear || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
-            !SetType(field)) {
-            laterFields_.push_back(field.ActualFieldNo);
-            keepsRows_ = true;
-        }
+        if (IsUnclear(FieldOf(i), isResult) || !SetType(FieldOf(i))) unclearTypes_.push_back(FieldOf(i).TypeOID);
     }
-    FindStyledFields();
-    if (laterFields_.empty()) {
-        DescribeMembers();
-        ApplyRules();
-    }
+    if (!unclearTypes_.empty()) return;
+    FindStyledColumns();
+    completesRecords_ = FieldsDescribed();
     KeepLayout(columns);
+}
+
+TPgSQLFieldDesc& RowReader::FieldOf(std::size_t column) const {
+    return static_cast<TPgSQLFieldDesc&>(storage_->Fields[static_cast<int>(column)]);
+}
+
+bool RowReader::IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const {
+    const auto& types = connection_.GetTypes();
+    const bool mayHaveChanged = isResult && types.GetRowType(field.TypeOID);
+    const bool mayHaveStyles = isResult && IsRestyled(field) && types.NeedsStyles(field.TypeOID);
+    return settingsFollow_ || mayHaveChanged || mayHaveStyles || types.NeedsLookUp(field.TypeOID) ||
+           (types.HasMoney(field.TypeOID) && !connection_.IsMoneyFormKnown());
 }
 
 bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
@@ -174,7 +159,7 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
         return false;
     }
     storage_->Fields.Share(Layout->Fields);
-    decoders_ = Layout->Decoders;
+    readers_ = Layout->Readers;
     keepsRows_ = Layout->KeepsRows;
     return true;
 }
@@ -182,45 +167,9 @@ bool RowReader::TakeLayout(const TPgSQLItemDescs& columns) {
 // Only for columns of built-in types: what another type is may change.
 void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
     const auto isBuiltIn = [](const auto& column) { return FindBuiltInType(column.TypeOID) != nullptr; };
-    if (!Layout || HasRules() || !laterFields_.empty() || !std::ranges::all_of(columns, isBuiltIn)) return;
-    *Layout = {columns, options_, connection_.GetTypes().Options, {}, decoders_, keepsRows_};
+    if (!Layout || !std::ranges::all_of(columns, isBuiltIn)) return;
+    *Layout = {columns, options_, connection_.GetTypes().Options, {}, readers_, keepsRows_};
     Layout->Fields.Share(storage_->Fields);
-}
-
-void RowReader::DescribeMembers() {
-    const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
-    if (std::ranges::none_of(storage_->Fields, hasMembers)) return;
-    const TFieldDescs none;
-    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
-    for (const auto& one : storage_->Fields) {
-        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
-        if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
-    }
-    members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
-}
-
-// Mapping rules
-
-bool RowReader::HasRules() const { return MapRules && MapRules->Enabled && MapRules->Count() + connection_.MapRules.Count() > 0; }
-
-const TVkMapRule* RowReader::FindRule(const TPgSQLFieldDesc& field) const {
-    return HasRules() ? FindMapRule(field, *MapRules, connection_.MapRules) : nullptr;
-}
-
-// A rule gets all digits, whatever the options make of a number. Only as bytes a number is what it is to the options.
-bool RowReader::WantsDigits(const TPgSQLFieldDesc& field) const {
-    if (field.DataType == dtPgNumeric || connection_.GetTypes().GetWireType(field.TypeOID) != oidNumeric) return false;
-    const auto* rule = FindRule(field);
-    return rule && !IsBytesType(rule->FieldType);
-}
-
-void RowReader::ApplyRules() {
-    if (!HasRules()) return;
-    for (const auto& one : storage_->Fields) {
-        if (one->Kind != TFieldDescKind::fdkData) continue;  // those that the program has added
-        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
-        if (const auto* rule = FindRule(field)) MappedColumn::Apply(*rule, field, settings_.ShownZoneOffset);
-    }
 }
 
 bool RowReader::SetType(TPgSQLFieldDesc& field) {
@@ -244,122 +193,112 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
 
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder) return false;
-    decoders_[static_cast<std::size_t>(field.ActualFieldNo)] = decoder;
+    readers_[static_cast<std::size_t>(field.ActualFieldNo)].Decode = decoder;
     keepsRows_ |= !IsInline(FamilyOf(field.DataType));
     return true;
 }
 
-// The column had another type when its format was chosen. The statement has run, and must not run again for that.
-void RowReader::HaveTextsOf(TPgSQLFieldDesc& field) {
+// The column had another type when its format was chosen. The statement has run, and must not run again for that. So the server
+// writes the values once more, and their texts take the places of the values in the rows.
+void RowReader::HaveTextsOf(std::size_t column) {
     struct Texts final : ResultHandler {
         void OnRows(RowBatch& rows) override {
-            if (HasText || Next == Cells.end()) RaiseUnexpectedResponse();
-            (*Next)->SetSlice(Memory.Copy(AsText(ReadOnlyValue(rows).Rest())));
+            if (HasText) RaiseUnexpectedResponse();
+            Found.emplace_back(AsText(ReadOnlyValue(rows).Rest()));
             HasText = true;
         }
         void OnComplete(const CommandTag&) override {
             if (!std::exchange(HasText, false)) RaiseUnexpectedResponse();
-            ++Next;
         }
-        explicit Texts(Arena& memory) : Memory(memory) {}
-        Arena& Memory;
-        std::vector<Cell*> Cells;
-        std::vector<Cell*>::iterator Next;
+        std::vector<std::string> Found;
         bool HasText = false;
-    } texts(storage_->Memory);
-    for (auto* item : storage_->Items) {
-        if (auto& cell = item->Cells()[field.ActualFieldNo]; !cell.IsNull) texts.Cells.push_back(&cell);
+    } texts;
+    struct Place {
+        std::span<const std::byte>& Row;
+        std::span<const std::byte> Value;
+    };
+    std::vector<Place> places;
+    for (auto& row : waitingRows_) {
+        WireReader reader(row), value;
+        if (reader.ReadWord() != readers_.size()) RaiseUnexpectedResponse();
+        for (std::size_t i = 0; i < column; ++i) reader.ReadValue(value);
+        if (reader.ReadValue(value)) places.push_back({row, value.Rest()});
     }
-    texts.Next = texts.Cells.begin();
 
-    const std::uint32_t type[] = {field.TypeOID};
+    const std::uint32_t type[] = {FieldOf(column).TypeOID};
     PgRequest request(connection_.GetProtocol(), texts);
     request.Parse("", "SELECT $1", type);
-    for (const auto* cell : texts.Cells) {
+    for (const auto& place : places) {
         auto& out = request.BeginBind("", "", {&BinaryFormat, 1}, 1);
-        out.AppendBE<std::int32_t>(static_cast<std::int32_t>(cell->Text().size()));
-        out.Append(cell->Text());
+        out.AppendBE<std::int32_t>(static_cast<std::int32_t>(place.Value.size()));
+        out.Append(place.Value);
         request.EndBind({&TextFormat, 1});
         request.Execute("");
     }
     request.Run();
-    field.TextFormat = true;
+    FieldOf(column).TextFormat = true;
+
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const auto& [row, value] = places[i];
+        const auto& text = texts.Found.at(i);
+        const auto start = static_cast<std::size_t>(value.data() - row.data()), end = start + value.size();
+        ByteBuffer changed;
+        changed.Append(row.first(start - sizeof(std::int32_t)));
+        changed.AppendBE<std::int32_t>(static_cast<std::int32_t>(text.size()));
+        changed.Append(text);
+        changed.Append(row.subspan(end));
+        row = AsBytes(storage_->Memory.Copy(AsText(changed.Data())));
+    }
 }
 
 void RowReader::Finish() {
-    if (laterFields_.empty()) return;
+    if (unclearTypes_.empty()) return;
     try {
-        ReadLaterFields();
+        ReadWaitingRows();
     } catch (const EUnexpectedResponse&) {
         connection_.GetProtocol().RaiseUnexpected();
     }
 }
 
-void RowReader::ReadLaterFields() {
-    std::vector<std::uint32_t> oids;
-    const auto fieldAt = [this](int index) -> TPgSQLFieldDesc& { return static_cast<TPgSQLFieldDesc&>(storage_->Fields[index]); };
-    for (const int index : laterFields_) oids.push_back(fieldAt(index).TypeOID);
-    LookUpTypes(connection_, oids);
+void RowReader::ReadWaitingRows() {
+    LookUpTypes(connection_, unclearTypes_);
     settings_.Money = connection_.GetCodecSettings().Money;
     settingsFollow_ ? ReadLaterSettings() : LookUpStyles();
-
-    for (const int index : laterFields_) {
-        if (auto& field = fieldAt(index); !SetType(field)) {
-            if (IsSuspended)
-                throw Exception("The type of column " + field.ActualName + " has changed. Execute the statement again");
-            HaveTextsOf(field);
-            SetType(field);
-        }
+    for (std::size_t i = 0; i < readers_.size(); ++i) {
+        if (SetType(FieldOf(i))) continue;
+        if (IsSuspended)
+            throw Exception("The type of column " + FieldOf(i).ActualName + " has changed. Execute the statement again");
+        HaveTextsOf(i);
+        SetType(FieldOf(i));
     }
-    FindStyledFields();
-    const DecodeContext context{settings_, storage_->Memory};
-    for (const int index : laterFields_) {
-        const auto styled = std::ranges::find(styledFields_, index, &StyledField::Index);
-        const auto decode = decoders_[static_cast<std::size_t>(index)];
-        for (auto* item : storage_->Items) {
-            auto& cell = item->Cells()[index];
-            if (styled != styledFields_.end()) {
-                ReadStyled(*styled, cell);
-            } else if (!cell.IsNull) {
-                decode(cell.Text(), cell, context);
-            }
-        }
-    }
-    laterFields_.clear();
-
-    DescribeMembers();
-    ApplyRules();
-    if (!members_) return;
-    for (auto*& item : storage_->Items) {
-        const auto* columns = item->Cells();
-        item = storage_->NewItem();
-        members_->Read(columns, item->Cells(), storage_->Memory);
-    }
+    unclearTypes_.clear();
+    FindStyledColumns();
+    completesRecords_ = FieldsDescribed();
+    storage_->Items.reserve(waitingRows_.size());
+    for (const auto row : waitingRows_) ReadRow(row);
+    waitingRows_.clear();
 }
 
 // Rows
 
 void RowReader::OnRows(RowBatch& rows) {
     CommandResult::OnRows(rows);
-    if (canceled_) throw Exception("Query opening was canceled during data fetching");
-    if (OnCheckCancel && !dropsRows_) {
-        const auto records = storage_;
-        const auto use = connection_.GetSession()->Protocol.GetUse();
-        dropsRows_ = OnCheckCancel();
-        if (records != storage_ || use.expired()) throw Exception("The records were closed");
+    if (!unclearTypes_.empty()) {
+        for (std::span<const std::byte> row; rows.Next(row);) {
+            waitingRows_.push_back(AsBytes(storage_->Memory.Copy(AsText(row))));
+        }
+        return;
     }
-    if (dropsRows_) return;
     if (storage_->Items.empty()) ReserveFor(rows);
     const auto* start = rows.Position();
     for (std::span<const std::byte> row; rows.Next(row);) AddRow(row);
     untoldSize_ += static_cast<std::size_t>(rows.Position() - start);
-    const bool isMuch = storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize;
-    WantsWait = OnRowsReady && laterFields_.empty() && isMuch;
+    WantsWait = OnRowsReady && (storage_->Items.size() >= told_ + EarlyRows || untoldSize_ >= EarlySize);
 }
 
 // A small result has arrived as a whole, and gets memory of just its size.
 void RowReader::ReserveFor(RowBatch rows) {
-    const auto itemSize = sizeof(Item) + decoders_.size() * sizeof(Cell);
+    const auto itemSize = sizeof(Item) + readers_.size() * sizeof(Cell);
     std::size_t count = 0, size = 0;
     for (std::span<const std::byte> row; rows.Next(row); ++count) size += itemSize + (keepsRows_ ? (row.size() + 7) & ~7ull : 0);
     storage_->Memory.Reserve(size);
@@ -367,18 +306,44 @@ void RowReader::ReserveFor(RowBatch rows) {
 }
 
 void RowReader::AddRow(std::span<const std::byte> row) {
+    ReadRow(keepsRows_ ? AsBytes(storage_->Memory.Copy(AsText(row))) : row);
+}
+
+void RowReader::ReadRow(std::span<const std::byte> row) {
     auto& storage = *storage_;
-    WireReader reader(keepsRows_ ? AsBytes(storage.Memory.Copy(AsText(row))) : row);
-    if (reader.ReadWord() != decoders_.size()) RaiseUnexpectedResponse();
+    WireReader reader(row);
+    if (reader.ReadWord() != readers_.size()) RaiseUnexpectedResponse();
     const DecodeContext context{settings_, storage.Memory};
     auto* const cells = storage.AppendItem()->Cells();
     auto* cell = cells;
-    for (const auto decode : decoders_) {
-        if (WireReader value; reader.ReadValue(value)) decode(AsText(value.Rest()), *cell, context);
+    for (const auto [decode, styledType] : readers_) {
+        if (WireReader value; reader.ReadValue(value)) {
+            if (styledType != 0) [[unlikely]] {
+                ReadStyled(AsText(value.Rest()), styledType, decode, *cell);
+            } else {
+                decode(AsText(value.Rest()), *cell, context);
+            }
+        }
         ++cell;
     }
-    for (const auto& field : styledFields_) ReadStyled(field, cells[field.Index]);
-    if (members_) members_->Read(cells, cells, storage.Memory);
+    if (completesRecords_) CompleteRecord(cells);
+}
+
+Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field) const {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& column = static_cast<const TPgSQLFieldDesc&>(field.Stored());
+    if (!options_.AllFieldsAsText || cell.IsNull) return CellToVariant(cell, column);
+    const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
+    const auto decode = FindDecoder(type.DataType, type.WireType, false);
+    if (!decode) return CellToVariant(cell, column);
+    TPgSQLFieldDesc own = column;
+    own.DataType = type.DataType;
+    own.SubDataType = type.SubDataType;
+    auto settings = settings_;
+    settings.ClientEncoding = nullptr;  // the text has been decoded by now
+    Cell value{};
+    decode(cell.Text(), value, {settings, storage_->Memory});
+    return CellToVariant(value, own);
 }
 
 void RowReader::OnWait() {
@@ -400,7 +365,6 @@ void RowReader::OnCopyOut() {
 
 void RowReader::OnCopyData(std::span<const std::byte> piece) {
     constexpr std::size_t maxSize = std::numeric_limits<std::int32_t>::max();
-    if (canceled_) throw Exception("Query opening was canceled during data fetching");
     if (!copied_) RaiseUnexpectedResponse();
     if (copied_->Size() + piece.size() > maxSize) throw Exception("COPY TO STDOUT sends more than 2 GB");
     copied_->Append(piece);
@@ -408,7 +372,7 @@ void RowReader::OnCopyData(std::span<const std::byte> piece) {
 
 void RowReader::OnComplete(const CommandTag& tag) {
     CommandResult::OnComplete(tag);
-    if (Script) changesBehind_ |= connection_.GetProtocol().CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
+    if (script_) changesBehind_ |= connection_.GetProtocol().CountChanges() != changes_ || tag.CommandName == "ROLLBACK";
     hasRun_ = true;
     if (!copied_) return;
     const auto row = copied_->Data();

@@ -1,19 +1,25 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "data/RecordStorage.h"
-#include "data/convert/MapRules.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/FieldDesc.h"
 #include "pg/format/TypeRegistry.h"
-#include "pg/statement/Command.h"
-#include "pg/statement/RowMembers.h"
+#include "pg/statement/CommandResult.h"
 #include "pg/values/CodecSettings.h"
+
+class TPgSQLConnection;
+
+// How the values of a column become cells.
+struct ColumnReader {
+    Decoder Decode = nullptr;
+    std::uint32_t StyledType = 0;  // its type, when the texts have dates or intervals in the styles of the session inside
+};
 
 // What a description of columns comes to. The next result takes the layout over when its description and options are the same.
 struct RowLayout {
@@ -21,49 +27,38 @@ struct RowLayout {
     PgFieldOptions Options;
     PgTypeOptions TypeOptions;
     TFieldDescs Fields;
-    std::vector<Decoder> Decoders;
+    std::vector<ColumnReader> Readers;
     bool KeepsRows = false;
 };
 
 // Turns data rows into records. A row is copied once, into the memory of the result; for each column one function, chosen
-// when the server describes it, fills the cell.
-class RowReader final : public CommandResult {
+// when the server describes it, fills the cell. As long as the type of a column is not clear, the rows wait as they came: the
+// server can only be asked when it has sent all of them.
+class RowReader : public CommandResult {
 public:
     // `storage` is replaced whenever the server describes a result, and filled from then on.
-    // Once `canceled` is set, by any thread, reading ends with an error.
-    RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage,
-              const std::atomic<bool>& canceled);
+    RowReader(TPgSQLConnection& connection, const PgFieldOptions& options, std::shared_ptr<RecordStorage>& storage)
+        : connection_(connection), options_(options), storage_(storage) {}
 
     // Keeps the layout from one result to the next; nullptr when the program may change the fields of a result.
     RowLayout* Layout = nullptr;
-
-    // Called when the columns of a result have become fields, before they get unique names. May replace them by equal ones, and
-    // add fields behind them.
-    std::function<void(TFieldDescs&)> OnDescribed;
-
-    // Of an equal result. What its columns have become again has the same members again.
-    const TFieldDescs* FormerFields = nullptr;
-
-    // The mapping rules of the record set; the connection has its own.
-    const TVkMapRules* MapRules = nullptr;
-
-    // The text that runs, when it has several statements.
-    std::shared_ptr<const ParsedSql> Script;
 
     // Called with the records that are complete, when there are many new ones, or large ones, and the server is awaited.
     std::function<void(std::size_t first, std::size_t last)> OnRowsReady;
     static constexpr std::size_t EarlyRows = 1000, EarlySize = 256 * 1024;
 
-    // Asked now and then while rows arrive. After the first yes, rows that still come are dropped.
-    std::function<bool()> OnCheckCancel;
-    bool IsCanceled() const { return dropsRows_; }
+    const PgFieldOptions& GetOptions() const { return options_; }
+    const RecordStorage& GetRecords() const { return *storage_; }
+    // The value of a column with its own type, however the options show it.
+    Variant ReadValue(const Item& record, const TFieldDesc& field) const;
 
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);
 
     // Those of the session when it sent the next rows, if they are not those of the description. May ask the server.
-    void ReadOn(const CodecSettings& settings);
+    virtual void ReadOn(const CodecSettings& settings);
 
+    void Begin(const std::shared_ptr<const ParsedSql>& sql) override;
     void Restart() override;
     void OnFields(const TPgSQLItemDescs& fields) override;
     void OnRows(RowBatch& rows) override;
@@ -73,49 +68,51 @@ public:
     void OnComplete(const CommandTag& tag) override;
     void Finish() override;
 
-private:
-    void SetSettings(const CodecSettings& settings);
-    void ReadLaterSettings();
-    bool TakeLayout(const TPgSQLItemDescs& columns);
-    void KeepLayout(const TPgSQLItemDescs& columns);
-    bool HasRules() const;
-    const TVkMapRule* FindRule(const TPgSQLFieldDesc& field) const;
-    bool WantsDigits(const TPgSQLFieldDesc& field) const;
-    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
-    void ApplyRules();
-    void HaveTextsOf(TPgSQLFieldDesc& field);
-    void ReadLaterFields();
-    bool IsRestyled(const TPgSQLFieldDesc& field) const;
-    void LookUpStyles();
-    void FindStyledFields();
-    void DescribeMembers();
-    void ReserveFor(RowBatch rows);
-    void AddRow(std::span<const std::byte> row);
-
-    // A column whose texts have dates or intervals in the styles of the session inside.
-    struct StyledField {
-        int Index;
-        std::uint32_t Type;
-        Decoder Decode;  // reads the text that Restyle gives
-    };
-    void ReadStyled(const StyledField& field, Cell& cell) const;
+protected:
+    // The columns have become fields. They may be replaced by equal ones, and others added behind them.
+    virtual void FieldsMade(TFieldDescs&) {}
+    // Whether the column is stored with all its digits, whatever the options make of a number.
+    virtual bool WantsDigits(const TPgSQLFieldDesc&) const { return false; }
+    // The types of all columns are known, and rows are about to be read. True when there are fields that CompleteRecord fills.
+    virtual bool FieldsDescribed() { return false; }
+    // The first cells hold the columns.
+    virtual void CompleteRecord(Cell*) {}
 
     TPgSQLConnection& connection_;
     const PgFieldOptions options_;
     CodecSettings settings_;
     std::shared_ptr<RecordStorage>& storage_;
-    const std::atomic<bool>& canceled_;
-    std::vector<Decoder> decoders_;          // of the columns
-    std::vector<StyledField> styledFields_;  // their decoders above only keep the bytes
-    std::vector<int> laterFields_;           // indexes of fields whose values are decoded when all has been read
-    std::unique_ptr<RowMembers> members_;    // when there are columns of row types
-    bool keepsRows_ = false;                 // some cells point into their row
-    std::optional<ByteBuffer> copied_;       // the row that a COPY fills, as the server would send it
-    std::size_t told_ = 0;                   // records that OnRowsReady was called with
-    std::size_t untoldSize_ = 0;             // of the rows since
-    bool dropsRows_ = false;
-    bool hasRun_ = false;          // a statement of the script did
-    bool settingsFollow_ = false;  // are read behind the rows: an earlier statement may have changed them
-    bool changesBehind_ = false;   // a later statement may have changed settings, too
-    std::uint64_t changes_ = 0;    // of the session, when the rows began
+
+private:
+    void SetSettings(const CodecSettings& settings);
+    void ReadLaterSettings();
+    bool TakeLayout(const TPgSQLItemDescs& columns);
+    void KeepLayout(const TPgSQLItemDescs& columns);
+    TPgSQLFieldDesc& FieldOf(std::size_t column) const;  // before FieldsDescribed
+    bool IsUnclear(const TPgSQLFieldDesc& field, bool isResult) const;
+    bool SetType(TPgSQLFieldDesc& field);  // false when nobody here reads its values in their present format
+    void HaveTextsOf(std::size_t column);
+    void ReadWaitingRows();
+    bool IsRestyled(const TPgSQLFieldDesc& field) const;
+    void LookUpStyles();
+    void FindStyledColumns();
+    void ReserveFor(RowBatch rows);
+    void AddRow(std::span<const std::byte> row);
+    void ReadRow(std::span<const std::byte> row);  // whose bytes stay
+    void ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const;
+
+    std::vector<ColumnReader> readers_;  // of the columns
+    bool keepsRows_ = false;             // some cells point into their row
+    bool completesRecords_ = false;
+    std::vector<std::uint32_t> unclearTypes_;  // of columns whose type is not known yet, or may have changed
+    std::vector<std::span<const std::byte>> waitingRows_;
+    std::optional<ByteBuffer> copied_;  // the row that a COPY fills, as the server would send it
+    std::size_t told_ = 0;              // records that OnRowsReady was called with
+    std::size_t untoldSize_ = 0;        // of the rows since
+
+    std::shared_ptr<const ParsedSql> script_;  // the text that runs, when it has several statements
+    bool hasRun_ = false;                      // a statement of the script did
+    bool settingsFollow_ = false;              // are read behind the rows: an earlier statement may have changed them
+    bool changesBehind_ = false;               // a later statement may have changed settings, too
+    std::uint64_t changes_ = 0;                // of the session, when the rows began
 };

@@ -51,7 +51,7 @@ private:
         ServerPlans::Use Plan;
     };
     std::optional<Attempt> PlanAttempt() const;
-    bool RunAtOnce();
+    bool InOneTrip();
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
     bool UndoAttempt(char status, bool wasTrial) const;
@@ -60,7 +60,7 @@ private:
                             const StatementPlan& plan) const;
     void Forget(const KnownStatement& known) const;
 
-    void RunDescribed();
+    void InTwoTrips();
     StatementDescription DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
                                        std::span<const std::uint32_t> declaredTypes);
     TPgSQLItemDescs AskForColumns() const;

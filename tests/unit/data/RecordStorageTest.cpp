@@ -8,7 +8,6 @@
 #include <random>
 #include <thread>
 
-#include "data/MemData.h"
 #include "runtime/Error.h"
 
 namespace {
@@ -103,50 +102,6 @@ TEST(RecordStorageTest, ReleasesObjects) {
     }
     EXPECT_EQ(object->RefCount(), 1);
     EXPECT_EQ(other->RefCount(), 1);
-}
-
-// Brings its records in two blocks.
-class TwoBlocks final : public TMemData {
-public:
-    TwoBlocks() { Open(); }
-
-private:
-    void InternalOpen() override {
-        blocks_ = 2;
-        Fetch();
-    }
-    bool CanFetch() const override { return blocks_ > 0; }
-    bool Fetch() override {
-        if (blocks_ == 0) return false;
-        --blocks_;
-        for (int i = 0; i < 3; ++i) storage_->AppendItem();
-        return true;
-    }
-
-    int blocks_ = 0;
-};
-
-TEST(MemDataTest, Navigates) {
-    TwoBlocks data;
-    EXPECT_TRUE(data.GetBof());
-    EXPECT_EQ(data.GetPriorRecord(), nullptr);
-    int count = 0;
-    while (data.GetNextRecord()) EXPECT_EQ(data.GetRecordNo(), ++count);
-    EXPECT_EQ(count, 6);
-    EXPECT_TRUE(data.GetEof());
-    EXPECT_EQ(data.GetNextRecord(), nullptr);
-
-    EXPECT_NE(data.GetPriorRecord(), nullptr);
-    EXPECT_EQ(data.GetRecordNo(), 6);
-    data.SetRecordNo(2);
-    data.SetRecordNo(7);
-    EXPECT_EQ(data.GetRecordNo(), 2);
-
-    data.Close();
-    data.Open();
-    EXPECT_EQ(data.GetRecordCount(), 3);
-    data.SetRecordNo(5);
-    EXPECT_EQ(data.GetRecordNo(), 5);
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ inline std::vector<std::string> AskPython(const std::string& request, const std:
         if (answers.back().back() == '\0') answers.back().pop_back();
     }
     free(piece);
-    pclose(output);
+    if (pclose(output) != 0) throw std::runtime_error("documents.py " + request + " has failed");
     std::filesystem::remove(input);
     return answers;
 }

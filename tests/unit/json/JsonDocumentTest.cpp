@@ -8,6 +8,7 @@
 #include "json/JsonDeserializer.h"
 #include "json/JsonSerializer.h"
 #include "json/JsonWriter.h"
+#include "runtime/Text.h"
 
 namespace {
 
@@ -62,6 +63,19 @@ TEST(JsonDocument, EveryKindHasItsBytesAndItsText) {
     }
 }
 
+TEST(JsonDocument, GoesThroughTextAsItIs) {
+    std::vector<std::string> judged;
+    for (const std::string& hex : AskPython("make-documents")) {
+        const Bytes bson = FromHex(hex);
+        const auto value = TJSONDeserializer::FromBinary(bson);
+        EXPECT_EQ(TJSONSerializer::ToBinary(*value), bson);
+        judged.push_back(TJSONSerializer::ToText(*value));
+        EXPECT_EQ(TJSONSerializer::ToBinary(*TJSONDeserializer::FromText(judged.back())), bson) << judged.back();
+    }
+    ASSERT_GT(judged.size(), 800u);
+    for (const std::string& difference : AskPython("judge-documents", judged)) ADD_FAILURE() << difference;
+}
+
 TEST(JsonDocument, ReadsBsonDocumentsOneAfterAnother) {
     const auto first = TJSONDeserializer::FromText(R"({"a":")" + std::string(200'000, 'x') + "\"}");
     const Bytes bson = TJSONSerializer::ToBinary(*first);
@@ -95,24 +109,11 @@ TEST(JsonDocument, RefusesWhatIsMalformed) {
         {R"({"a" 1})", "Invalid Object"},
         {R"({"a":1])", "Invalid Object"},
         {R"({"a":})", "Invalid value"},
-        {R"({"":1})", "Invalid value"},
         {"[1", "Invalid Array"},
         {"[1}", "Invalid Array"},
         {"[:]", "Invalid value"},
         {R"(["a\"])", "Invalid Array"},
-        {R"({"$oid":"00ff"})", "Invalid ObjectId"},
-        {R"({"$numberLong":5})", "Invalid Int64"},
-        {R"({"$date":"yesterday"})", "Invalid DateTime"},
-        {R"({"$date":"2020-01-02T03:04:05+02:00"})", "Invalid DateTime"},  // never another moment
-        {R"({"$regex":"a"})", "Invalid Regex"},
-        {R"({"$timestamp":{"i":1,"t":2}})", "Invalid TimeStamp"},
-        {R"({"$binary":"AA==","$type":"x"})", "Invalid Binary"},
-        {R"({"$undefined":false})", "Invalid Undefined"},
-        {R"({"$minkey":2})", "Invalid Key"},
-        {R"({"$code":"f","$scope":{}})", "Invalid Object"},
-        {R"({"$code":"f","x":1})", "Invalid JavaScript"},
-        {R"({"$ref":"a","$id":"b"})", "Invalid ObjectId"},
-        {R"({"$numberDecimal":"1","x":2})", "Invalid Decimal128"},
+        {R"({{"a":1}:2})", "Invalid Object"},
         {std::string(513, '['), "The document is nested too deeply"},
     };
     for (const auto& [text, error] : texts) {
@@ -145,8 +146,66 @@ TEST(JsonDocument, RefusesWhatIsMalformed) {
     TVkJSONObject object;
     object.AddPair(std::string("a\0b", 3), std::make_unique<TVkJSONNull>());
     EXPECT_THROW(TJSONSerializer::ToBinary(object), JSONException);
-    EXPECT_THROW(TJSONSerializer::ToBinary(*TJSONDeserializer::FromText(R"({"a":{"$numberDecimal":"1.2.3"}})")), JSONException);
+    object.RemovePair(object.Pairs()[0]);
+    object.AddPair("a", std::make_unique<TVkJSONDecimal128>("1.2.3"));
+    EXPECT_THROW(TJSONSerializer::ToBinary(object), JSONException);
+    EXPECT_THROW(TJSONSerializer::ToBinary(*TJSONDeserializer::FromText("[18446744073709551616]")), JSONException);
     EXPECT_THROW(TJSONSerializer::ToBinary(TVkJSONInt32(1)), JSONException);
+}
+
+// Each is an object like any other, in BSON too, and stays one on the way back.
+TEST(JsonDocument, OnlyWholeSpecialFormsAreSpecial) {
+    for (const std::string text : {
+             R"({"$ref":"#\/definitions\/name"})",
+             R"({"$ref":"a","$id":"b"})",
+             R"({"$id":"00FF0102030405060708090A","$ref":"a"})",
+             R"({"$date":1})",
+             R"({"$date":"yesterday"})",
+             R"({"$date":"3:04"})",
+             R"({"$date":"02-01-03"})",
+             R"({"$date":"2020-01-02T03:04:05+02:00"})",  // never another moment
+             R"({"$date":"2020-01-02","zone":"UTC"})",
+             R"({"$oid":"00FF"})",
+             R"({"$oid":{"$oid":""}})",
+             R"({"$numberLong":5})",
+             R"({"$numberLong":"18446744073709551616"})",
+             R"({"$numberDecimal":"1.2.3"})",
+             R"({"$numberDecimal":"1","x":2})",
+             R"({"$regex":"a"})",
+             R"({"$timestamp":{"i":1,"t":2}})",
+             R"({"$binary":"Whose?","$type":"0"})",
+             R"({"$binary":"AA==","$type":"256"})",
+             R"({"$undefined":false})",
+             R"({"$minkey":2})",
+             R"({"$code":1})",
+             R"({"$code":"f","$scope":1})",
+             R"({"$code":"f","x":1})",
+             R"({"$scope":{}})",
+             R"({"":{"":1}})",
+         }) {
+        const auto value = TJSONDeserializer::FromText(text);
+        EXPECT_EQ(value->Tag, TVkJSONTag::jtObject) << text;
+        EXPECT_EQ(TJSONSerializer::ToText(*value), text);
+        EXPECT_EQ(TJSONSerializer::ToText(*TJSONDeserializer::FromBinary(TJSONSerializer::ToBinary(*value))), text);
+    }
+    EXPECT_EQ(Rewrite(R"({"$numberLong":"18446744073709551615"})"), R"({"$numberLong":"18446744073709551615"})");
+    const std::string id = "00FF0102030405060708090A";
+    for (const std::string& text : {id, '"' + id + '"', R"({ "$oid" : ")" + LowerAscii(id) + "\" }"}) {
+        EXPECT_EQ(ObjectIdToString(ObjectIdFromString(text)), id);
+        EXPECT_THROW(ObjectIdFromString(text + '0'), JSONException);
+    }
+}
+
+TEST(JsonDocument, ByteOrderMarksAreNoPartOfIt) {
+    const std::string mark = "\xEF\xBB\xBF";
+    for (const std::string text : {"{\"a\":1}", "true", "12", "\"\uFEFF\"", ""}) {
+        std::istringstream stream("x" + mark + text);
+        stream.get();
+        const std::string expected = text.empty() ? "nothing" : text;
+        EXPECT_EQ(ResultOf([&] { return TJSONDeserializer::FromStream(stream); }), expected);
+        EXPECT_EQ(Rewrite(mark + text), expected);
+    }
+    EXPECT_THROW(Rewrite(std::string("\xFF\xFE{\0}\0", 6)), Exception);  // UTF-16
 }
 
 // Damaged documents end in an exception or in some value, never elsewhere.

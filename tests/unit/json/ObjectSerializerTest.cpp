@@ -104,6 +104,7 @@ TEST(ObjectSerializer, ConvertsVariants) {
     const std::tuple<std::string_view, JsonType, std::string_view> cases[] = {
         {"null", {VarType::Bool}, "null"},
         {"5", {VarType::Int32}, "5"},
+        {"5.0", {VarType::Int32}, "5"},
         {"5.5", {VarType::Int32}, "Unexpected JSON token type 'TVkJSONNumber'. Expected a TVkJSONInt32 type"},
         {"4294967295", {VarType::UInt32}, "4294967295"},
         {R"({"$numberLong":"5"})", {VarType::Int64}, R"({"$numberLong":"5"})"},

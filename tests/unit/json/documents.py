@@ -17,6 +17,8 @@ KINDS = [
     # A value as bson takes it, and the same in the JSON text of the driver.
     (1.5, "1.5"),
     (1e300, "1E300"),
+    (-0.0, "-0.0"),
+    (5.0, "5.0"),
     ("a\"ä\n/", '"a\\"ä\\n\\/"'),
     ("", '""'),
     ({"x": {}}, '{"x":{}}'),
@@ -33,6 +35,7 @@ KINDS = [
     (None, "null"),
     (bson.Regex('^a"[/]', "im"), '{"$regex":"^a\\"[\\/]","$options":"im"}'),
     (bson.Code("f('é')"), '{"$code":"f(\'é\')"}'),
+    (bson.Code("g()", {}), '{"$code":"g()","$scope":{}}'),
     (bson.Code("g()", {"n": 1, "s": "x"}), '{"$code":"g()","$scope":{"n":1,"s":"x"}}'),
     (-(2**31), "-2147483648"),
     (bson.Timestamp(7, 9), '{"$timestamp":{"t":7,"i":9}}'),
@@ -46,6 +49,12 @@ RAW_KINDS = [
     (b"\x06a\0", '{"$undefined":true}'),
     (b"\x0ca\0\x03\0\0\0db\0" + bytes(range(12)), '{"$ref":"db","$id":"000102030405060708090A0B"}'),
 ]
+
+
+# Names that values of other kinds begin with in JSON text, and what may stand behind them.
+NAMES = {"$oid": "00FF0102030405060708090A", "$numberLong": "5", "$date": "2020-01-02 03:04:05.006", "$regex": "^a", "$options": "i",
+         "$timestamp": {"t": 1, "i": 2}, "$binary": "AAEC", "$type": "3", "$undefined": True, "$code": "f()", "$scope": {"x": 1},
+         "$minkey": 1, "$maxkey": 1, "$ref": "db", "$id": "00FF0102030405060708090A", "$numberDecimal": "1.50"}
 
 
 def text(length):
@@ -64,7 +73,37 @@ def value(depth=0):
         return rng.choice([True, False, None])
     if kind == 6:
         return [value(depth + 1) for _ in range(rng.randrange(5))]
-    return {"n" + text(6): value(depth + 1) for _ in range(rng.randrange(5))}
+    if rng.randrange(3) == 0:
+        return special(lambda: value(depth + 1))
+    return {text(6): value(depth + 1) for _ in range(rng.randrange(5))}
+
+
+def special(other):
+    """What has a special form, or nearly so."""
+    start = rng.randrange(len(NAMES))
+    return {name: rng.choice([plain, plain, plain, other()]) for name, plain in list(NAMES.items())[start:start + rng.randrange(1, 3)]}
+
+
+def bson_value(depth=0):
+    kind = rng.randrange(5 if depth < 6 else 2)
+    if kind < 2:
+        return rng.choice(KINDS)[0]
+    if kind == 2:
+        return [bson_value(depth + 1) for _ in range(rng.randrange(4))]
+    if kind == 3:
+        return special(lambda: bson_value(depth + 1))
+    return {text(6): bson_value(depth + 1) for _ in range(rng.randrange(4))}
+
+
+def in_json(made):
+    """The value as the JSON text of the driver has it."""
+    if isinstance(made, dict):
+        return {name: in_json(inside) for name, inside in made.items()}
+    if isinstance(made, list):
+        return [in_json(inside) for inside in made]
+    if type(made) in (str, int, float, bool, type(None)):
+        return made
+    return next(json.loads(written) for known, written in KINDS if type(known) is type(made) and known == made)
 
 
 def document(body):
@@ -98,6 +137,18 @@ def make_bson():
         yield written
 
 
+def documents():
+    """Whatever BSON can hold, the same with each call of this program."""
+    return [{text(6): bson_value(), **special(bson_value)} for _ in range(1000)]
+
+
+def judge_documents(pieces):
+    """The JSON text of each."""
+    for made, written in zip(documents(), pieces):
+        if repr(in_json(made)) != repr(json.loads(written)):
+            yield "%r\n became \n%s" % (made, written)
+
+
 def make_decimals():
     """A text, its 16 bytes in hex or nothing when it is refused, and the text of those bytes."""
     texts = ["0", "-0", "0E-9999", "0E+9999", "1.0", "-Infinity", "inf", "NaN", "1E6112", "1E6145", "9" * 34 + "E6111", "9" * 35,
@@ -121,6 +172,8 @@ def make_decimals():
 
 
 ANSWERS = {"make-text": make_text, "make-bson": make_bson, "make-decimals": make_decimals,
+           "make-documents": lambda: (bson.encode(made).hex() for made in documents()),
+           "judge-documents": lambda: judge_documents(sys.stdin.read().split("\0")),
            "judge-text": lambda: judge_text(sys.stdin.read().split("\0"))}
 sys.stdin.reconfigure(encoding="utf-8", newline="")
 sys.stdout.reconfigure(encoding="utf-8", newline="")

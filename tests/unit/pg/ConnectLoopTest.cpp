@@ -5,9 +5,9 @@
 
 #include <csignal>
 
-#include "ServerSession.h"
 #include "net/IOHandler.h"
 #include "pg/session/Connection.h"
+#include "unit/pg/ServerSession.h"
 
 // Servers that behave in ways a healthy one does not.
 

@@ -3,10 +3,10 @@
 #include <atomic>
 #include <thread>
 
-#include "ServerSession.h"
 #include "net/IOHandler.h"
-#include "pg/Loader.h"
-#include "pg/statement/RecordSet.h"
+#include "records/pg/Loader.h"
+#include "records/pg/RecordSet.h"
+#include "unit/pg/ServerSession.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {

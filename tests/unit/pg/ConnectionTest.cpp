@@ -6,13 +6,13 @@
 #include <algorithm>
 #include <thread>
 
-#include "ServerSession.h"
-#include "pg/LargeObject.h"
-#include "pg/Loader.h"
-#include "pg/MetaData.h"
-#include "pg/catalog/TypeDescriptor.h"
 #include "pg/session/ConnectionKeys.h"
-#include "pg/statement/RecordSet.h"
+#include "pg/statement/LargeObject.h"
+#include "records/pg/Loader.h"
+#include "records/pg/MetaData.h"
+#include "records/pg/RecordSet.h"
+#include "records/pg/TypeDescriptor.h"
+#include "unit/pg/ServerSession.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {

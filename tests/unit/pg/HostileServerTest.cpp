@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "net/Tcp.h"
-#include "pg/LargeObject.h"
 #include "pg/protocol/FunctionCall.h"
+#include "pg/statement/LargeObject.h"
 #include "pg/values/TypeCodes.h"
 #include "unit/pg/StatementSession.h"
 #include "unit/runtime/ErrorOf.h"

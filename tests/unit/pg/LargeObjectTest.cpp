@@ -1,6 +1,6 @@
-#include "pg/LargeObject.h"
+#include "pg/statement/LargeObject.h"
 
-#include "pg/SqlGenerator.h"
+#include "records/pg/SqlGenerator.h"
 #include "unit/pg/StatementSession.h"
 
 namespace {

@@ -1,7 +1,7 @@
-#include "ServerSession.h"
 #include "pg/protocol/Scram.h"
 #include "pg/protocol/UnixCrypt.h"
 #include "runtime/TimeLimit.h"
+#include "unit/pg/ServerSession.h"
 
 namespace {
 

@@ -2,13 +2,13 @@
 
 #include <future>
 
-#include "ServerSession.h"
-#include "pg/Copy.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/session/Connection.h"
-#include "pg/statement/RecordSet.h"
+#include "records/pg/Copy.h"
+#include "records/pg/RecordSet.h"
 #include "runtime/Encoding.h"
 #include "unit/net/Peer.h"
+#include "unit/pg/ServerSession.h"
 #include "unit/runtime/ErrorOf.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include <future>
 #include <thread>
 
-#include "ServerSession.h"
-#include "pg/Copy.h"
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/FunctionCall.h"
+#include "records/pg/Copy.h"
 #include "runtime/Encoding.h"
 #include "runtime/TimeLimit.h"
+#include "unit/pg/ServerSession.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "pg/session/Connection.h"
-#include "pg/statement/RecordSet.h"
+#include "records/pg/RecordSet.h"
 #include "unit/pg/ServerSession.h"
 
 // Runs statements on connections of their own, and shows results as text: rows end with ";", NULL is "-".

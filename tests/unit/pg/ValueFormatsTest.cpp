@@ -3,7 +3,6 @@
 #include <cmath>
 #include <random>
 
-#include "ServerSession.h"
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
@@ -13,6 +12,7 @@
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
+#include "unit/pg/ServerSession.h"
 
 namespace {
 

@@ -162,6 +162,10 @@ TEST(CertificateChain, AsksWhetherItWasRevoked) {
                                          {"with_crl", {}},
                                          {"revoked", {csCertificateIsRevoked}},
                                          {"unreachable_crl", {csCRLNotFound}},
+                                         {"two_ways_to_crl", {}},
+                                         {"lost_crl", {csCRLNotFound}},
+                                         {"with_unread_crl", {}},
+                                         {"relative_crl", {}},
                                          {"expired_crl", {csCRLIsNotValid}}}) {
         EXPECT_EQ(VerifyChain(TestCertificates::LoadChain(name), trusted, {.ObtainCRL = FindCRL}), expected) << name;
         EXPECT_EQ(VerifyChain(TestCertificates::LoadChain(name), trusted), StatusSet{}) << name;

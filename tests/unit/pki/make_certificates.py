@@ -12,7 +12,7 @@ import certificates  # noqa: E402
 
 def create(folder):
     make = certificates.Maker(folder)
-    make.issuers["root"] = "root"
+    make.issuers.update(root="root", issues_to_clients="root")
     make.authority("limited_names", "root", nameConstraints="critical,permitted;DNS:example.com,excluded;DNS:no.example.com")
     for name, host in (("allowed_name", "db.example.com"), ("forbidden_name", "db.example.org"), ("excluded_name", "no.example.com")):
         make.server(name, "limited_names", subject="/O=Test", subjectAltName="DNS:" + host)
@@ -21,6 +21,12 @@ def create(folder):
         make.server(name, "excluded_host", subject="/O=Test", subjectAltName="DNS:" + host)
     make.server("forbidden_common_name", "limited_names", subject="/CN=db.example.org", subjectAltName=None)
     make.server("no_host_as_common_name", "limited_names", subject="/CN=Postgres main, v1.2", subjectAltName="IP:127.0.0.1")
+    for name, common_name in (("short_common_name", "localhost"), ("masked_common_name", "[d,]b.example.org"),
+                              ("allowed_common_name", "db.example.com")):
+        make.server(name, "limited_names", subject="/CN=" + common_name, subjectAltName=None)
+    make.server("any_purpose", extendedKeyUsage="anyExtendedKeyUsage")
+    make.authority("between", "issues_to_clients")
+    make.server("far_below_issues_to_clients", "between")
     make.authority("limited_kind", "root", nameConstraints="critical,permitted;email:example.com")
     make.server("unknown_name_kind", "limited_kind", subjectAltName="email:a@example.com,DNS:localhost")
 
@@ -44,6 +50,11 @@ def create(folder):
     make.authority("circle_a_by_b", "circle_b", subject="/O=Test/CN=circle_a", key="circle_a")
     make.server("below_circle", "circle_b")
 
+    ldap, good, missing = "URI:ldap:///CN=root", "URI:http://localhost:1/root.crl", "URI:HTTP://localhost:1/missing.crl"
+    make.server("two_ways_to_crl", crlDistributionPoints=",".join((missing, ldap, good)))
+    make.server("lost_crl", crlDistributionPoints=",".join((ldap, missing)))
+    make.server("relative_crl", crlDistributionPoints="DER:" + certificates.der(0x30, certificates.der(0x30, certificates.der(
+        0xA0, certificates.der(0xA1, bytes.fromhex("300806035504030c0131"))))).hex())
     make.revocation_list("delta", "root", **{"2.5.29.27": "critical,DER:020101"})
     make.revocation_list("indirect", "root", issuingDistributionPoint="critical,indirectCRL:TRUE")
     make.revocation_list("only_authorities", "root", issuingDistributionPoint="critical,onlyCA:TRUE")

@@ -337,6 +337,66 @@ TEST_F(EngineTest, SessionsEndWhenTheServerIsNotGoodEnough) {
     }
 }
 
+// A server that asks for certificates knows who comes back, and asks again when it would not let him in today.
+TEST_F(EngineTest, ClientsComeBackAsWhoTheyAre) {
+    for (const auto version : {spTls12, spTls13}) {
+        for (const auto& own : {std::optional<TQsOwnCertificate>(), std::optional(own_[0])}) {
+            int requests = 0;
+            auto client = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+            client.UseSecureSessionResumption = true;
+            auto curious = ServerOptions(client);
+            curious.SessionTicketCount = 1;
+            const auto incurious = curious;
+            curious.RequestClientCertificate = true;
+            auto strict = curious;
+            strict.Certificates.TrustServerCertificate = false;
+            strict.Certificates.OnCertificateValidation = [](auto, auto& errors) {
+                errors.Insert(TQsCertificateStatus::csExpired);
+            };
+            client.OnCertificateRequest = [&](auto) {
+                ++requests;
+                return own;
+            };
+            std::shared_ptr<const TQsSSLSessionInfo> session;
+            const auto connect = [&](const TQsSecurityOptions& server) {
+                Ends ends(client, server, session);
+                ends.Handshake();
+                ASSERT_TRUE(ends.Exchange());
+                session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+                ASSERT_EQ(ends.Server.GetPeerCertificates().size(), server.RequestClientCertificate && own ? 1 : 0);
+            };
+            connect(incurious);
+            for (int i = 0; i < 3; ++i) connect(curious);
+            EXPECT_EQ(requests, 1);
+            EXPECT_THROW(connect(strict), EQsAlertError);
+            EXPECT_EQ(requests, 2);
+        }
+    }
+}
+
+// Who is in the middle needs none either.
+TEST_F(EngineTest, SuitesWithoutACertificateAreForThoseWhoTakeAny) {
+    auto options = Options({spTls12}, {caAnon_AES_128_CBC_SHA, caECDHE_ECDSA_AES_128_GCM_SHA256});
+    options.Certificates.TrustSelfSignedCertificate = options.UseSecureSessionResumption = true;
+    auto server = ServerOptions(options);
+    server.SessionTicketCount = 1;
+    std::shared_ptr<const TQsSSLSessionInfo> session;
+    const auto getSuite = [&] {
+        Ends ends(options, server, session);
+        ends.Handshake();
+        EXPECT_TRUE(ends.Exchange());
+        session = std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo());
+        return session->Suite->Suite;
+    };
+    EXPECT_EQ(getSuite(), caAnon_AES_128_CBC_SHA);
+    options.Certificates.TrustServerCertificate = false;
+    EXPECT_EQ(getSuite(), caECDHE_ECDSA_AES_128_GCM_SHA256);
+    server.CipherSuites = {caAnon_AES_128_CBC_SHA};
+    EXPECT_THROW(getSuite(), EQsError);
+    options.Certificates.OnNeedCertificateCheck = [] { return false; };
+    EXPECT_EQ(getSuite(), caAnon_AES_128_CBC_SHA);
+}
+
 TEST_F(EngineTest, ClientCertificatesAndNewKeys) {
     for (const auto version : {spSsl3, spTls1, spTls12, spTls13}) {
         auto client = Options({version}, {caAnon_AES_128_CBC_SHA, caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_CBC_SHA});

@@ -138,12 +138,14 @@ TEST_F(PeerTest, SessionsOfServers) {
                                               [](ByteBuffer& body) { body.AppendBE<std::uint16_t>(0x0100); });
         }
         std::shared_ptr<const TQsSSLSessionInfo> session;
-        for (int i = 0; i < 3; ++i) {
+        for (int i = 0; i < 4; ++i) {
+            const bool isNew = i == 0 || i == 3;
+            if (i == 3) options.CipherSuites = {caAES_256_GCM_SHA384, caECDHE_RSA_AES_128_CBC_SHA};  // others than before
             TVkVioTcp tcp("127.0.0.1", port, TIPVersion::ivIPv4);
             ConnectWhenListening(tcp);
             TSecureConnection connection(tcp, std::make_shared<TQsSecurityOptions>(options), session);
             connection.Handshake();
-            EXPECT_EQ(connection.GetPeerCertificates().empty(), i > 0);  // not shown again
+            EXPECT_NE(connection.GetPeerCertificates().empty(), isNew);  // not shown again
             if (i == 0) connection.Renegotiate();
             connection.Send(AsBytes("abc\n"));
             EXPECT_EQ(ReadText(connection, 4), "cba\n");
@@ -244,16 +246,19 @@ TEST_F(PeerTest, ClientsThatComeAgain) {
                 return std::optional(kept.at(std::to_integer<std::size_t>(ticket[0]) - 1));
             };
         }
-        for (const std::string version : {"-tls1_2", "-tls1_3"}) {
+        for (const std::string arguments :
+             {"-tls1_2", "-tls1_3", "-tls1_2 -cert rsa.crt -key rsa.key", "-tls1_3 -cert rsa.crt -key rsa.key"}) {
+            options.RequestClientCertificate = arguments.find("-cert") != std::string::npos;
             for (const std::string session : {"-sess_out", "-sess_in"}) {
                 Process client({"sh", "-c",
                                 "cd '" + folder_.string() + "' && echo question | openssl s_client -ign_eof -connect 127.0.0.1:" +
-                                    std::to_string(listener.GetLocalPort()) + " " + version + " " + session +
+                                    std::to_string(listener.GetLocalPort()) + " " + arguments + " " + session +
                                     " session.pem 2>&1"});
                 const auto tcp = listener.Accept();
                 TSecureConnection connection(*tcp, std::make_shared<TQsSecurityOptions>(options));
                 connection.Handshake();
                 EXPECT_EQ(ReadText(connection, 9), "question\n");
+                EXPECT_EQ(connection.GetPeerCertificates().empty(), !options.RequestClientCertificate);
                 connection.Shutdown();
                 tcp->Close();
                 bool isReused = false;
@@ -262,10 +267,10 @@ TEST_F(PeerTest, ClientsThatComeAgain) {
                     line = client.ReadLine();
                     isReused = isReused || line.starts_with("Reused, ");
                 }
-                EXPECT_EQ(isReused, session == "-sess_in") << version << " " << kind;
+                EXPECT_EQ(isReused, session == "-sess_in") << arguments << " " << kind;
             }
         }
-        EXPECT_EQ(asked, kind == Usual ? 0 : 2);
+        EXPECT_EQ(asked, kind == Usual ? 0 : 4);
     }
 }
 

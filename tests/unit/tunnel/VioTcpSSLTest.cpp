@@ -120,6 +120,22 @@ TEST_F(VioTcpSSLTest, RefusesServersItDoesNotTrust) {
         std::string::npos);
 }
 
+// Whatever suites the program lists.
+TEST_F(VioTcpSSLTest, WantsACertificateAndEncryption) {
+    for (const std::string suites : {"aNULL:@SECLEVEL=0", "eNULL:@SECLEVEL=0"}) {
+        const int port = FreePort();
+        const Process server({"openssl", "s_server", "-quiet", "-tls1_2", "-cert", trusting_.CAFile, "-key",
+                              std::filesystem::path(trusting_.CAFile).replace_extension(".key").string(), "-cipher", suites,
+                              "-accept", std::to_string(port)});
+        WaitUntilListening(port);
+        auto settings = trusting_;
+        settings.CipherList = suites + ":ECDHE-RSA-AES128-GCM-SHA256";
+        TVkVioTcpSSL stream("127.0.0.1", port, settings, TIPVersion::ivIPv4);
+        stream.Connect();
+        EXPECT_THROW(stream.SetIsSecure(true), Exception) << suites;
+    }
+}
+
 TEST_F(VioTcpSSLTest, WaitsForDataBehindTheTls) {
     TVkVioTcpSSL stream(Plan()->Host, Plan()->Port, trusting_, TIPVersion::ivIPv4);
     stream.Connect();

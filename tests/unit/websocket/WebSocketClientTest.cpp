@@ -2,6 +2,7 @@
 #include "websocket/WebSocketClient.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <future>
 #include <sstream>
@@ -228,15 +229,17 @@ TEST_F(WebSocketClient, ClosesInOrderWhileTheServerStillSpeaks) {
     EXPECT_FALSE(failed);
 }
 
-// Whoever is faster: in the end the connection is closed, as asked.
+// Whoever is faster: in the end the connection is closed, as asked, and the server's reason is known.
 TEST_F(WebSocketClient, ClosesWhatTheServerHasClosed) {
     for (int round = 0; round < 100; ++round) {
-        TQsWebSocketClient client({.RequestUri = server_->Bad("then=880203e8")});
+        TQsWebSocketClient client({.RequestUri = server_->Bad("then=880603e961776179")});
         client.Connect();
         if (round % 3 == 0) std::this_thread::sleep_for(std::chrono::microseconds(round * 20));
         EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
         EXPECT_EQ(client.GetState(), sClosed);
         EXPECT_EQ(ErrorOf([&] { client.Close(); }), "no error");
+        EXPECT_EQ(client.GetCloseStatus(), csEndpointUnavailable);
+        EXPECT_EQ(client.GetCloseStatusDescription(), "away");
     }
 }
 
@@ -284,6 +287,59 @@ TEST_F(WebSocketClient, ChangesItsOptionsWhileClosed) {
     EXPECT_THROW(client.Connect(), WebSocketException);  // where to?
 }
 
+// Nothing that has come before is lost, or told twice.
+TEST_F(WebSocketClient, ChangesItsEventsAtAnyTime) {
+    TQsWebSocketClient client({.RequestUri = server_->Good("/echo"), .Handlers = AllTransports()});
+    client.Connect();
+    const auto change = [&](auto&& set) {
+        auto options = client.GetOptions();
+        set(options);
+        client.SetOptions(std::move(options));
+    };
+    std::string received;
+    for (int round = 0; round < 50; ++round) {
+        client.SendText("a");
+        client.SendText("b");
+        EXPECT_EQ(TextOf(client.ReceiveBytes()), "a");
+        std::promise<void> ended;
+        change([&](auto& options) {
+            options.OnMessage = [&](auto data, auto...) {
+                received += AsText(data);
+                if (!received.ends_with('c')) return;
+                change([](auto& inside) { inside.OnMessage = nullptr; });
+                ended.set_value();
+            };
+        });
+        client.SendText("c");
+        ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready);
+        EXPECT_EQ(std::exchange(received, ""), "bc");
+    }
+    change([](auto& options) { options.ReadWriteTimeout = 1; });
+    EXPECT_EQ(ErrorOf([&] { client.ReceiveBytes(); }), "There is no enough data to read");
+}
+
+// They wait for the program as messages do, and the server with them.
+TEST_F(WebSocketClient, PongsDoNotPileUp) {
+    constexpr std::size_t tooMuch = 200 * 1024 * 1024;
+    const std::size_t before = mallinfo2().uordblks;
+    std::atomic<bool> isTold = false;
+    std::promise<void> released;
+    TQsWebSocketClient client(
+        {.RequestUri = server_->Bad("flood=8a00"), .OnControlMessage = [&, wait = released.get_future().share()](auto) {
+             isTold = true;
+             wait.wait();
+         }});
+    client.Connect();
+    EXPECT_TRUE(Eventually([&] { return isTold.load(); }));
+    std::size_t last = 0, used = 1;
+    while (used != last && used < tooMuch) {
+        std::this_thread::sleep_for(500ms);
+        last = std::exchange(used, mallinfo2().uordblks - before);
+    }
+    released.set_value();
+    EXPECT_LT(used, tooMuch);
+}
+
 // Each piece is empty, but the memory for them is not.
 TEST_F(WebSocketClient, EndsMessagesWithoutEnd) {
     TQsWebSocketClient client({.RequestUri = server_->Bad("then=0200&flood=0000"), .ReadWriteTimeout = 60});
@@ -307,6 +363,11 @@ TEST_F(WebSocketClient, WaitsNoLongerThanAsked) {
     EXPECT_EQ(ErrorOf([&] { client.Ping(); }), "Timeout expired, server has not responded");
     client.Close();  // without an answer
     EXPECT_EQ(client.GetState(), sAborted);
+
+    const auto start = std::chrono::steady_clock::now();  // of a server that goes on answering, a byte now and then
+    TQsWebSocketClient slow({.RequestUri = server_->Bad("trickle=0.2"), .ReadWriteTimeout = 1});
+    EXPECT_THROW(slow.Connect(), SocketException);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
 TEST_F(WebSocketClient, ChangesItsTimeoutWhileOpen) {

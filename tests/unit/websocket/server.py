@@ -38,7 +38,7 @@ async def handle(socket):
 async def misbehave(reader, writer):
     """Answers the handshake with what the address says, then sends the bytes of `then`, those of `answer` to the first frame,
     and no answer to anything else. With `report`, each frame that comes is described to the client, after `late` seconds; with
-    `flood`, these bytes follow without end."""
+    `flood`, these bytes follow without end; with `trickle`, so many seconds pass before each byte of the handshake."""
     head = (await reader.readuntil(b"\r\n\r\n")).decode().split("\r\n")
     options = {name: values[0] for name, values in parse_qs(urlsplit(head[0].split()[1]).query).items()}
     headers = {name.lower(): value for name, value in (line.split(": ", 1) for line in head[1:] if line)}
@@ -47,6 +47,9 @@ async def misbehave(reader, writer):
     answer.update((name, value) for name, value in options.items() if "-" in name or name in ("Upgrade", "Location"))
     text = "HTTP/1.1 %s\r\n" % options.get("status", "101 Switching Protocols")
     text += "".join("%s: %s\r\n" % header for header in answer.items() if header[1] != "none")
+    for character in text if "trickle" in options else "":
+        writer.write(character.encode())
+        await asyncio.sleep(float(options["trickle"]))
     writer.write(text.encode() + b"\r\n" + bytes.fromhex(options.get("then", "")))
     if "answer" in options:
         await Frame.read(reader.readexactly, mask=True)

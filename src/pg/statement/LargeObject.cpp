@@ -1,0 +1,323 @@
+#include "pg/statement/LargeObject.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "pg/protocol/FunctionCall.h"
+#include "pg/protocol/TextQuery.h"
+#include "pg/session/Connection.h"
+#include "runtime/Number.h"
+#include "runtime/OnFailure.h"
+
+namespace {
+
+constexpr std::size_t PieceSize = 256 * 1024;
+constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
+
+// An OID means another object elsewhere.
+std::string GetDatabase(const TPgSQLConnection& connection) {
+    const auto& settings = connection.Settings;
+    const auto& name = settings.Database.empty() ? settings.Username : settings.Database;
+    return LowerAscii(settings.Host) + ':' + std::to_string(settings.Port) + '/' + name;
+}
+
+}  // namespace
+
+TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid, bool isUnicode)
+    : TBlob(isUnicode), connection_(&connection), database_(GetDatabase(connection)), oid_(oid) {
+    isNull_ = oid == 0;
+}
+
+Ref<TBlob> TPgSQLLargeObject::CreateEmpty() {
+    auto object = New<TPgSQLLargeObject>(*connection_, oid_, IsUnicode());
+    object->database_ = database_;
+    object->unlinked_ = unlinked_;
+    object->fate_ = fate_;
+    object->undone_ = undone_;
+    object->hasWritten_ = hasWritten_;
+    return object;
+}
+
+void TPgSQLLargeObject::SetOID(std::uint32_t oid) {
+    if (oid == oid_) return;
+    CloseObject();
+    oid_ = oid;
+    unlinked_ = 0;
+    Commit();  // there is nothing left to come back to
+    content_.clear();
+    isNull_ = oid == 0;
+    loaded_ = hasChanges_ = hasWritten_ = false;
+    fate_ = nullptr;
+}
+
+// Asking the server
+
+void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<void(TPgSQLLargeObjectsAPI& api)>& question) {
+    if (!connection.GetConnected()) throw Exception("Connection is not connected");
+    auto& transaction = connection.GetInternalTransaction();
+    connection.TellErrors([&] {
+        const TPgSQLTransaction::Statement statement(transaction);
+        if (!transaction.GetInTransaction()) {
+            throw Exception("Active transaction is required for operations with large objects");
+        }
+        transaction.SendBegin();
+        question(connection.GetLargeObjects());
+        auto fate = connection.GetProtocol().WatchTransaction();
+        if (!fate) connection.GetProtocol().RaiseUnexpected();  // nothing has ended the transaction
+        if (fate != fate_) hasWritten_ = false;
+        if (fate != fate_ || fate->Undone != undone_) descriptor_ = -1;
+        fate_ = std::move(fate);
+        undone_ = fate_->Undone;
+    });
+}
+
+void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
+    auto descriptor = IsOpen() ? descriptor_ : -1;
+    Ask(*connection_, [&](auto& api) {
+        if (descriptor < 0) {
+            descriptor = api.LOOpen(oid_, ReadAndWrite);
+            position_ = 0;
+        }
+        operation(api, descriptor);  // a failure ends the transaction, and the server closes the object with it
+        if (Cached) api.LOClose(std::exchange(descriptor, -1));
+    });
+    descriptor_ = descriptor;
+}
+
+bool TPgSQLLargeObject::IsOpen() const { return descriptor_ >= 0 && fate_->IsOpen && !IsUndone(); }
+
+void TPgSQLLargeObject::CloseObject() {
+    try {
+        if (IsOpen()) Ask(*connection_, [this](auto& api) { api.LOClose(descriptor_); });
+    } catch (const EPgError&) {
+        // The transaction has failed, and the server closes the object with it.
+    }
+    descriptor_ = -1;
+}
+
+void TPgSQLLargeObject::SeekTo(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position) {
+    if (position != position_) api.LOSeek(descriptor, NarrowTo<std::int32_t>(position), FromStart);
+    position_ = position;
+}
+
+void TPgSQLLargeObject::WriteAt(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor, std::size_t position,
+                                std::span<const std::byte> from) {
+    SeekTo(api, descriptor, position);
+    while (!from.empty()) {
+        const std::int32_t written = api.LOWrite(descriptor, from.first(std::min(from.size(), PieceSize)));
+        if (written <= 0) throw Exception("The server did not store the large object");
+        from = from.subspan(static_cast<std::size_t>(written));
+        position_ += static_cast<std::size_t>(written);
+    }
+}
+
+void TPgSQLLargeObject::CreateObject() {
+    CloseObject();
+    Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
+    unlinked_ = 0;
+    database_ = GetDatabase(*connection_);
+    isNull_ = false;
+    loaded_ |= Cached;
+    hasChanges_ = !content_.empty();
+    hasWritten_ = wasStored_ = true;
+}
+
+void TPgSQLLargeObject::UnlinkObject() {
+    FindAgain(*connection_, true);
+    VK_ASSERT(oid_ != 0, "The large object does not exist", "LargeObject");
+    CloseObject();
+    Ask(*connection_, [this](auto& api) { api.LOUnlink(oid_); });
+    unlinked_ = std::exchange(oid_, 0);
+    isNull_ |= !loaded_;
+}
+
+// The whole content
+
+void TPgSQLLargeObject::ReadBlob() {
+    Bytes content;
+    WithObject([&](auto& api, std::int32_t descriptor) {
+        SeekTo(api, descriptor, 0);
+        for (std::size_t size = 0, count = PieceSize; count == PieceSize; size += count) {
+            content.resize(size + PieceSize);
+            count = api.LORead(descriptor, std::span(content).subspan(size));
+            content.resize(size + count);
+        }
+        position_ = content.size();
+    });
+    content_ = std::move(content);
+    isNull_ = false;
+    loaded_ = true;
+    hasChanges_ = false;
+}
+
+void TPgSQLLargeObject::Load() {
+    if (loaded_) return;
+    FindAgain(*connection_);
+    if (oid_ == 0) return;
+    const bool isNull = isNull_;
+    ReadBlob();
+    isNull_ = isNull;
+}
+
+void TPgSQLLargeObject::WriteBlob() {
+    VK_ASSERT(Cached, "The large object is not in memory", "LargeObject");
+    FindAgain(*connection_);
+    Load();  // there may be nothing to change yet
+    WriteContent(*connection_);
+}
+
+void TPgSQLLargeObject::WriteContent(TPgSQLConnection& connection) {
+    if (&connection != connection_) descriptor_ = -1;
+    connection_ = &connection;
+    if (oid_ == 0) CreateObject();
+    WithObject([this](auto& api, std::int32_t descriptor) {
+        WriteAt(api, descriptor, 0, content_);
+        api.LOTruncate(descriptor, NarrowTo<std::int32_t>(content_.size()));
+    });
+    loaded_ = hasWritten_ = wasStored_ = true;
+    hasChanges_ = false;
+}
+
+// Storing
+
+// Some of what was done there, if not all.
+bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != undone_ || !(fate_->IsOpen || fate_->IsCommitted)); }
+
+// In another database, or written by a transaction that others do not see yet.
+bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
+    if (oid_ == 0) return false;
+    if (GetDatabase(connection) != database_) return true;
+    return hasWritten_ && fate_->IsOpen && connection.GetProtocol().WatchTransaction() != fate_;
+}
+
+bool TPgSQLLargeObject::HasChanges() const { return hasChanges_ || (hasWritten_ && IsUndone()); }
+
+bool TPgSQLLargeObject::MustBeStored(TPgSQLConnection& connection) const {
+    return HasChanges() || IsUndone() || (oid_ == 0 && !IsNull()) || IsOutOfReach(connection);
+}
+
+// Makes sure that `connection` sees an object with this OID, or that there is none. What another transaction has not committed
+// yet will be written to a new object: nobody has to wait for that transaction. An object that is gone and was not in memory has
+// lost its content. Only whoever writes all of it `startsAnew`.
+void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew) {
+    if (oid_ == 0 && unlinked_ != 0 && IsUndone()) oid_ = std::exchange(unlinked_, 0);
+    if (oid_ == 0) return;
+    if (!connection.GetConnected()) throw Exception("Connection is not connected");
+    bool isThere = !IsOutOfReach(connection);
+    if (isThere && !IsUndone()) return;
+    const bool wasWritten = HasChanges();
+    if (isThere) {
+        const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
+        Ask(connection, [&](auto&) { isThere = QueryText(connection.GetProtocol(), question).RowCount() > 0; });
+    } else if (&connection != connection_) {
+        Load();
+    }
+    if (!isThere && !loaded_ && !startsAnew) {
+        undone_ = -1;  // as before the question
+        throw Exception("The large object is gone with the transaction that has made it");
+    }
+    if (!loaded_) isNull_ = !isThere;
+    hasChanges_ = loaded_ && wasWritten;
+    if (!isThere) oid_ = 0;
+}
+
+Variant TPgSQLLargeObject::Store(TPgSQLConnection& connection, bool startsAnew) {
+    FindAgain(connection, startsAnew);
+    const bool isNull = IsNull();
+    if (oid_ == 0 ? !isNull : hasChanges_) WriteContent(connection);
+    hasChanges_ = false;
+    return isNull ? Variant(Variant::NullValue()) : Variant(oid_);
+}
+
+// By position
+
+// What is in memory would be outdated.
+void TPgSQLLargeObject::UseServer(bool startsAnew) {
+    Store(*connection_, startsAnew);
+    content_.clear();
+    loaded_ = false;
+}
+
+// Keeps in mind what Cancel comes back to.
+void TPgSQLLargeObject::StartChange() {
+    if (!HasRollback()) {
+        hadChanges_ = hasChanges_;
+        wasStored_ = false;
+    }
+    loaded_ = hasChanges_ = true;
+}
+
+void TPgSQLLargeObject::Cancel() {
+    const bool isChanged = HasRollback();
+    TBlob::Cancel();
+    if (!isChanged) return;
+    hasChanges_ = hadChanges_ || wasStored_;
+    loaded_ = true;
+}
+
+std::size_t TPgSQLLargeObject::GetSize() {
+    if (Cached) {
+        Load();
+        return TBlob::GetSize();
+    }
+    UseServer();
+    std::size_t size = 0;
+    if (oid_ == 0) return size;
+    WithObject([&](auto& api, std::int32_t descriptor) {
+        size = position_ = static_cast<std::size_t>(api.LOSeek(descriptor, 0, FromEnd));
+    });
+    return size;
+}
+
+std::size_t TPgSQLLargeObject::Read(std::size_t position, std::span<std::byte> to) {
+    if (Cached) {
+        Load();
+        return TBlob::Read(position, to);
+    }
+    UseServer();
+    std::size_t count = 0;
+    if (oid_ == 0) return count;
+    WithObject([&](auto& api, std::int32_t descriptor) {
+        SeekTo(api, descriptor, position);
+        count = api.LORead(descriptor, to);
+        position_ += count;
+    });
+    return count;
+}
+
+void TPgSQLLargeObject::Write(std::size_t position, std::span<const std::byte> from) {
+    if (Cached) {
+        Load();
+        StartChange();
+        return TBlob::Write(position, from);
+    }
+    UseServer(position == 0);
+    if (oid_ == 0) CreateObject();
+    WithObject([&](auto& api, std::int32_t descriptor) { WriteAt(api, descriptor, position, from); });
+    isNull_ = false;
+    hasWritten_ = true;
+}
+
+void TPgSQLLargeObject::Truncate(std::size_t size) {
+    if (Cached) {
+        if (size != 0 || KeepsRollback()) Load();
+        StartChange();
+        return TBlob::Truncate(size);
+    }
+    UseServer(size == 0);
+    if (size < GetSize()) SetSize(size);
+}
+
+void TPgSQLLargeObject::SetSize(std::size_t size) {
+    if (Cached) {
+        Load();
+        StartChange();
+        return TBlob::SetSize(size);
+    }
+    UseServer(size == 0);
+    if (oid_ == 0 && size == 0) return;
+    if (oid_ == 0) CreateObject();
+    WithObject([&](auto& api, std::int32_t descriptor) { api.LOTruncate(descriptor, NarrowTo<std::int32_t>(size)); });
+    isNull_ &= size == 0;
+    hasWritten_ = true;
+}

@@ -1,0 +1,86 @@
+#include "records/GeneratedSql.h"
+
+#include <algorithm>
+#include <cctype>
+#include <list>
+#include <set>
+
+#include "records/FieldEncryption.h"
+#include "runtime/Text.h"
+
+std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
+    const auto isTaken = [&](const TParamDesc& param) { return EqualsNoCase(param.Name, name); };
+    while (std::ranges::any_of(Params, isTaken)) name += "_" + std::to_string(Params.size() + 1);
+    Params.emplace_back(name).SetValue(std::move(value));
+    return ":" + name;
+}
+
+void TGeneratedSql::SetTo(TVkCommand& command) const {
+    std::set<std::string> names;
+    for (const auto& param : Params) {
+        if (!names.insert(LowerAscii(param.Name)).second) command.KeepParamsApart();
+    }
+    command.AutoCreateParams.Restore(true);
+    command.SetSQL(Text);
+    std::list<TParamDesc> rest(Params.begin(), Params.end());
+    for (const auto& param : command.Params) {
+        const auto found = std::ranges::find_if(rest, [&](const auto& given) { return EqualsNoCase(given.Name, param->Name); });
+        if (found == rest.end()) continue;
+        *param = std::move(*found);
+        rest.erase(found);
+    }
+}
+
+// Markers need no quotes: a name with other characters gives way to the number of the field.
+std::string GetMarkerName(const TFieldDesc& field) {
+    const auto isPlain = [](unsigned char c) { return std::isalnum(c) || c == '_'; };
+    const bool isName = std::ranges::all_of(field.Name, isPlain) && !std::isdigit(static_cast<unsigned char>(field.Name[0]));
+    return isName ? field.Name : "F" + std::to_string(field.FieldNo);
+}
+
+std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
+                          const std::function<std::string(const TFieldDesc&)>& getColumnName) {
+    std::string conditions;
+    for (const auto* field : fields) {
+        AddToList(conditions, getColumnName(*field), " AND ");
+        if (records.GetNull(*field, record)) {
+            conditions += " IS NULL";
+        } else {
+            const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
+            conditions += " = " + records.DescribeFieldOrigins()[*field].Comparison.GetValue(marker);
+        }
+    }
+    if (conditions.empty()) throw Exception("Key fields not found");
+    return conditions;
+}
+
+namespace {
+
+// VALUES and TABLE give rows as SELECT does.
+bool IsQuery(const TVkCommand& command) {
+    const auto type = command.GetSQLType();
+    TSQLParser lexer(command.GetUserSQL(), command.GetSQLInfo().Lexer());
+    lexer.SkipComments = true;
+    std::string_view first;
+    return lexer.GetNext(first) == kwValues || EqualsNoCase(first, "table") || type == TParsedSQLType::qtSelect ||
+           type == TParsedSQLType::qtSelectProc;
+}
+
+}  // namespace
+
+TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(info), text_(command.GetUserSQL()) {
+    if (Trim(text_).empty()) throw Exception("No SQL statement provided");
+    if (!IsQuery(command)) throw Exception("Only SELECT statement is allowed");
+    TSQLParser lexer(text_, command.GetSQLInfo().Lexer());
+    if (lexer.ToLexem(sySemicolon, true) != lkEnd) text_.resize(static_cast<std::size_t>(lexer.LexemPos()));
+    for (const auto& param : command.Params) params_.push_back(*param);
+}
+
+TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& some) const {
+    std::string selected, columns;
+    for (const auto* field : some) {
+        AddToList(selected, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
+    }
+    for (const auto* field : GetColumns(fields)) AddToList(columns, GetColumnName(*field));
+    return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
+}

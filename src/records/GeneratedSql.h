@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "access/Command.h"
+#include "records/RecordSet.h"
+
+// A statement that was made from a query or its records, with the values of its markers.
+struct TGeneratedSql {
+    std::string Text;  // empty when there is nothing to do
+    std::vector<TParamDesc> Params;
+
+    // A marker for one more value. It gets the wanted name, or one like it.
+    std::string AddMarker(std::string name, Variant value);
+    // Makes the command ready to run the statement.
+    void SetTo(TVkCommand& command) const;
+};
+
+std::string GetMarkerName(const TFieldDesc& field);
+
+// "a = :Old_a AND b IS NULL": what holds for a record with the same values in these fields.
+std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFieldList& fields, const Item& record,
+                          const std::function<std::string(const TFieldDesc&)>& getColumnName);
+
+// A query whose rows other statements read as they would read a table. Its joins, groups, limits and window functions still see
+// all its rows: conditions pick from the result.
+class TSubquery {
+public:
+    // The query of the command, with its present values. Raises "Only SELECT statement is allowed".
+    TSubquery(const TVkCommand& command, const TSQLInfo& info);
+
+    // SELECT some AS "Name" FROM (query). The fields are those of the query.
+    TGeneratedSql Select(const TFieldDescs& fields, const TFieldList& some) const;
+    // All columns and no row: the server describes them.
+    TGeneratedSql SelectNothing() const { return {"SELECT * FROM (\n" + text_ + "\n) AS query WHERE 1=0", params_}; }
+    // What conditions and ORDER BY call the column of a field: no two are equal, whatever the query calls them.
+    static std::string GetColumnName(const TFieldDesc& field) { return "_" + std::to_string(field.FieldNo - 1); }
+
+    const std::string& GetText() const { return text_; }
+    const std::vector<TParamDesc>& GetParams() const { return params_; }
+
+private:
+    const TSQLInfo& info_;
+    std::string text_;
+    std::vector<TParamDesc> params_;
+};

@@ -1,0 +1,121 @@
+#include "records/KeyFields.h"
+
+#include <algorithm>
+#include <set>
+
+#include "records/RecordSet.h"
+#include "runtime/Text.h"
+
+namespace {
+
+std::string Cast(std::string_view value, const std::string& type) {
+    return type.empty() ? std::string(value) : "CAST(" + std::string(value) + " AS " + type + ")";
+}
+
+// -1 when the query has none.
+int FindTable(const std::vector<TTableOrigin>& tables, const std::string& name) {
+    const auto isTable = [](const auto& table) { return !table.TableName.empty(); };
+    const auto first = std::ranges::find_if(tables, isTable);
+    if (first == tables.end()) return -1;
+    if (name.empty()) return static_cast<int>(first - tables.begin());
+    auto found = std::ranges::find(tables, name, &TVkTableInfo::TableName);
+    if (found == tables.end()) found = std::ranges::find_if(tables, [&](const auto& table) { return table.IsCalled(name); });
+    if (found == tables.end()) throw Exception("Wrong UpdatingTable value - table " + name + " is unknown");
+    return static_cast<int>(found - tables.begin());
+}
+
+bool IsSameColumn(const TFieldDesc* a, const TFieldDesc& b) { return a->ActualName == b.ActualName; }
+
+bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
+
+// The fields of some columns of the table; empty when one is missing.
+TFieldList FindColumns(const TFieldList& fields, std::string_view names, const TSQLInfo& info) {
+    TFieldList found;
+    while (!names.empty()) {
+        const auto name = info.NormalizeName(Trim(FetchName(names, ';')), false, true);
+        if (name.empty()) continue;
+        const auto field = std::ranges::find(fields, name, &TFieldDesc::ActualName);
+        if (field == fields.end()) return {};
+        found.push_back(*field);
+    }
+    return found;
+}
+
+}  // namespace
+
+std::string TFieldComparison::GetValue(std::string_view marker) const { return Cast(marker, ValueType); }
+
+std::string TFieldComparison::GetCondition(std::string_view column, std::string_view marker) const {
+    return Cast(column, ComparedAs) + " = " + Cast(GetValue(marker), ComparedAs);
+}
+
+TFieldList GetColumns(const TFieldDescs& fields) {
+    TFieldList columns;
+    for (const auto& field : fields) {
+        if (field->IsColumn()) columns.push_back(field.get());
+    }
+    return columns;
+}
+
+bool TUpdatingTable::Has(const TFieldDesc& field) const { return Contains(Fields, field) || Contains(Copies, field); }
+
+TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info) {
+    TFieldList list;
+    while (!names.empty()) {
+        const auto name = Trim(FetchName(names, ';'));
+        if (!name.empty()) list.push_back(&fields.FieldByName(info.NormalizeName(name, false, true)));
+    }
+    return list;
+}
+
+TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, const TSQLInfo& info,
+                                 const TUpdatingTableOptions& options) {
+    const auto& origins = records.DescribeFieldOrigins(query);
+    TUpdatingTable table;
+    table.Name = GetPlainName(options.UpdatingTable, info);
+    // The rows of a function can be written to any table that has such columns.
+    const int index = FindTable(origins.Tables, table.Name);
+    if (index >= 0) {
+        const auto& origin = origins.Tables[static_cast<std::size_t>(index)];
+        table.Name = info.QuoteIfNeeded(origin.Name);
+        table.Schema = info.QuoteIfNeeded(origin.Schema);
+        table.IsOnly = origin.IsOnly;
+        table.HasUniqueKeys = !origin.RepeatsKeys;
+        table.MayLackRecords = origin.MayLackRecords;
+        table.LacksKey = origin.MayHideValues;
+    }
+
+    std::set<int> tablesWithKey;
+    for (const auto& field : records.Fields()) {
+        if (field->ParentField) continue;
+        const auto& origin = origins[*field];
+        if (origin.IsKey) {
+            table.QueryKeyFields.push_back(field.get());
+            tablesWithKey.insert(origin.Table);
+        }
+        if (origin.Table != index || table.Name.empty()) continue;
+        const auto isSame = [&](const auto* other) { return IsSameColumn(other, *field); };
+        if (std::ranges::any_of(table.Fields, isSame)) {
+            table.Copies.push_back(field.get());
+            continue;
+        }
+        table.Fields.push_back(field.get());
+        if (!origin.IsComputed) table.DataFields.push_back(field.get());
+        if (origin.IsKey) table.KeyFields.push_back(field.get());
+        table.LacksKey |= origin.LacksKey;
+    }
+    if (!table.KeyFields.empty()) table.LacksKey = false;
+    if (table.Fields.empty()) table.Name.clear();
+    if (tablesWithKey.size() < origins.Tables.size()) table.QueryKeyFields.clear();
+
+    TFieldList keyFields = ParseFieldNames(records.Fields(), options.KeyFields, info);
+    if (keyFields.empty() && options.OnGetTableKeyFields) {
+        keyFields = FindColumns(table.Fields, options.OnGetTableKeyFields(table.Name), info);
+    }
+    if (keyFields.empty()) return table;
+    table.HasUniqueKeys &= keyFields == table.KeyFields;
+    table.KeyFields = keyFields;
+    table.LacksKey = false;
+    if (!options.KeyFields.empty() || origins.Tables.size() == 1) table.QueryKeyFields = keyFields;
+    return table;
+}

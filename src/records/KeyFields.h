@@ -1,0 +1,86 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "data/RecordStorage.h"
+#include "records/sql/TablesInfo.h"
+
+class TVkRecordSet;
+
+// How the condition of a statement finds a value again. Types are SQL text.
+struct TFieldComparison {
+    enum Result { No, Alike, Same } Finds = Same;  // Alike: other values may meet the condition, too
+    std::string ValueType;                         // of the value, where the server would not see it; else empty
+    std::string ComparedAs;                        // what the column and the value become before, if anything
+
+    std::string GetValue(std::string_view marker) const;
+    std::string GetCondition(std::string_view column, std::string_view marker) const;
+};
+
+// Where a field of a query comes from.
+struct TFieldOrigin {
+    int Table = -1;                 // index among the tables of the query; -1 for an expression
+    bool IsKey = false;             // one of the fields that together tell the records of their table apart
+    bool LacksKey = false;          // its table has a key, but not all of it is in the query
+    bool IsNotNull = false;         // by its column; where it is null all the same, the table has no such record
+    bool IsComputed = false;        // by the server alone
+    std::string DefaultExpression;  // what the column gets when nothing is given
+    TFieldComparison Comparison;
+};
+
+// A table of the query, with the names that it had when the origins were asked for.
+struct TTableOrigin : TVkTableInfo {
+    bool RepeatsKeys = false;     // tables that inherit from it have records with the same keys
+    bool MayLackRecords = false;  // a row of the query may have no record of it...
+    bool MayHideValues = false;   // ...or show null for a value
+};
+
+struct TFieldOrigins {
+    std::string Query;  // which the records are the rows of
+    std::vector<TTableOrigin> Tables;
+    std::vector<TFieldOrigin> Fields;  // one for each field
+
+    TFieldOrigin& operator[](const TFieldDesc& field) { return Fields[static_cast<std::size_t>(field.FieldNo - 1)]; }
+    const TFieldOrigin& operator[](const TFieldDesc& field) const { return Fields[static_cast<std::size_t>(field.FieldNo - 1)]; }
+};
+
+using TFieldList = std::vector<const TFieldDesc*>;
+
+// Those that the query has.
+TFieldList GetColumns(const TFieldDescs& fields);
+
+// The fields of a list such as "id; code". Raises "Field %s not found".
+TFieldList ParseFieldNames(const TFieldDescs& fields, std::string_view names, const TSQLInfo& info);
+
+struct TUpdatingTableOptions {
+    std::string UpdatingTable;  // its name or alias; empty: the first table of the query
+    std::string KeyFields;      // separated by ";"; empty: those of its primary key
+    // The columns of a key that the server does not know, separated by ";".
+    std::function<std::string(const std::string& table)> OnGetTableKeyFields;
+};
+
+// The table that changed records of a query are written to.
+struct TUpdatingTable {
+    std::string Name;    // as SQL text; empty when there is none, or no field of it
+    std::string Schema;  // the same; empty when only the name is known
+    bool IsOnly = false;
+    TFieldList Fields;            // those that come from it, each column once
+    TFieldList Copies;            // further fields with the same columns
+    TFieldList DataFields;        // those that can be written
+    TFieldList KeyFields;         // those that tell its records apart; may be empty
+    bool LacksKey = false;        // the table has a key, but not all of it is in the query
+    bool HasUniqueKeys = false;   // the server sees to it that no two records have the same key
+    bool MayLackRecords = false;  // see TTableOrigin
+
+    TFieldList QueryKeyFields;  // those that tell the rows of the whole query apart; may be empty
+
+    bool Has(const TFieldDesc& field) const;
+};
+
+// The table for the records of a set. `query` is the statement whose rows they are, when it was another one that has run. Raises
+// "Wrong UpdatingTable value - table %s is unknown".
+TUpdatingTable FindUpdatingTable(TVkRecordSet& records, std::string_view query, const TSQLInfo& info,
+                                 const TUpdatingTableOptions& options);

@@ -1,0 +1,362 @@
+#include "records/SmartFetch.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "runtime/FlagWhile.h"
+#include "runtime/OnFailure.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::size_t MaxValues = 50'000;  // of keys in a statement, which takes 65535 values
+
+bool Contains(const TFieldList& fields, const TFieldDesc& field) { return std::ranges::find(fields, &field) != fields.end(); }
+
+// The text of a value moves to the memory of its new record.
+Cell CopyCell(const Cell& from, Arena& memory) {
+    Cell cell = from;
+    if (!cell.IsNull && cell.Kind == CellKind::Slice) cell.SetSlice(memory.Copy(cell.Text()));
+    return cell;
+}
+
+TSubquery ReadQuery(TVkRecordSet& query, const TSQLInfo& info) {
+    try {
+        return TSubquery(query.GetCommand(), info);
+    } catch (const Exception& error) {
+        throw ESmartFetchError(error.what());
+    }
+}
+
+}  // namespace
+
+TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
+    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(ReadQuery(*query_, info)) {
+    EmptyStringAsNull = query_->EmptyStringAsNull;
+    TrackChangedFields = query_->TrackChangedFields;
+    TrimVarChar = std::exchange(query_->TrimVarChar, false);
+    OnCalcFields = std::exchange(query_->OnCalcFields, {});
+}
+
+TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
+
+void TSmartFetch::Run(const TGeneratedSql& sql) {
+    const auto reader = reader_;  // a function of the program may open the set anew
+    sql.SetTo(reader->GetCommand());
+    reader->Execute();
+}
+
+// The result has the values of these fields, as they were when the set was opened.
+void TSmartFetch::CheckFields(const TFieldList& fields) const {
+    const auto isSame = [](const TFieldDesc* one, const TFieldDesc* other) {
+        const auto &a = one->Stored(), &b = other->Stored();
+        return a.DataType == b.DataType && a.SubDataType == b.SubDataType && a.Length == b.Length && a.Scale == b.Scale;
+    };
+    if (std::ranges::equal(GetColumns(reader_->Fields()), fields, isSame)) return;
+    throw ESmartFetchError("Fields of received result set do not correspond to fields of source dataset");
+}
+
+// Opening
+
+void TSmartFetch::InternalOpen() {
+    InternalClose();  // what a failed attempt has left
+    reader_ = query_->Clone();
+    subquery_.emplace(ReadQuery(*query_, info_));
+    const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
+    {
+        const OnFailure undo(restore);
+        subquery_->SelectNothing().SetTo(query_->GetCommand());
+        query_->Execute();
+    }
+    restore();
+    storage_ = query_->GetStorage();  // which has the fields, and will have the records
+    all_ = GetColumns(Fields());
+    keyFields_ = FindUpdatingTable(*query_, subquery_->GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
+    const auto isKnown = [this](const auto* field) {
+        return !field->Encryption && (query_->HasExactValue(*field) || !GetComparedType(*field).empty());
+    };
+    if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
+
+    firstFields_ = keyFields_;
+    for (const auto* field : ParseFieldNames(Fields(), PrefetchedFields, info_)) {
+        if (!Contains(firstFields_, *field)) firstFields_.push_back(field);
+    }
+    ReadKeys();
+    storage_->Partial = this;
+}
+
+// Of a key that the program sees rounded: what it has to be rounded to, to be found. Empty for others.
+std::string TSmartFetch::GetComparedType(const TFieldDesc& field) const {
+    const auto& comparison = query_->DescribeFieldOrigins()[field].Comparison;
+    return comparison.Finds == TFieldComparison::Alike ? comparison.ComparedAs : "";
+}
+
+std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
+    const auto type = GetComparedType(field);
+    const auto column = TSubquery::GetColumnName(field);
+    return type.empty() ? column : "CAST(" + column + " AS " + type + ")";
+}
+
+void TSmartFetch::ReadKeys() {
+    const auto own = OnGetKeyOnlySQL ? OnGetKeyOnlySQL() : std::string();
+    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_->GetParams()});
+    if (!own.empty()) FindFirstFields();
+    CheckFields(firstFields_);
+    for (const auto& field : Fields()) {
+        const auto* column = field.get();
+        while (column->ParentField) column = column->ParentField;
+        isFirst_.push_back(Contains(firstFields_, *column));
+    }
+    // Members follow their field, here and there.
+    std::vector<int> places;
+    std::size_t next = 0;
+    for (const auto& field : reader_->Fields()) {
+        places.push_back(field->ParentField ? places.back() + 1 : firstFields_[next++]->FieldNo - 1);
+    }
+    for (const auto* row : reader_->GetStorage()->Items) {
+        auto* item = storage_->AppendItem();
+        for (std::size_t i = 0; i < places.size(); ++i) item->Cells()[places[i]] = CopyCell(row->Cells()[i], storage_->Memory);
+        indexes_[item] = items_.size();
+        items_.push_back(item);
+    }
+    states_.assign(items_.size(), State::Key);
+    reader_->Close();
+}
+
+// Those that the program's own statement has read.
+void TSmartFetch::FindFirstFields() {
+    firstFields_.clear();
+    for (const auto* column : GetColumns(reader_->Fields())) {
+        const auto* field = Fields().FindField(column->Name);
+        if (!field || field->ParentField) throw ESmartFetchError("Key fields not found");
+        firstFields_.push_back(field);
+    }
+    const bool hasKeys = std::ranges::all_of(keyFields_, [this](const auto* field) { return Contains(firstFields_, *field); });
+    if (!hasKeys) throw ESmartFetchError("Key fields not found");
+}
+
+void TSmartFetch::InitData() {
+    storage_->Partial = nullptr;
+    TMemData::InitData();
+}
+
+void TSmartFetch::InternalClose() {
+    for (auto* fields : {&all_, &keyFields_, &firstFields_}) fields->clear();
+    isFirst_.clear();
+    items_.clear();
+    indexes_.clear();
+    states_.clear();
+    live_.clear();
+    gone_.clear();
+    query_->Close();
+    reader_->Close();
+}
+
+void TSmartFetch::InitSortColumn(TSortColumn& column) const {
+    if (!IsFirst(*column.FieldDesc)) {
+        throw ESmartFetchError("To sort by " + column.FieldDesc->Name + " it must be one of the PrefetchedFields");
+    }
+}
+
+// Reading the rest of a record
+
+void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool isToStay) {
+    if (IsFirst(field)) return;
+    isToStay ? ReadRecord(record) : CheckRecordFetched(record);
+    if (field.IsColumn()) return;
+    const auto found = indexes_.find(&record);
+    if (found != indexes_.end()) CalculateRead(found->second);
+}
+
+bool TSmartFetch::IsRead(const Item& record) const {
+    const auto found = indexes_.find(&record);
+    return found == indexes_.end() || states_[found->second] != State::Key;  // a copy has what it was given
+}
+
+void TSmartFetch::CheckRecordFetched(const Item& record) {
+    if (IsRead(record)) return;
+    const auto records = storage_;
+    ReadGroup(indexes_.at(&record));
+    if (storage_ != records || !IsRead(record)) throw ESmartFetchError("Record is not found");
+}
+
+void TSmartFetch::ReadRecord(const Item& record) {
+    CheckRecordFetched(record);
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    const auto index = found->second;
+    CalculateRead(index);
+    if (std::exchange(states_[index], State::Kept) == State::Kept) return;
+    auto* cells = items_[index]->Cells();
+    for (const auto& field : Fields()) {
+        auto& cell = cells[field->FieldNo - 1];
+        const bool isText = !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared;
+        if (!IsFirst(*field) && isText) storage_->SetText(cell, cell.Text());
+    }
+}
+
+// The record, those behind it, and where the end is near some in front of it.
+std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
+    std::vector<std::size_t> group;
+    const auto size = static_cast<std::size_t>(std::max(FetchRows, 1));
+    const auto isMissing = [this](std::size_t i) { return states_[i] == State::Key; };
+    for (auto i = index; i < items_.size() && group.size() < size && isMissing(i); ++i) group.push_back(i);
+    for (auto i = index; i > 0 && group.size() < size && isMissing(i - 1); --i) group.push_back(i - 1);
+    return group;
+}
+
+// The functions of the program may read other records, or close the set. All that has been read in the meantime stays.
+void TSmartFetch::ReadGroup(std::size_t index) {
+    if (isReading_) return FetchGroup(index);
+    const auto records = storage_;
+    const auto liveCount = live_.size(), sourceCount = records->Sources.size();
+    {
+        const FlagWhile isReading(isReading_);
+        const auto tell = [this] {
+            if (OnAfterFetchByKey) OnAfterFetchByKey();
+        };
+        {
+            const OnFailure tellAnyway(tell);
+            if (OnBeforeFetchByKey) {
+                const auto group = GetGroup(index);
+                OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+            }
+            if (storage_ == records && states_[index] == State::Key) FetchGroup(index);
+        }
+        tell();
+    }
+    if (LiveBlock && storage_ == records) Release(liveCount, sourceCount);
+}
+
+void TSmartFetch::FetchGroup(std::size_t index) {
+    const auto records = storage_;
+    auto group = GetGroup(index);
+    std::ranges::sort(group, [this](auto a, auto b) { return CompareKeys(*items_[a], *items_[b]) < 0; });
+    const auto maxSize = std::max<std::size_t>(MaxValues / keyFields_.size(), 1);
+    for (std::size_t start = 0; start < group.size(); start += maxSize) {
+        const auto end = std::min(start + maxSize, group.size());
+        std::vector part(group.begin() + static_cast<std::ptrdiff_t>(start), group.begin() + static_cast<std::ptrdiff_t>(end));
+        auto sql = subquery_->Select(Fields(), all_);
+        sql.Text += "\nWHERE " + GetCondition(sql, part);
+        Run(sql);
+        if (storage_ != records) throw ESmartFetchError("Record is not found");
+        std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
+        CheckFields(all_);
+        TakeRows(part);
+        reader_->Close();
+    }
+    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t i) { return states_[i] == State::Key; });
+    for (const auto i : group) CalculateRead(i);
+}
+
+// The function of the program may ask for what is calculated for other records.
+void TSmartFetch::CalculateRead(std::size_t index) {
+    if (states_[index] != State::Read) return;
+    const auto records = storage_;
+    const OnFailure again([&] {
+        if (storage_ == records && states_[index] == State::Live) states_[index] = State::Read;
+    });
+    states_[index] = State::Live;
+    Calculate(*items_[index]);
+    if (storage_ != records) throw ESmartFetchError("Record is not found");
+}
+
+// Lists of values are found much faster than many conditions. Those of several key fields may find further records.
+std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const {
+    constexpr std::size_t fewRecords = 100;
+    std::string conditions;
+    if (keyFields_.size() > 1 && group.size() <= fewRecords) {
+        for (const auto index : group) {
+            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index],
+                                                 [this](const auto& field) { return GetKeyColumn(field); });
+            AddToList(conditions, "(" + condition + ")", " OR ");
+        }
+        return conditions;
+    }
+    std::string prefix = "K";
+    const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
+    while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
+    for (const auto* field : keyFields_) {
+        const auto column = GetKeyColumn(*field);
+        std::string values;
+        bool hasNull = false;
+        for (const auto index : group) {
+            auto value = query_->GetFieldAsParam(*field, *items_[index]);
+            hasNull |= value.IsNull();
+            if (value.IsNull()) continue;
+            const auto name = prefix + std::to_string(sql.Params.size());
+            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(":" + name));
+            sql.Params.emplace_back(name).SetValue(std::move(value));
+        }
+        std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
+        if (hasNull) AddToList(condition, column + " IS NULL", " OR ");
+        AddToList(conditions, "(" + condition + ")", " AND ");
+    }
+    return conditions;
+}
+
+// As they are stored: a mapping rule may show several keys as the same value.
+int TSmartFetch::CompareKeys(const Item& a, const Item& b) const {
+    for (const auto* field : keyFields_) {
+        const int order = query_->CompareRecordFields(a, b, field->Stored(), {TCompareOption::coOrdinalCompare});
+        if (order != 0) return order;
+    }
+    return 0;
+}
+
+// The group is in the order of its keys.
+void TSmartFetch::TakeRows(const std::vector<std::size_t>& group) {
+    const auto values = reader_->GetStorage();
+    storage_->Sources.push_back(values);
+    for (const auto* row : values->Items) {
+        const auto isBefore = [&](std::size_t index) { return CompareKeys(*items_[index], *row) < 0; };
+        const auto found = std::ranges::partition_point(group, isBefore);
+        if (found == group.end() || CompareKeys(*items_[*found], *row) != 0) continue;
+        if (states_[*found] != State::Key) throw ESmartFetchError("Several records have the same key fields");
+        auto* cells = items_[*found]->Cells();
+        for (const auto& field : Fields()) {
+            const bool isRead = field->Kind == TFieldDescKind::fdkData && !IsFirst(*field);
+            if (isRead) cells[field->FieldNo - 1] = row->Cells()[field->FieldNo - 1];
+        }
+        states_[*found] = State::Read;
+        live_.push_back(*found);
+    }
+}
+
+// The values of those that were read first.
+void TSmartFetch::Release(std::size_t liveCount, std::size_t sourceCount) {
+    const std::vector former(live_.begin(), live_.begin() + static_cast<std::ptrdiff_t>(liveCount));
+    live_.erase(live_.begin(), live_.begin() + static_cast<std::ptrdiff_t>(liveCount));
+    for (const auto index : former) {
+        if (states_[index] == State::Kept) continue;
+        states_[index] = State::Key;
+        for (const auto& field : Fields()) {
+            if (!IsFirst(*field)) storage_->Release(items_[index]->Cells()[field->FieldNo - 1]);
+        }
+    }
+    auto& sources = storage_->Sources;
+    sources.erase(sources.begin(), sources.begin() + static_cast<std::ptrdiff_t>(sourceCount));
+}
+
+// Removes records that the server has deleted. The current one stays until another is current: moves and changes start from it.
+void TSmartFetch::BeforeMove() {
+    std::vector<std::size_t> kept;
+    for (const auto index : std::exchange(gone_, {})) {
+        if (!items_[index]) continue;
+        if (items_[index] == GetCurrentItem()) {
+            kept = {index};
+        } else {
+            RemoveRecord(*items_[index]);
+        }
+    }
+    gone_ = std::move(kept);
+}
+
+void TSmartFetch::RecordRemoved(const Item& record) {
+    const auto found = indexes_.find(&record);
+    if (found == indexes_.end()) return;
+    items_[found->second] = nullptr;
+    states_[found->second] = State::Kept;
+    indexes_.erase(found);
+}

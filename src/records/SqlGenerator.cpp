@@ -1,0 +1,245 @@
+#include "records/SqlGenerator.h"
+
+#include "records/FieldEncryption.h"
+#include "runtime/Text.h"
+
+namespace {
+
+// By the program itself: what OnCalcFields puts into a field of the query needs no statement. A row changes with its members.
+bool IsPut(const TFieldDesc& field, const Item& record) {
+    return field.ObjectType || record.Cells()[field.FieldNo - 1].IsChanged;
+}
+
+[[noreturn]] void RaiseNotWritten(const TFieldDesc& field, const std::string& reason) {
+    throw Exception("Field " + field.Name + " cannot be written: " + reason);
+}
+
+}  // namespace
+
+void TSQLGenerator::SetOptions(TUpdatingTableOptions options) {
+    options_ = std::move(options);
+    described_.reset();
+}
+
+const TUpdatingTable& TSQLGenerator::GetUpdatingTable() {
+    if (described_.lock() != records_.GetStorage()) {
+        table_ = FindUpdatingTable(records_, {}, info_, options_);
+        records_.SetFieldsReadOnly(table_);
+        described_ = records_.GetStorage();
+    }
+    return table_;
+}
+
+const TUpdatingTable& TSQLGenerator::NeedUpdatingTable() {
+    const auto& table = GetUpdatingTable();
+    if (table.Name.empty()) throw Exception("The query has no fields of a table that its records could be written to");
+    return table;
+}
+
+// Parts
+
+std::string TSQLGenerator::GetTableName(const TUpdatingTable& table, bool isRead) const {
+    const std::string name = table.Schema.empty() ? table.Name : table.Schema + "." + table.Name;
+    return (table.IsOnly && isRead ? "ONLY " : "") + GetTableName(name);
+}
+
+std::string TSQLGenerator::GetColumnName(const TFieldDesc& field) const {
+    return QuoteNames ? info_.Quote(field.ActualName) : info_.QuoteIfNeeded(field.ActualName);
+}
+
+std::string TSQLGenerator::AddMarker(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
+    auto value = field.Encryption ? field.Encryption->Encrypt(field, record) : records_.GetFieldAsParam(field, record);
+    return sql.AddMarker(GetPrefix() + GetMarkerName(field), std::move(value));
+}
+
+// Empty when the values of the field cannot be compared.
+std::string TSQLGenerator::GetCondition(TGeneratedSql& sql, const TFieldDesc& field, const Item& record) const {
+    if (records_.GetNull(field, record)) return GetColumnName(field) + " IS NULL";
+    const auto& origin = records_.DescribeFieldOrigins()[field];
+    const bool isUnknown = origin.Table < 0 && !records_.HasExactValue(field);
+    if (field.Encryption || isUnknown || origin.Comparison.Finds == TFieldComparison::No) return {};
+    const auto marker = sql.AddMarker(GetPrefix() + "Old_" + GetMarkerName(field), records_.GetFieldAsParam(field, record));
+    return origin.Comparison.GetCondition(GetColumnName(field), marker);
+}
+
+std::string TSQLGenerator::GenerateConditions(TGeneratedSql& sql, const Item& record) {
+    const auto& table = NeedUpdatingTable();
+    const auto& origins = records_.DescribeFieldOrigins();
+    const auto findsOne = [&](const auto* field) { return origins[*field].Comparison.Finds == TFieldComparison::Same; };
+    const bool isKeyEnough = !table.KeyFields.empty() && table.HasUniqueKeys && std::ranges::all_of(table.KeyFields, findsOne);
+    const bool isGiven = !table.KeyFields.empty() && !origins[*table.KeyFields.front()].IsKey;
+    const auto& fields = isKeyEnough || isGiven ? table.KeyFields : table.Fields;
+    if (table.LacksKey) throw Exception("Key fields not found");
+    // Some rows of an outer join have no record of this table.
+    const auto isNull = [&](const auto* field) { return records_.GetNull(*field, record); };
+    const bool isMissing =
+        std::ranges::any_of(fields, [&](const auto* field) { return origins[*field].IsNotNull && isNull(field); });
+    if (isMissing || (table.MayLackRecords && std::ranges::all_of(fields, isNull))) {
+        throw Exception("The table " + table.Name + " has no such record");
+    }
+
+    const auto getConditions = [&] {
+        std::string conditions;
+        for (const auto* field : fields) {
+            const auto condition = GetCondition(sql, *field, record);
+            if (!condition.empty()) AddToList(conditions, condition, " AND ");
+        }
+        if (conditions.empty()) throw Exception("Key fields not found");
+        return conditions;
+    };
+    auto conditions = getConditions();
+    // The server refuses a value that is more than one.
+    if (!isKeyEnough) conditions += "\n  AND (SELECT true FROM " + GetTableName(table) + " WHERE " + getConditions() + ")";
+    return conditions;
+}
+
+// Changing the table
+
+TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
+    // An event may have opened the set anew.
+    if (&update.NewRecord.Records() != records_.GetStorage().get()) throw Exception("The record belongs to another result");
+    switch (update.Kind) {
+        case TUpdateRecKind::ukInsert: {
+            NeedUpdatingTable();
+            auto sql = GenerateInsertSQL(update.NewRecord);
+            ShowCopies(update.NewRecord, [&](const TFieldDesc& field) { return TData::IsGiven(field, update.NewRecord); });
+            return sql;
+        }
+        case TUpdateRecKind::ukDelete:
+            return GenerateDeleteSQL(update.OldRecord);
+        default: {
+            auto sql = GenerateUpdateSQL(update.NewRecord, update.OldRecord);
+            ShowCopies(update.NewRecord,
+                       [&](const TFieldDesc& field) { return IsChanged(field, update.NewRecord, update.OldRecord); });
+            return sql;
+        }
+    }
+}
+
+// Fields that show the same column have the same new value.
+void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const {
+    const auto cellOf = [&](const TFieldDesc& field) -> auto& { return record.Cells()[field.FieldNo - 1]; };
+    for (const auto* copy : table_.Copies) {
+        const auto column = std::ranges::find(table_.Fields, copy->ActualName, &TFieldDesc::ActualName);
+        const auto& changed = FindNewValue(**column, isNew, record);
+        for (const auto* field : {*column, copy}) {
+            const auto &from = changed.Stored(), &to = field->Stored();
+            const bool isSameForm = from.DataType == to.DataType && from.SubDataType == to.SubDataType;
+            if (field != &changed && isNew(changed) && isSameForm) record.Records().CopyValue(cellOf(changed), cellOf(*field));
+        }
+    }
+}
+
+// Of the fields that show the same column, the one whose value is to be written.
+const TFieldDesc& TSQLGenerator::FindNewValue(const TFieldDesc& column, const std::function<bool(const TFieldDesc&)>& isNew,
+                                              const Item& record) const {
+    const TFieldDesc* found = isNew(column) ? &column : nullptr;
+    for (const auto* copy : table_.Copies) {
+        if (copy->ActualName != column.ActualName || !isNew(*copy)) continue;
+        if (found && !IsSame(records_.GetCell(*found, record), records_.GetCell(*copy, record))) {
+            RaiseNotWritten(*copy, "its column has another new value in the field " + found->Name);
+        }
+        found = copy;
+    }
+    return found ? *found : column;
+}
+
+bool TSQLGenerator::IsChanged(const TFieldDesc& field, const Item& newRecord, const Item& oldRecord) const {
+    return !IsSame(records_.GetCell(field, newRecord), records_.GetCell(field, oldRecord));
+}
+
+TGeneratedSql TSQLGenerator::GenerateInsertSQL(const Item& record, bool modifiedFieldsOnly) {
+    TGeneratedSql sql;
+    const auto& table = GetUpdatingTable();
+    for (const auto& field : records_.Fields()) {
+        // What the server computes for a new record, it computes anew.
+        if (!field->IsColumn() || !IsPut(*field, record) || records_.GetNull(*field, record) || table.Has(*field)) continue;
+        RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+    }
+    if (table.Name.empty()) return sql;
+    const auto isGiven = [&](const TFieldDesc& field) { return TData::IsGiven(field, record); };
+    std::string columns, values;
+    for (const auto* column : table.DataFields) {
+        auto value = GetInsertExpression(*column);
+        if (value.empty()) {
+            const auto& field = FindNewValue(*column, isGiven, record);
+            if (modifiedFieldsOnly && !isGiven(field)) continue;
+            value = AddMarker(sql, field, record);
+        }
+        AddToList(columns, GetColumnName(*column));
+        AddToList(values, value);
+    }
+    sql.Text = "INSERT INTO " + GetTableName(table, false);
+    sql.Text += columns.empty() ? " DEFAULT VALUES" : "\n  (" + columns + ")\nVALUES\n  (" + values + ")";
+    sql.Text += GetReturningClause(true);
+    return sql;
+}
+
+TGeneratedSql TSQLGenerator::GenerateUpdateSQL(const Item& newRecord, const Item& oldRecord, bool modifiedFieldsOnly) {
+    TGeneratedSql sql;
+    const auto& table = GetUpdatingTable();
+    const auto& origins = records_.DescribeFieldOrigins();
+    const auto isChanged = [&](const TFieldDesc& field) { return IsChanged(field, newRecord, oldRecord); };
+    for (const auto& field : records_.Fields()) {
+        if (!field->IsColumn() || !IsPut(*field, newRecord) || !isChanged(*field)) continue;
+        if (!table.Has(*field)) RaiseNotWritten(*field, "it is no column of the table " + NeedUpdatingTable().Name);
+        if (origins[*field].IsComputed) RaiseNotWritten(*field, "the server computes it");
+    }
+    std::string changes;
+    for (const auto* column : table.DataFields) {
+        const auto& field = FindNewValue(*column, isChanged, newRecord);
+        if (modifiedFieldsOnly && !isChanged(field)) continue;
+        AddToList(changes, GetColumnName(*column) + " = " + AddMarker(sql, field, newRecord));
+    }
+    if (changes.empty()) return sql;
+    sql.Text = "UPDATE " + GetTableName(table) + "\nSET\n  " + changes + "\nWHERE\n  " + GenerateConditions(sql, oldRecord) +
+               GetReturningClause(false);
+    return sql;
+}
+
+TGeneratedSql TSQLGenerator::GenerateDeleteSQL(const Item& record) {
+    TGeneratedSql sql;
+    const auto& table = NeedUpdatingTable();
+    sql.Text = "DELETE FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record);
+    return sql;
+}
+
+// Reading records again
+
+TGeneratedSql TSQLGenerator::GenerateRefreshSQL(const Item& record) {
+    TGeneratedSql sql;
+    const auto& table = GetUpdatingTable();
+    if (table.Name.empty()) return sql;
+    std::string columns;
+    for (const auto* field : table.Fields) AddToList(columns, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
+    sql.Text = "SELECT " + columns + " FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record);
+    return sql;
+}
+
+// The statements below read the query once more.
+void TSQLGenerator::CheckIsQuery() const {
+    if (records_.DescribeFieldOrigins().Query == records_.GetCommand().GetUserSQL()) return;
+    throw Exception("The records are those of another statement than the command has now");
+}
+
+TGeneratedSql TSQLGenerator::GenerateRefreshQuickSQL(const Item& record) {
+    CheckIsQuery();
+    const auto all = GetColumns(records_.Fields());
+    const auto& keyFields = GetUpdatingTable().QueryKeyFields.empty() ? all : GetUpdatingTable().QueryKeyFields;
+    const auto findsOthers = [this](const auto* field) { return field->Encryption || !records_.HasExactValue(*field); };
+    if (std::ranges::any_of(keyFields, findsOthers)) throw Exception("Key fields not found");
+    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), all);
+    sql.Text += "\nWHERE " + GetConditions(sql, records_, keyFields, record, &TSubquery::GetColumnName);
+    return sql;
+}
+
+TGeneratedSql TSQLGenerator::GenerateRefreshCheckDeletedSQL() {
+    CheckIsQuery();
+    const auto& keyFields = GetUpdatingTable().QueryKeyFields;
+    if (keyFields.empty()) throw Exception("Key fields not found");
+    auto sql = TSubquery(records_.GetCommand(), info_).Select(records_.Fields(), keyFields);
+    std::string order;
+    for (const auto* field : keyFields) AddToList(order, TSubquery::GetColumnName(*field));
+    sql.Text += "\nORDER BY " + order;
+    return sql;
+}

@@ -1,0 +1,447 @@
+#include "records/filter/Evaluator.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "data/SharedObject.h"
+#include "data/SqlTimeStamp.h"
+#include "records/memory/Data.h"
+#include "runtime/Error.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+
+using enum TExpressionType;
+
+// Values
+
+namespace {
+
+bool IsMoment(const Variant& value) {
+    return value.Get<DateTime>() || value.Get<TSQLTimeStamp>() || value.Get<TSQLTimeStampOffset>();
+}
+
+bool IsInfinite(const Variant& value) {
+    const auto* moment = value.Get<DateTime>();
+    return moment && std::isinf(moment->Days);
+}
+
+const TVkSharedObject* ObjectOf(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    return object ? dynamic_cast<const TVkSharedObject*>(object->Get()) : nullptr;
+}
+
+std::string TextOf(const Variant& value) {
+    if (const auto* object = ObjectOf(value)) return object->GetAsString();
+    if (const auto* number = value.Get<double>()) return FloatToText(*number);  // 3.3, also where it is 3.3000000000000003
+    const auto* bytes = value.Get<Bytes>();
+    return bytes ? std::string(AsText(*bytes)) : value.ToText();
+}
+
+// The names of numbers that have no digits.
+std::optional<double> ReadSpecial(std::string_view text) {
+    if (EqualsNoCase(text, "infinity")) return std::numeric_limits<double>::infinity();
+    if (EqualsNoCase(text, "-infinity")) return -std::numeric_limits<double>::infinity();
+    if (EqualsNoCase(text, "nan")) return std::numeric_limits<double>::quiet_NaN();
+    return std::nullopt;
+}
+
+// A text that is none stays a text. A time without a date is one of 1899-12-30, as those of fields are.
+Variant ReadMoment(std::string_view text) {
+    if (const auto special = ReadSpecial(text); special && !std::isnan(*special)) return DateTime{*special};
+    const auto parsed = TryStrToSQLTimeStamp(text, {});
+    return parsed ? Variant(ToSQLTimeStamp(parsed->Fields)) : Variant(text);
+}
+
+// Day counts are less exact than time stamps.
+std::partial_ordering CompareMoments(const Variant& a, const Variant& b) {
+    const auto *left = a.Get<TSQLTimeStamp>(), *right = b.Get<TSQLTimeStamp>();
+    return left && right ? *left <=> *right : CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
+}
+
+bool IsFloat(const Variant& value) { return value.Get<double>() || value.Get<float>(); }
+
+bool IsNumeric(const Variant& value) {
+    return value.IsNumber() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd || value.Type() == VarType::Bool;
+}
+
+// What is not a number comes last, as in sorting.
+template <class T> std::partial_ordering CompareFloats(T a, T b) {
+    return std::isnan(a) || std::isnan(b) ? std::isnan(a) <=> std::isnan(b) : a <=> b;
+}
+
+// The text is read in the precision of the number. Nothing when it is none.
+std::optional<std::partial_ordering> CompareWithText(const Variant& number, const std::string& text) {
+    const auto compare = [&text]<class T>(T value) -> std::optional<std::partial_ordering> {
+        if (const auto other = TryParseFloat<T>(text)) return CompareFloats(value, *other);
+        if (const auto special = ReadSpecial(text)) return CompareFloats(value, static_cast<T>(*special));
+        return std::nullopt;
+    };
+    if (const auto* single = number.Get<float>()) return compare(*single);
+    if (const auto* value = number.Get<double>()) return compare(*value);
+    const auto* decimal = number.Get<std::shared_ptr<const TBcd>>();
+    TBcd other;
+    if (decimal && TryTextToBcd(text, other)) return CompareBcd(**decimal, other) <=> 0;
+    return compare(number.ToExtended());
+}
+
+// A decimal number meets a float as a float, so that 0.1 equals 0.1.
+std::partial_ordering CompareNumbers(const Variant& a, const Variant& b) {
+    if (const auto order = Compare(a, b); order != std::partial_ordering::unordered) return order;
+    if (IsFloat(a) || IsFloat(b)) return CompareFloats(a.ToDouble(), b.ToDouble());
+    if (b.Type() == VarType::Bcd) return 0 <=> CompareNumbers(b, a);
+    return CompareWithText(a, b.ToText()).value_or(a.ToExtended() <=> b.ToExtended());
+}
+
+// Texts are taken for what they are compared with, if they can be read as that. Nothing for values without an order of their own.
+std::optional<std::partial_ordering> CompareByValue(const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) return std::nullopt;
+    if (IsNumeric(a) && IsNumeric(b)) return CompareNumbers(a, b);
+    if (IsNumeric(a) && b.IsText()) return CompareWithText(a, b.ToText());
+    if (const auto* object = ObjectOf(a)) return object->CompareWith(TextOf(b));
+    if (!IsNumeric(b) && !ObjectOf(b)) return std::nullopt;
+    const auto order = CompareByValue(b, a);
+    if (!order) return std::nullopt;
+    return 0 <=> *order;
+}
+
+std::partial_ordering CompareValues(const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) {
+        return a.IsNull() && b.IsNull() ? std::partial_ordering::equivalent : std::partial_ordering::unordered;
+    }
+    if (IsMoment(a) || IsMoment(b)) return CompareMoments(a, b);
+    if (const auto order = CompareByValue(a, b)) return *order;
+    const bool hasText = a.IsText() || b.IsText() || ObjectOf(a) || ObjectOf(b);
+    return hasText ? CompareText(TextOf(a), TextOf(b)) <=> 0 : Compare(a, b);
+}
+
+bool IsInteger(const Variant& value) {
+    return value.IsNumber() && !value.Get<float>() && !value.Get<double>() && !value.Get<Currency>();
+}
+
+std::optional<std::int64_t> CalculateIntegers(TExpressionType type, std::int64_t a, std::int64_t b) {
+    std::int64_t result;
+    const bool overflows = type == ntPlus    ? __builtin_add_overflow(a, b, &result)
+                           : type == ntMinus ? __builtin_sub_overflow(a, b, &result)
+                                             : __builtin_mul_overflow(a, b, &result);
+    if (overflows) return std::nullopt;
+    return result;
+}
+
+Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
+    if (a.IsNull() || b.IsNull()) return Variant::NullValue();
+    if (type == ntPlus && a.IsText() && b.IsText()) return a.ToText() + b.ToText();
+    if (type == ntPlus || type == ntMinus) {
+        if (IsInfinite(a)) return a;
+        if (IsMoment(a) && !IsMoment(b)) return AddToDateTime(a.ToDateTime(), type == ntPlus ? b.ToDouble() : -b.ToDouble());
+        if (IsMoment(b) && !IsMoment(a) && type == ntPlus) return AddToDateTime(b.ToDateTime(), a.ToDouble());
+    }
+    if (type != ntDiv && IsInteger(a) && IsInteger(b)) {
+        if (const auto result = CalculateIntegers(type, a.ToInt64(), b.ToInt64())) return *result;
+    }
+    const double left = a.ToDouble(), right = b.ToDouble();
+    switch (type) {
+        case ntPlus:
+            return left + right;
+        case ntMinus:
+            return left - right;
+        case ntMul:
+            return left * right;
+        default:
+            if (left == 0 && right == 0) return Variant::NullValue();  // not NaN, which is more than any number
+            return left / right;
+    }
+}
+
+Variant Substring(std::string_view text, const TExpressionNode& start) {
+    const auto cut = [&](std::int64_t count) { return CutToCharacters(text, std::max<std::int64_t>(count, 0)); };
+    text.remove_prefix(cut(std::max<std::int64_t>(start.Value.ToInt64(), 1) - 1).size());
+    return start.RightOperand ? cut(start.RightOperand->Value.ToInt64()) : text;
+}
+
+Variant TrimSide(const std::string& text, bool isLeft) {
+    const std::string_view trimmed = Trim(text);
+    if (trimmed.empty()) return std::string();
+    const auto start = static_cast<std::size_t>(trimmed.data() - text.data());
+    return isLeft ? text.substr(start) : text.substr(0, start + trimmed.size());
+}
+
+Variant ApplyFunction(TExpressionType type, const Variant& value, const TExpressionNode* arguments) {
+    const bool asksForPart = (type >= ntYear && type <= ntSecond) || type == ntTime;
+    if (asksForPart && IsInfinite(value)) return Variant::NullValue();
+    const auto fields = [&value] { return DecodeDateTime(value.ToDateTime()); };
+    const auto number = [](int part) { return static_cast<std::uint16_t>(part); };
+    switch (type) {
+        case ntLower:
+            return LowerText(TextOf(value));
+        case ntUpper:
+            return UpperText(TextOf(value));
+        case ntYear:
+            return number(fields().Year);
+        case ntMonth:
+            return number(fields().Month);
+        case ntDay:
+            return number(fields().Day);
+        case ntHour:
+            return number(fields().Hour);
+        case ntMinute:
+            return number(fields().Minute);
+        case ntSecond:
+            return number(fields().Second);
+        case ntDate:
+            return DateTime{std::trunc(value.ToDateTime().Days)};
+        case ntTime: {
+            const double days = value.ToDateTime().Days;
+            return DateTime{days - std::trunc(days)};
+        }
+        case ntTrim:
+            return Trim(TextOf(value));
+        case ntTrimLeft:
+        case ntTrimRight:
+            return TrimSide(TextOf(value), type == ntTrimLeft);
+        default:
+            return Substring(TextOf(value), *arguments);
+    }
+}
+
+bool IsFunction(const TExpressionNode* node) { return node && node->NodeType >= ntLower; }
+
+Variant WithFunction(const TExpressionNode& operand, Variant value) {
+    if (value.IsNull() || !IsFunction(operand.LeftOperand)) return value;
+    return ApplyFunction(operand.LeftOperand->NodeType, value, operand.RightOperand);
+}
+
+// Of a value, or of each in a list.
+void ChangeText(Variant& value, Variant (*change)(std::string_view)) {
+    if (value.IsText()) {
+        value = change(value.ToText());
+    } else if (const auto* items = value.Get<Variant::Array>()) {
+        auto changed = std::make_shared<std::vector<Variant>>(**items);
+        for (auto& item : *changed) ChangeText(item, change);
+        value = changed;
+    }
+}
+
+Variant ToUpper(std::string_view text) { return UpperText(text); }
+
+// Braces and letter case do not tell GUIDs apart.
+Variant BareGuid(std::string_view text) {
+    if (text.starts_with('{')) text.remove_prefix(1);
+    if (text.ends_with('}')) text.remove_suffix(1);
+    return LowerAscii(text);
+}
+
+bool IsGuidField(const TExpressionNode& operand) {
+    return operand.NodeType == ntField && !operand.LeftOperand && operand.FieldDesc->DataType == dtGuid;
+}
+
+}  // namespace
+
+bool MatchLike(std::string_view value, std::string_view pattern) {
+    constexpr std::size_t none = std::string_view::npos;
+    std::size_t v = 0, p = 0;
+    std::size_t retryValue = 0, retryPattern = none;  // behind the last wildcard, which takes one more character each time
+    for (;;) {
+        if (p < pattern.size() && (pattern[p] == '%' || pattern[p] == '*')) {
+            retryPattern = ++p;
+            retryValue = v;
+            continue;
+        }
+        if (v == value.size()) return p == pattern.size();
+        if (p < pattern.size()) {
+            const bool isAny = pattern[p] == '_';
+            const bool isEscape =
+                pattern[p] == '\\' && p + 1 < pattern.size() && std::string_view("%*\\_").find(pattern[p + 1]) != none;
+            const std::size_t literal = isEscape ? p + 1 : p;
+            if (isAny || pattern[literal] == value[v]) {
+                v += isAny ? CutToCharacters(value.substr(v), 1).size() : 1;
+                p = literal + 1;
+                continue;
+            }
+        }
+        if (retryPattern == none) return false;
+        v = retryValue += CutToCharacters(value.substr(retryValue), 1).size();
+        p = retryPattern;
+    }
+}
+
+// Evaluation
+
+struct Evaluator::Operands {
+    Variant Left, Right;
+    bool IsBoolean = false;  // the left one is a Boolean field
+    bool IsOwnText = false;  // the left one is the text of a field, which a number has to match as it is written
+    bool IsNegated = false;  // NOT stands in front of the left one, and LIKE or NOT LIKE behind it
+};
+
+bool Evaluator::IsTrue(const TExpressionNode& node) {
+    const Variant result = Evaluate(node);
+    return !result.IsNull() && result.ToBool();
+}
+
+Variant Evaluator::Evaluate(const TExpressionNode& node) {
+    bool keepsNull = false;
+    Variant result = EvaluateNode(node, keepsNull);
+    if (result.IsNull() && !keepsNull) return false;
+    return result;
+}
+
+namespace {
+
+bool IsNullLiteral(const TExpressionNode& node) {
+    return node.NodeType == ntValue && !node.ValueNode && !node.LeftOperand && node.Value.IsNull();
+}
+
+bool IsComparison(const TExpressionNode& node) { return node.NodeType >= ntEqual && node.NodeType <= ntNotIn; }
+
+}  // namespace
+
+std::optional<bool> Evaluator::Decide(const TExpressionNode& node) {
+    if (node.NodeType == ntAnd || node.NodeType == ntOr) {
+        const bool decisive = node.NodeType == ntOr;
+        bool isUnclear = false;
+        for (const auto* part = &node;; part = part->RightOperand) {
+            const bool isLast = part->NodeType != node.NodeType;
+            const auto result = Decide(isLast ? *part : *part->LeftOperand);
+            if (result == decisive) return decisive;
+            isUnclear |= !result;
+            if (isLast) break;
+        }
+        return isUnclear ? std::nullopt : std::optional(!decisive);
+    }
+    if (node.NodeType == ntNot) {
+        const auto result = Decide(*node.LeftOperand);
+        return result ? std::optional(!*result) : std::nullopt;
+    }
+    bool keepsNull = true;
+    if (IsComparison(node) && !IsNullLiteral(*node.LeftOperand) && !IsNullLiteral(*node.RightOperand)) {
+        const Operands operands = ReadOperands(node, keepsNull);
+        if (operands.Left.IsNull() || operands.Right.IsNull()) return std::nullopt;
+    }
+    const Variant result = EvaluateNode(node, keepsNull);
+    return result.IsNull() ? std::nullopt : std::optional(result.ToBool());
+}
+
+Variant Evaluator::EvaluateNode(const TExpressionNode& node, bool& keepsNull) {
+    switch (node.NodeType) {
+        case ntAnd:
+        case ntOr: {
+            const auto* part = &node;
+            for (; part->NodeType == node.NodeType; part = part->RightOperand) {
+                if (IsTrue(*part->LeftOperand) == (node.NodeType == ntOr)) return node.NodeType == ntOr;
+            }
+            return IsTrue(*part);
+        }
+        case ntNot:
+            return !IsTrue(*node.LeftOperand);
+        case ntField: {
+            const Variant value = ReadField(*node.FieldDesc, keepsNull);
+            keepsNull |= value.IsNull() && IsFunction(node.LeftOperand);
+            return WithFunction(node, value);
+        }
+        case ntValue:
+            return WithFunction(node, node.ValueNode ? Evaluate(*node.ValueNode) : node.Value);
+        default:
+            return EvaluateBinary(node, keepsNull);
+    }
+}
+
+Variant Evaluator::EvaluateBinary(const TExpressionNode& node, bool& keepsNull) {
+    const Operands operands = ReadOperands(node, keepsNull);
+    const auto &left = operands.Left, &right = operands.Right;
+    switch (node.NodeType) {
+        case ntMore:
+            return CompareValues(left, right) > 0;
+        case ntLess:
+            return CompareValues(left, right) < 0;
+        case ntMoreEqual:
+            return !left.IsNull() && CompareValues(left, right) >= 0;
+        case ntLessEqual:
+            return !left.IsNull() && CompareValues(left, right) <= 0;
+        case ntPlus:
+        case ntMinus:
+        case ntMul:
+        case ntDiv:
+            keepsNull |= readsCalcFields_;
+            return Calculate(node.NodeType, left, right);
+        case ntNoEqual:
+        case ntNotLike:
+        case ntNotIn:
+            return !Matches(node.NodeType, operands);
+        default:
+            return Matches(node.NodeType, operands);
+    }
+}
+
+Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& keepsNull) {
+    const auto &left = *node.LeftOperand, &right = *node.RightOperand;
+    Operands operands;
+    operands.IsBoolean = left.NodeType == ntField && left.FieldDesc->DataType == dtBoolean;
+    operands.IsNegated = left.NodeType == ntNot && (node.NodeType == ntLike || node.NodeType == ntNotLike);
+    operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
+    operands.Right = ReadOperand(right, keepsNull);
+
+    if (IsGuidField(left) || IsGuidField(right)) {
+        ChangeText(operands.Left, BareGuid);
+        ChangeText(operands.Right, BareGuid);
+    }
+    if (options_.IgnoreCase) {
+        ChangeText(operands.Left, ToUpper);
+        ChangeText(operands.Right, ToUpper);
+    }
+    operands.IsOwnText = left.NodeType == ntField && operands.Left.IsText();
+    if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
+    if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
+    if (IsMoment(operands.Left)) ChangeText(operands.Right, ReadMoment);
+    if (IsMoment(operands.Right)) ChangeText(operands.Left, ReadMoment);
+    return operands;
+}
+
+// A comparison inside a comparison has no value.
+Variant Evaluator::ReadOperand(const TExpressionNode& operand, bool& keepsNull) {
+    switch (operand.NodeType) {
+        case ntField:
+            return ReadField(*operand.FieldDesc, keepsNull);
+        case ntValue:
+            return operand.ValueNode ? Evaluate(*operand.ValueNode) : operand.Value;
+        case ntNot:
+            return Evaluate(operand);
+        case ntPlus:
+        case ntMinus:
+        case ntMul:
+        case ntDiv: {
+            bool isNullKept = true;  // n + 1 = 0 does not hold for null
+            return EvaluateNode(operand, isNullKept);
+        }
+        default:
+            return {};
+    }
+}
+
+Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
+    Variant value = data_.GetFilterValue(field, record_);
+    if (field.Kind == TFieldDescKind::fdkCalculated || field.Kind == TFieldDescKind::fdkInternalCalc) {
+        readsCalcFields_ = true;
+        keepsNull |= value.IsNull();
+    }
+    return value;
+}
+
+bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {
+    if (type != ntIn && type != ntNotIn) return MatchesItem(type, operands, operands.Right);
+    const auto& items = **operands.Right.Get<Variant::Array>();
+    return std::ranges::any_of(items, [&](const Variant& item) { return MatchesItem(type, operands, item); });
+}
+
+bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const {
+    const Variant& value = operands.Left;
+    const bool isLike = type == ntLike || type == ntNotLike;
+    if (!isLike && (options_.ExactMatch || !operands.IsOwnText)) {
+        if (operands.IsBoolean && !value.IsNull() && !item.IsNull()) return value.ToBool() == item.ToBool();
+        if (const auto order = CompareByValue(value, item)) return *order == 0;
+    }
+    const bool isPattern = (value.IsText() && !item.Get<DateTime>()) || (item.IsText() && (type != ntEqual || ObjectOf(value)));
+    if (isPattern && (isLike || !options_.ExactMatch)) return MatchLike(TextOf(value), TextOf(item)) != operands.IsNegated;
+    return CompareValues(value, item) == 0;
+}

@@ -1,0 +1,347 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "data/SqlTimeStamp.h"
+#include "data/VariantObject.h"
+#include "data/convert/ConvertCopy.h"
+#include "records/filter/Condition.h"
+#include "records/memory/Data.h"
+#include "runtime/Error.h"
+#include "runtime/Text.h"
+
+namespace {
+
+constexpr std::size_t ExtendedSize = 10;
+
+}  // namespace
+
+// Reading
+
+Variant TData::GetFieldAsVariant(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().ReadValue(field, record);
+}
+
+Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().ReadFilterValue(field, record);
+}
+
+Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
+    return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
+}
+
+Variant TData::AsRead(const TFieldDesc& field, Variant value) const {
+    if (TrimVarChar && !field.Fixed && IsStringType(field.DataType)) value = TrimText(value);
+    return NeedConvertEOL() && IsTextType(field.DataType) ? ConvertEOL(value) : value;
+}
+
+// Writing
+
+namespace {
+
+[[noreturn]] void RaiseCannotConvert() { throw EConvertError("Cannot convert type"); }
+
+const Variant& CheckIsNumber(const Variant& value) {
+    const bool isNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::UInt64 || value.Type() == VarType::Bcd;
+    if (!isNumber) RaiseCannotConvert();
+    return value;
+}
+
+template <class T> std::int64_t IntegerOf(const Variant& value) { return NarrowTo<T>(CheckIsNumber(value).ToInt64()); }
+
+// Halves away from zero.
+double RoundToScale(int scale, double value) {
+    if (scale <= 0 || !std::isnormal(value) || std::fabs(value) >= 0x1p50) return value;
+    const double factor = std::pow(10, scale), scaled = value * factor;
+    return scaled == std::trunc(scaled) ? value : std::trunc(scaled + std::copysign(0.5, scaled)) / factor;
+}
+
+double FloatOf(const Variant& value, int scale) {
+    const double number = CheckIsNumber(value).ToDouble();
+    return RoundToScale(scale, number);
+}
+
+// The first characters of the text, or all of them when length is 0.
+std::string_view CutToLength(std::string_view text, int length) { return length > 0 ? CutToCharacters(text, length) : text; }
+
+std::string_view StoreWideText(Arena& memory, const Variant& value, int length) {
+    const auto* wide = value.Get<std::u16string>();
+    const std::u16string all = wide ? *wide : DecodeUtf8(value.ToText());
+    const auto text = length > 0 ? CutText(std::u16string_view(all), static_cast<std::size_t>(length)) : all;
+    return memory.Copy(AsText(std::as_bytes(std::span(text))));
+}
+
+std::string_view StoreBytes(Arena& memory, const Variant& value, int length) {
+    const auto* bytes = value.Get<Bytes>();
+    VK_ASSERT(bytes, "Invalid VType", "MemData");
+    VK_ASSERT(length <= 0 || bytes->size() <= static_cast<std::size_t>(length), "Invalid data size", "MemData");
+    return memory.Copy(AsText(*bytes));
+}
+
+TBcd BcdOf(const Variant& value) {
+    TBcd bcd;
+    const auto* number = value.Get<double>();  // 19.99 is meant, not the binary fraction next to it
+    const auto text = number ? FloatToText(*number) : value.ToText();
+    if (!TryTextToBcd(text, bcd)) throw EConvertError("\"" + text + "\" is an invalid number");
+    return bcd;
+}
+
+TSQLTimeStamp TimeStampOf(const Variant& value) {
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) {
+        RaiseIfInvalidSQLTimeStamp(*stamp);
+        return *stamp;
+    }
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) {
+        RaiseIfInvalidSQLTimeStampOffset(*stamp);
+        return *stamp;
+    }
+    if (value.IsText()) {
+        if (const auto parsed = TryParseDateTime(value.ToText())) return ToSQLTimeStamp(parsed->Fields);
+    }
+    return ToSQLTimeStamp(DecodeDateTime(value.ToDateTime()));
+}
+
+TSQLTimeStampOffset ZonedTimeStampOf(const Variant& value) {
+    if (value.IsText()) return ParseSQLTimeStampOffset(value.ToText());
+    const auto* stamp = value.Get<TSQLTimeStampOffset>();
+    return WithZone(TimeStampOf(value), stamp ? ZoneMinutes(*stamp) : 0);
+}
+
+std::int64_t ToInteger(TDataType type, const Variant& value) {
+    switch (type) {
+        case dtInt8:
+            return IntegerOf<std::int8_t>(value);
+        case dtInt16:
+            return IntegerOf<std::int16_t>(value);
+        case dtInt32:
+            return IntegerOf<std::int32_t>(value);
+        case dtUInt8:
+            return IntegerOf<std::uint8_t>(value);
+        case dtUInt16:
+            return IntegerOf<std::uint16_t>(value);
+        case dtUInt32:
+            return IntegerOf<std::uint32_t>(value);
+        case dtUInt64:
+            return static_cast<std::int64_t>(CheckIsNumber(value).ToUInt64());
+        default:
+            return IntegerOf<std::int64_t>(value);
+    }
+}
+
+// Texts, bytes, and numbers too long for a cell.
+std::string_view ToSlice(const TFieldDesc& field, const Variant& value, int scale, Arena& memory) {
+    switch (field.DataType) {
+        case dtString:
+        case dtHeapString:
+        case dtFixedChar:
+        case dtGuid:
+            return memory.Copy(CutToLength(value.ToText(), field.Length));
+        case dtMemo:
+            return memory.Copy(value.ToText());
+        case dtWideString:
+        case dtHeapWideString:
+        case dtFixedWideChar:
+            return StoreWideText(memory, value, field.Length);
+        case dtWideMemo:
+            return StoreWideText(memory, value, 0);
+        case dtBytes:
+        case dtVarBytes:
+            return StoreBytes(memory, value, field.Length);
+        case dtHeapVarBytes:
+            return StoreBytes(memory, value, 0);
+        case dtBlob:
+            return value.Get<Bytes>() ? StoreBytes(memory, value, 0) : memory.Copy(value.ToText());
+        case dtExtended: {
+            const long double number = scale > 0 ? FloatOf(value, scale) : CheckIsNumber(value).ToExtended();
+            return memory.Copy({reinterpret_cast<const char*>(&number), ExtendedSize});
+        }
+        case dtFMTBCD: {
+            const TBcd bcd = BcdOf(value);
+            return memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd});
+        }
+        default:
+            RaiseCannotConvert();
+    }
+}
+
+}  // namespace
+
+void TData::PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    GetOwner().StoreValue(field, record, value, noRounding);
+}
+
+namespace {
+
+std::optional<double> FindNumber(const Variant& value) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto shown = object ? object->As<TVkSharedObject>() : nullptr;
+    if (shown) return TryParseDouble(shown->GetAsString());
+    const bool mayBeNumber = value.IsNumber() || value.IsText() || value.Type() == VarType::Bcd;
+    return mayBeNumber ? TryParseDouble(value.ToText()) : std::nullopt;
+}
+
+}  // namespace
+
+// For a fraction that a field of whole numbers has refused: when the constraint refuses the rounded number, too, its message says
+// more to whoever has typed it.
+void TData::CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant& value) const {
+    const auto number = field.Constraint ? FindNumber(value) : std::nullopt;
+    if (!number) return;
+    try {
+        PutDataFromVariant(field, record, std::round(*number), true);
+    } catch (const Exception&) {
+        return;
+    }
+    field.Constraint->CheckValue(*this, record);
+}
+
+// What fails leaves the old value.
+void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    auto& records = record.Records();
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    const bool isNull =
+        value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
+    const bool isSame = !isNull && IsShown(field, record, value);
+    if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
+    Cell old = cell;
+    if (!isSame) cell.SetNull();
+    try {
+        const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
+        try {
+            if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+        } catch (const EConvertError&) {
+            CheckRounded(field, record, value);
+            throw;
+        }
+        if (field.Constraint) field.Constraint->CheckValue(*this, record);
+        if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
+        cell.IsChanged = true;
+        FieldChanged(field, record);
+    } catch (...) {
+        if (!isSame) records.Release(cell);
+        cell = old;
+        record.KeepTexts();
+        throw;
+    }
+    if (!isSame) records.Release(old);
+    record.KeepTexts();
+}
+
+bool TData::GetChanged(const TFieldDesc& field, const Item& record) const {
+    return GetOwner().TrackChangedFields && record.Cells()[field.FieldNo - 1].IsChanged;
+}
+
+void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const {
+    if (GetOwner().TrackChangedFields) record.Cells()[field.FieldNo - 1].IsChanged = value;
+}
+
+bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
+    const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
+    const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
+    const bool isRounded = field.DataType == dtCurrency || field.DataType == dtSQLTimeStamp;
+    const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
+    if (!showsLess || GetNull(field, record)) return false;
+    try {
+        return VarEqual(GetFieldAsVariant(field, record), value);
+    } catch (const Exception&) {
+        return false;  // it cannot be shown
+    }
+}
+
+void TData::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+    if (field.DataType == dtVariant) {
+        return record.Records().SetObject(record.Cells()[field.FieldNo - 1], New<TVariantObject>(value));
+    }
+    const int scale = noRounding ? 0 : field.Scale;
+    Cell cell;
+    switch (field.DataType) {
+        case dtBoolean:
+            cell.SetInteger(value.Get<bool>() ? value.ToBool() : CheckIsNumber(value).ToBool());
+            break;
+        case dtSingle: {
+            const double number = FloatOf(value, scale);
+            const float single = static_cast<float>(number);
+            if (std::isinf(single) && !std::isinf(number)) RaiseOutOfRange();
+            cell.SetNumber(single);
+            break;
+        }
+        case dtFloat:
+        case dtCurrency:
+            cell.SetNumber(FloatOf(value, scale));
+            break;
+        case dtBCD: {
+            const auto* money = value.Get<Currency>();
+            cell.SetInteger(money ? money->Units : ToCurrency(value.ToExtended()).Units);
+            break;
+        }
+        case dtDate:
+            cell.SetNumber(std::trunc(value.ToDateTime().Days));
+            break;
+        case dtTime: {
+            const double days = value.ToDateTime().Days;
+            cell.SetNumber(std::fabs(days - std::trunc(days)));
+            break;
+        }
+        case dtDateTime:
+            cell.SetNumber(value.ToDateTime().Days);
+            break;
+        case dtSQLTimeStamp:
+            cell.SetInteger(PackTimeStamp(TimeStampOf(value)));
+            break;
+        case dtSQLTimeStampOffset: {
+            const auto stamp = ZonedTimeStampOf(value);
+            cell.SetInteger(PackTimeStamp(stamp), static_cast<std::uint32_t>(ZoneMinutes(stamp)));
+            break;
+        }
+        default:
+            if (field.DataType >= dtInt8 && field.DataType <= dtUInt64) {
+                cell.SetInteger(ToInteger(field.DataType, value));
+            } else {
+                cell.SetSlice(ToSlice(field, value, scale, record.Memory));
+            }
+    }
+    record.Cells()[field.FieldNo - 1] = cell;
+}
+
+// Large values
+
+namespace {
+
+void CheckIsBlob(const TFieldDesc& field) {
+    if (!IsBlobType(field.DataType)) throw Exception("Field is not BLOB");
+}
+
+}  // namespace
+
+Ref<TBlob> TData::GetBlob(const TFieldDesc& field, const Item& record) const { return GetOwner().ReadBlob(field, record); }
+
+void TData::SetBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const { GetOwner().StoreBlob(field, record, blob); }
+
+Ref<TBlob> TData::ReadBlob(const TFieldDesc& field, const Item& record) const {
+    CheckIsBlob(field);
+    auto blob = New<TBlob>(field.DataType == dtWideMemo);
+    if (!GetNull(field, record)) blob->SetAsBytes(AsBytes(field.Show(GetCell(field, record)).Text()));
+    blob->EnableRollback();
+    return blob;
+}
+
+void TData::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    CheckIsBlob(field);
+    if (&field.Stored() != &field) {
+        const bool isText = field.DataType != dtBlob;
+        return PutFieldAsVariant(field, record,
+                                 blob.IsNull() ? Variant::NullValue()
+                                 : isText      ? Variant(blob.GetAsString())
+                                               : blob.GetAsBytes());
+    }
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    if (blob.IsNull()) {
+        record.Records().Release(cell);
+        cell.Kind = CellKind::Inline;  // given, not missing
+    } else {
+        blob.SetIsUnicode(field.DataType == dtWideMemo);
+        record.Records().SetText(cell, AsText(blob.GetAsBytes()));
+    }
+    cell.IsChanged = true;
+    FieldChanged(field, record);
+}

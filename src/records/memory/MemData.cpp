@@ -1,0 +1,262 @@
+#include "records/memory/MemData.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "records/memory/RecordView.h"
+#include "runtime/Error.h"
+
+TMemData::TMemData() = default;
+
+TMemData::~TMemData() { LeaveRecords(); }
+
+void TMemData::InitData() {
+    LeaveRecords();
+    TData::InitData();
+}
+
+void TMemData::AfterOpen() {
+    if (OnCalcFields) MakeView();
+    Arrange();
+}
+
+const std::vector<Item*>& TMemData::Shown() const { return view_ && view_->Records == storage_ ? view_->Shown : storage_->Items; }
+
+// Navigation
+
+int TMemData::GetRecordCount() const {
+    Arrange();
+    return passed_ + Count();
+}
+
+bool TMemData::GetBof() const {
+    Arrange();
+    return wentBack_ || (!applied_ && (position_ < 0 || passed_ + Count() == 0));
+}
+
+bool TMemData::GetEof() const {
+    Arrange();
+    return !applied_ && (position_ >= Count() || Count() == 0) && !CanFetchMore();
+}
+
+const Item* TMemData::GetCurrentItem() const {
+    Arrange();
+    return Here();
+}
+
+const Item* TMemData::Here() const {
+    if (applied_) return applied_;
+    return !wentBack_ && position_ >= 0 && position_ < Count() ? Shown()[static_cast<std::size_t>(position_)] : nullptr;
+}
+
+void TMemData::SetToBegin() {
+    applied_ = nullptr;
+    wentBack_ = IsForwardOnly() && position_ >= 0;
+    if (!wentBack_) position_ = -1;
+}
+
+void TMemData::SetToEnd() {
+    Settle();
+    while (FetchMore()) Arrange();
+    applied_ = nullptr;
+    wentBack_ = false;
+    position_ = Count();
+}
+
+const Item* TMemData::GetNextRecord() {
+    Settle();
+    wentBack_ = false;
+    if (std::exchange(applied_, nullptr)) --position_;
+    while (position_ + 1 >= Count()) {
+        if (!FetchMore()) {
+            position_ = Count();
+            return nullptr;
+        }
+        Arrange();
+    }
+    ++position_;
+    return GetCurrentItem();
+}
+
+const Item* TMemData::GetPriorRecord() {
+    Settle();
+    applied_ = nullptr;
+    if (IsForwardOnly()) {
+        wentBack_ = position_ >= 0;
+        return nullptr;
+    }
+    position_ = std::max(position_ - 1, -1);
+    return GetCurrentItem();
+}
+
+int TMemData::GetRecordNo() const { return GetCurrentItem() && !applied_ ? passed_ + position_ + 1 : 0; }
+
+void TMemData::SetRecordNo(int number) {
+    Settle();
+    while (number > passed_ + Count() && FetchMore()) Arrange();
+    const int place = number - passed_ - 1;
+    if (place < (IsForwardOnly() ? std::max(position_, 0) : 0) || place >= Count()) return;
+    applied_ = nullptr;
+    wentBack_ = false;
+    position_ = place;
+}
+
+void TMemData::SetToItem(const Item& item) {
+    const int place = view_->Find(item);
+    applied_ = place < 0 ? &item : nullptr;
+    position_ = place < 0 ? static_cast<int>(view_->IndexFor(item)) : place;
+    wentBack_ = false;
+}
+
+void TMemData::SetNear(const Item& item) {
+    applied_ = nullptr;
+    position_ = std::min(static_cast<int>(view_->IndexFor(item)), Count() - 1);
+}
+
+TMemData::Place TMemData::GetPlace() const {
+    const auto* item = Here();
+    return {item, item ? item->Life : std::uint16_t{0}, !item && position_ >= 0};
+}
+
+void TMemData::SetPlace(const Place& place) {
+    if (place.Record && place.Record->Life != place.Life) return;
+    if (place.Record) return SetNear(*place.Record);
+    applied_ = nullptr;
+    position_ = place.IsAtEnd ? Count() : -1;
+}
+
+// Bookmarks
+
+TBookmark TMemData::GetBookmark() const {
+    const auto* item = GetCurrentItem();
+    if (!item || applied_) return {};
+    return {storage_, item, GetRecordNo(), item->Life};
+}
+
+int TMemData::PositionOf(const TBookmark& bookmark) const {
+    const bool isThere = bookmark.Records == storage_ && bookmark.Record && bookmark.Record->Life == bookmark.Life;
+    if (!isThere) return -1;
+    const auto& shown = Shown();
+    const auto place = static_cast<std::size_t>(bookmark.RecordNo - 1);
+    if (place < shown.size() && shown[place] == bookmark.Record) return bookmark.RecordNo - 1;
+    const auto found = std::ranges::find(shown, bookmark.Record);
+    return found == shown.end() ? -1 : static_cast<int>(found - shown.begin());
+}
+
+void TMemData::SetToBookmark(const TBookmark& bookmark) {
+    Settle();
+    const int position = PositionOf(bookmark);
+    SetRecordNo(position < 0 ? bookmark.RecordNo : passed_ + position + 1);
+}
+
+bool TMemData::BookmarkValid(const TBookmark& bookmark) const {
+    Arrange();
+    const bool isThere = bookmark.Records == storage_ && bookmark.Record && bookmark.Record->Life == bookmark.Life;
+    if (isThere) return PositionOf(bookmark) >= 0;
+    return bookmark.RecordNo >= 1 && bookmark.RecordNo <= passed_ + Count();
+}
+
+int TMemData::CompareBookmarks(const TBookmark& a, const TBookmark& b) const {
+    Arrange();
+    const auto order = [](auto x, auto y) { return (x > y) - (x < y); };
+    if (a.RecordNo < 0 || b.RecordNo < 0) return order(a.RecordNo < 0, b.RecordNo < 0);  // without a record: last
+    const int aPosition = PositionOf(a), bPosition = PositionOf(b);
+    return aPosition < 0 || bPosition < 0 ? order(a.RecordNo, b.RecordNo) : order(aPosition, bPosition);
+}
+
+// The view
+
+RecordView& TMemData::MakeView() {
+    if (!view_) {
+        const int position = std::exchange(position_, -1);
+        view_ = std::make_unique<RecordView>(*this);
+        Arrange();
+        position_ = position;  // nothing is hidden yet
+    }
+    return *view_;
+}
+
+void TMemData::Arrange() const {
+    if (view_) view_->Arrange();
+}
+
+void TMemData::Settle() {
+    GetOwner().BeforeMove();
+    if (!view_) return;
+    if (!view_->IndexFieldNames.empty()) {
+        while (FetchMore()) {
+        }
+    }
+    Arrange();
+}
+
+// Records that only the set itself and its view hold have no copies.
+bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_->Records == storage_ ? 2 : 1); }
+
+void TMemData::DropRecords() {
+    if (HasCopies() || !storage_->Changes.empty()) return;
+    passed_ += Count();
+    position_ = -1;
+    wentBack_ = false;
+    if (view_) view_->Clear();
+    storage_->Clear();
+}
+
+// Sharing records
+
+TMemData& TMemData::GetOwner() const { return storage_->Owner ? *storage_->Owner : const_cast<TMemData&>(*this); }
+
+void TMemData::ShareData(TMemData& source) {
+    if (&source == this || storage_ == source.storage_) return;
+    auto& view = source.MakeView();
+    Close();
+    VK_ASSERT(!active_, "The records were opened", "MemData");
+    LeaveRecords();  // from here on no function of the program is called until this set has its records
+    if (source.Fields().Count() == 0 && source.storage_->Items.empty()) return;
+    // The source is the first to take its records, also while it is still busy with former ones.
+    if (view.Records != source.storage_) view.TakeRecords();
+    MakeView();
+    storage_ = source.storage_;
+    active_ = true;
+    try {
+        Arrange();
+    } catch (...) {
+        active_ = false;
+        InitData();
+        throw;
+    }
+}
+
+// From the last one to the first. Each may close by itself, or even be destroyed.
+void TMemData::CloseOthers(bool tellsThem) {
+    const auto records = storage_;
+    if (records->Owner != this) return;
+    for (;;) {
+        const auto& sets = records->Sets;
+        const auto last = std::find_if(sets.rbegin(), sets.rend(), [this](const auto* set) { return set != this; });
+        if (last == sets.rend()) return;
+        TMemData* other = *last;
+        if (const auto onClose = other->OnCloseWithSource; onClose && tellsThem) onClose();
+        if (std::ranges::find(sets, other) == sets.end()) continue;
+        other->active_ = false;
+        other->InitData();
+    }
+}
+
+bool TMemData::ReleaseSharedData() {
+    if (&GetOwner() == this) return false;
+    InitData();
+    return true;
+}
+
+void TMemData::LeaveRecords() {
+    position_ = -1;
+    passed_ = 0;
+    wentBack_ = false;
+    applied_ = nullptr;
+    if (!view_) return;
+    CloseOthers(false);
+    const auto records = view_->Records;
+    view_->Forget();
+    if (records && !records->Owner) records->Changes.clear();
+}

@@ -1,0 +1,588 @@
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "records/memory/RecordView.h"
+#include "runtime/Error.h"
+
+using enum TItemStatus;
+using enum TUpdateRecAction;
+using enum TUpdateRecKind;
+
+// A changed record has a rollback, which says what its source has. The rollback of that one, if there is any, says what the
+// source has after a rollback. Where the source has no such record, the rollback has the status isDeleted.
+
+namespace {
+
+bool IsInSource(const Item& item) { return !item.Rollback || item.Rollback->Status != isDeleted; }
+
+bool IsNowhereElse(const Item& item) {
+    return !IsInSource(item) && (!item.Rollback->Rollback || item.Rollback->Rollback->Status == isDeleted);
+}
+
+// Deleted here before its source has got it.
+bool IsForgotten(const Item& item) { return item.Status == isDeleted && IsNowhereElse(item); }
+
+Item* CopyOf(RecordStorage& records, const Item& record) {
+    Item* copy = records.NewItem();
+    records.CopyRecord(record, *copy);
+    return copy;
+}
+
+void StartChange(RecordStorage& records, Item& item, bool isInSource) {
+    item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
+    if (!isInSource) item.Rollback->Status = isDeleted;
+    records.Changes.push_back(&item);
+}
+
+void DropRollback(RecordStorage& records, Item& item) {
+    if (auto* rollback = std::exchange(item.Rollback, nullptr)) records.FreeItem(*rollback);
+}
+
+// The source has `applied` now.
+void SetSource(RecordStorage& records, Item& item, const Item& applied, bool isDeletion) {
+    Item* source = CopyOf(records, applied);
+    if (isDeletion) source->Status = isDeleted;
+    if (auto* committed = std::exchange(item.Rollback->Rollback, nullptr)) {
+        DropRollback(records, item);
+        source->Rollback = committed;
+    } else {
+        source->Rollback = item.Rollback;
+    }
+    item.Rollback = source;
+}
+
+void SetResult(RecordStorage& records, Item& item, TUpdateRecAction result) {
+    item.UpdateResult = result;
+    if (result == urApplied) SetSource(records, item, item, item.Status == isDeleted);
+}
+
+// During an apply, which walks through the list, an empty place stays.
+std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(const Item&)>& isWanted) {
+    std::vector<Item*> taken;
+    for (auto*& item : records.Changes) {
+        if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
+    }
+    if (!records.IsApplying) std::erase(records.Changes, nullptr);
+    return taken;
+}
+
+// Each may close the others.
+void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function<void(TMemData&)>& call) {
+    const auto sets = records->Sets;
+    for (auto* set : sets) {
+        if (std::ranges::find(records->Sets, set) != records->Sets.end()) call(*set);
+    }
+}
+
+// Puts into one record what the program has put into another since that was `given`. False when there is nothing.
+bool TakeNewValues(RecordStorage& records, const Item& given, const Item& changed, Item& to) {
+    bool isNew = false;
+    for (int i = 0; i < records.Fields.Count(); ++i) {
+        if (IsSame(given.Cells()[i], changed.Cells()[i])) continue;
+        records.CopyValue(changed.Cells()[i], to.Cells()[i]);
+        isNew = true;
+    }
+    return isNew;
+}
+
+}  // namespace
+
+// Editing
+
+// The one that the caller means: those who are asked when the set is arranged may go elsewhere.
+Item& TMemData::NeedCurrentItem() const {
+    const auto* item = Here() ? Here() : GetCurrentItem();
+    VK_ASSERT(item, "There is no current record", "MemData");
+    return const_cast<Item&>(*item);
+}
+
+// The current record, which is about to change. Functions of the program run in between, and may close the set or delete the
+// record.
+class TMemData::HeldRecord {
+public:
+    HeldRecord(std::shared_ptr<RecordStorage> records, Item& item)
+        : Current(item), Records(std::move(records)), life_(item.Life) {}
+    void Check(const std::shared_ptr<RecordStorage>& present) const {
+        VK_ASSERT(present == Records, "The records were closed", "MemData");
+        VK_ASSERT(Current.Life == life_, "The record was deleted", "MemData");
+    }
+
+    Item& Current;
+    const std::shared_ptr<RecordStorage> Records;
+
+private:
+    const std::uint16_t life_;
+};
+
+TMemData::HeldRecord TMemData::HoldCurrentRecord() {
+    const HeldRecord held(storage_, NeedCurrentItem());
+    MakeView();
+    Settle();
+    FetchFollowers(&held.Current);
+    held.Check(storage_);
+    return held;
+}
+
+void TMemData::CheckRecord(const RecBuf& record) const {
+    VK_ASSERT(&record.Records() == storage_.get(), "The record belongs to another result", "MemData");
+}
+
+// The next record is there when the current one gets hidden. That may happen to the sets on this record, or to all.
+void TMemData::FetchFollowers(const Item* item) {
+    CallEach(storage_, [item](TMemData& set) {
+        const auto isLast = [&set] { return !set.IsForwardOnly() && set.position_ >= 0 && set.position_ + 1 == set.Count(); };
+        if (item && set.Here() != item) return;
+        if (isLast()) set.Arrange();
+        while (isLast() && set.FetchMore()) set.Arrange();
+    });
+}
+
+// What is calculated does not count as changed by the program.
+void TMemData::Calculate(RecBuf& record) const {
+    const auto calculate = GetOwner().OnCalcFields;
+    if (!calculate) return;
+    const auto count = static_cast<std::size_t>(record.Records().Fields.Count());
+    std::vector<bool> isChanged(count);
+    for (std::size_t i = 0; i < count; ++i) isChanged[i] = record.Cells()[i].IsChanged;
+    calculate(record);
+    for (std::size_t i = 0; i < count; ++i) record.Cells()[i].IsChanged = isChanged[i];
+}
+
+// When the function has changed the record itself, its fields have been calculated by then. What it had before is still to come.
+void TMemData::Calculate(Item& item) const {
+    if (!GetOwner().OnCalcFields || (storage_->Partial && !storage_->Partial->IsRead(item))) return;
+    const auto records = storage_;
+    const auto life = item.Life;
+    RecBuf given(records), record(records);  // for a moment: what comes in parts need not stay for that
+    for (int i = 0; i < records->Fields.Count(); ++i) {
+        for (auto* copy : {&given, &record}) records->CopyValue(item.Cells()[i], copy->Cells()[i]);
+    }
+    Calculate(record);
+    const auto* before = given.Cells();
+    for (auto* version = item.Life == life ? &item : nullptr; version; version = version->Rollback) {
+        const bool isThisOne = std::equal(before, before + records->Fields.Count(), version->Cells(), IsSame);
+        if (isThisOne) TakeNewValues(*records, given, record, *version);
+    }
+}
+
+// A function of the program has changed the record.
+void TMemData::Recalculate(Item& item) const {
+    const auto records = storage_;
+    const auto life = item.Life;
+    Calculate(item);
+    if (item.Life != life) return;
+    for (auto* set : records->Sets) set->view_->Changed(item);
+}
+
+// Changes of a record that has some wait with these.
+bool TMemData::KeepsChanges(const Item* item) const {
+    if (LocalUpdate) return false;
+    const auto& writer = cachedUpdates_ || OnChangeRecord ? *this : GetOwner();
+    return writer.cachedUpdates_ || (item && item->Status != isUnmodified);
+}
+
+// Tells whether somebody may have changed the record. What has been written is stored here at once, before anything else is
+// asked.
+bool TMemData::WriteThrough(TUpdateRecKind kind, RecBuf& record, const Item* item) {
+    auto& writer = OnChangeRecord ? *this : GetOwner();
+    const auto write = writer.OnChangeRecord;
+    if (cachedUpdates_ || !write) return false;
+    CallAt(writer, item, [&] { write(kind, record); });
+    return true;
+}
+
+// Calls a function of this set, or of one that shares the records. Meanwhile the record is the current one there.
+void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void()>& call) {
+    if (!item || set.Here() == item) return call();
+    const auto records = storage_;
+    const auto place = set.GetPlace();
+    set.SetToItem(*item);
+    try {
+        call();
+    } catch (...) {
+        if (set.storage_ == records) set.SetPlace(place);
+        throw;
+    }
+    if (set.storage_ == records) set.SetPlace(place);
+}
+
+// Those that share the records. This one knows.
+void TMemData::TellOthers(Item& item) const {
+    for (auto* set : storage_->Sets) {
+        if (set != this) set->view_->Changed(item);
+    }
+}
+
+void TMemData::Changed() {
+    Arrange();
+    CallEach(storage_, [this](TMemData& set) {
+        if (const auto tell = &set != this ? set.OnSyncRecords : nullptr) tell();
+    });
+}
+
+RecBuf TMemData::GetRecord() const {
+    Item& item = NeedCurrentItem();
+    CompleteRecord(item);
+    return RecBuf(storage_, item);
+}
+
+// The filter is asked before anything is written: it may fail.
+
+void TMemData::InsertRecord(RecBuf& record) {
+    auto& view = MakeView();
+    Settle();
+    CheckRecord(record);  // functions of the program may have opened the set anew
+    VK_ASSERT(view.Records, "There are no fields", "MemData");
+    const auto records = storage_;
+    const auto checkRecords = [&] { VK_ASSERT(storage_ == records, "The records were closed", "MemData"); };
+    Calculate(record);
+    checkRecords();
+    const bool keeps = KeepsChanges();
+    const auto status = keeps ? isAppended : isUnmodified;
+    const bool isShown = view.Accepts(record, status);
+    checkRecords();
+    const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
+    checkRecords();
+
+    std::size_t index = records->Known;
+    if (view.IndexFields.empty() && position_ < 0) {
+        index = 0;
+    } else if (const auto* current = Here(); current && view.IndexFields.empty()) {
+        index = records->IndexOf(*current);
+    }
+    Item& item = *CopyOf(*records, record);
+    item.Status = status;
+    records->Insert(index, item);
+    if (keeps) StartChange(*records, item, false);
+    TellOthers(item);
+    view.Place(item, isShown, true);
+    if (isShown) SetToItem(item);
+    if (isWritten) Recalculate(item);
+    Changed();
+}
+
+void TMemData::AppendRecord(RecBuf& record) {
+    SetToEnd();
+    InsertRecord(record);
+}
+
+void TMemData::UpdateRecord(RecBuf& record) {
+    CheckRecord(record);
+    const auto held = HoldCurrentRecord();
+    auto& item = held.Current;
+    const auto& records = held.Records;
+    auto& view = *view_;
+    CompleteRecord(item);
+    Calculate(record);
+    held.Check(storage_);
+    const auto newStatus = [&] { return !KeepsChanges(&item) ? item.Status : IsInSource(item) ? isUpdated : isAppended; };
+    const bool isShown = view.Accepts(record, newStatus());
+    held.Check(storage_);
+    const bool isWritten = !KeepsChanges(&item) && WriteThrough(ukUpdate, record, &item);
+    held.Check(storage_);
+
+    const bool isLast = position_ + 1 == Count();
+    if (KeepsChanges(&item)) {
+        const auto status = newStatus();
+        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        item.UpdateResult = urNone;
+        item.Status = status;
+    }
+    records->CopyRecord(record, item);
+    TellOthers(item);
+    view.Place(item, isShown);
+    if (isWritten) Recalculate(item);
+    if (IsForwardOnly() && isLast && GetCurrentItem() != &item) GetNextRecord();
+    Changed();
+}
+
+void TMemData::DeleteRecord() {
+    const auto held = HoldCurrentRecord();
+    auto& item = held.Current;
+    const auto& records = held.Records;
+    auto& view = *view_;
+    if (KeepsChanges(&item) && item.Status == isDeleted) return;
+    const bool isWritten = !cachedUpdates_ && (OnChangeRecord || GetOwner().OnChangeRecord);
+    if (!KeepsChanges(&item) && isWritten) {
+        RecBuf record(records, item);
+        held.Check(storage_);
+        WriteThrough(ukDelete, record, &item);
+        held.Check(storage_);
+    }
+    const bool isLast = position_ + 1 == Count();
+    const bool mayGetThere = records->IsApplying && (&item == records->Handed || item.UpdateResult == urSuspended);
+    if (!KeepsChanges(&item) || (IsNowhereElse(item) && !mayGetThere)) {
+        RemoveRecord(item);
+    } else {
+        CompleteRecord(item);
+        held.Check(storage_);
+        const RecBuf source(records, item.Status == isUpdated ? *item.Rollback : item);
+        const bool isShown = view.Accepts(source, isDeleted);
+        held.Check(storage_);
+        if (item.Status == isUnmodified) StartChange(*records, item, true);
+        item.UpdateResult = IsInSource(item) ? urNone : urApplied;
+        item.Status = isDeleted;
+        records->CopyRecord(source, item);
+        TellOthers(item);
+        view.Place(item, isShown);
+    }
+    if (IsForwardOnly() && isLast) GetNextRecord();
+    Changed();
+}
+
+void TMemData::RemoveRecord(Item& item) {
+    TakeChanges(*storage_, [&](const Item& other) { return &other == &item; });
+    item.Status = isDeleted;
+    Finish({&item});
+}
+
+// Cached updates
+
+void TMemData::SetCachedUpdates(bool value) {
+    if (value == cachedUpdates_) return;
+    const auto& sets = storage_->Sets;
+    const bool isNeeded = std::ranges::any_of(sets, [this](const auto* set) { return set != this && set->cachedUpdates_; });
+    if (!value && !isNeeded) CancelUpdates();
+    cachedUpdates_ = value;
+    SetShownStatuses({isUnmodified, isUpdated, isAppended});
+}
+
+TItemStatus TMemData::GetUpdateStatus() const {
+    const auto* item = GetCurrentItem();
+    return item ? item->Status : isUnmodified;
+}
+
+TUpdateRecAction TMemData::GetUpdateResult() const {
+    const auto* item = GetCurrentItem();
+    return item ? item->UpdateResult : urNone;
+}
+
+const Item* TMemData::GetOldRecord() const {
+    const auto* item = GetCurrentItem();
+    return item && item->Status == isUpdated ? item->Rollback : item;
+}
+
+bool TMemData::HasUpdates() const {
+    return std::ranges::any_of(storage_->Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
+}
+
+bool TMemData::HasUpdatedOrDeletedRecords() const {
+    return std::ranges::any_of(storage_->Changes, [](const Item* item) {
+        return item && item->Status != isAppended && item->UpdateResult != urApplied;
+    });
+}
+
+namespace {
+
+TUpdateRecKind KindOf(const Item& item) {
+    return item.Status == isAppended ? ukInsert : item.Status == isDeleted ? ukDelete : ukUpdate;
+}
+
+bool IsLastOfKind(const std::vector<Item*>& changes, std::size_t index) {
+    return std::none_of(changes.begin() + static_cast<std::ptrdiff_t>(index) + 1, changes.end(), [&](const Item* item) {
+        return item && item->Status == changes[index]->Status && item->UpdateResult != urApplied;
+    });
+}
+
+// Walks through the changes. The list keeps its places meanwhile.
+class Applying {
+public:
+    explicit Applying(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) { records_->IsApplying = true; }
+    ~Applying() {
+        records_->IsApplying = false;
+        std::erase(records_->Changes, nullptr);
+    }
+
+private:
+    const std::shared_ptr<RecordStorage> records_;
+};
+
+}  // namespace
+
+void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
+    MakeView();
+    Settle();
+    const auto records = storage_;
+    if (!cachedUpdates_ && records->Changes.empty()) return;
+    VK_ASSERT(!records->IsApplying, "Updates are being applied", "MemData");
+    const auto place = GetPlace();
+    {
+        const Applying applying(records);
+        const auto& changes = records->Changes;
+        constexpr auto none = static_cast<std::size_t>(-1);
+        std::size_t firstSuspended = none;  // its answer comes with that of a later one
+        for (std::size_t i = 0; i < changes.size();) {
+            Arrange();
+            if (storage_ != records) break;
+            Item* item = changes[i];
+            const bool isWaiting = item && item->UpdateResult != urApplied;
+            if (!isWaiting || !kinds.Contains(KindOf(*item))) {
+                if (isWaiting) item->UpdateResult = urFail;
+                ++i;
+                continue;
+            }
+            const auto result = ApplyUpdate(std::min(firstSuspended, i), i);
+            if (result == urSuspended) {
+                firstSuspended = std::min(firstSuspended, i++);
+                continue;
+            }
+            i = result == urRetry ? std::min(firstSuspended, i) : i + 1;
+            firstSuspended = none;
+        }
+        if (storage_ != records) return;
+        if (OnApplyDone) OnApplyDone();
+    }
+    Changed();
+    if (storage_ != records) return;
+    SetPlace(place);
+    if (OnAfterApplyUpdates) OnAfterApplyUpdates();
+}
+
+// The answer is also that for the suspended ones from `first` on.
+TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
+    const auto records = storage_;
+    const auto& changes = records->Changes;
+    Item& item = *changes[index];
+    const auto isThere = [&] { return index < changes.size() && changes[index] == &item; };  // neither closed nor reverted
+    TUpdateRecAction result = urFail;
+    const auto setOtherResults = [&] {
+        for (std::size_t i = first; i < std::min(index, changes.size()) && result != urSuspended; ++i) {
+            if (changes[i] && changes[i]->UpdateResult == urSuspended) SetResult(*records, *changes[i], result);
+        }
+    };
+
+    SetToItem(item);
+    const auto kind = KindOf(item);
+    const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
+    RecBuf newRecord(records, item);
+    item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
+    records->Handed = &item;
+    try {
+        auto& writer = OnApplyRecord ? *this : GetOwner();
+        if (const auto apply = writer.OnApplyRecord) {
+            CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)}); });
+        }
+        const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
+        if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && records->Owner) {
+            records->Owner->Recalculate(item);
+        }
+        records->Handed = nullptr;
+    } catch (...) {
+        records->Handed = nullptr;
+        if (isThere() && item.UpdateResult == urSuspended) item.UpdateResult = urFail;
+        result = urFail;
+        setOtherResults();
+        if (storage_ == records && isThere()) {
+            IsForgotten(item) ? RemoveRecord(item) : SetToItem(item);
+        }
+        throw;
+    }
+    setOtherResults();
+    if (!isThere()) return result;
+    if (item.UpdateResult == urSuspended) {
+        SetResult(*records, item, result);
+    } else if (result == urApplied) {
+        // Changed in the meantime: what was applied is what the source has, and the record waits again.
+        SetSource(*records, item, newRecord, kind == ukDelete);
+        item.UpdateResult = urNone;
+        if (item.Status != isDeleted) {
+            item.Status = IsInSource(item) ? isUpdated : isAppended;
+        } else if (IsInSource(item)) {
+            records->CopyRecord(*item.Rollback, item);  // which is what has to be found and deleted
+        }
+    } else if (storage_ == records && IsForgotten(item)) {
+        RemoveRecord(item);
+    }
+    return result;
+}
+
+void TMemData::CommitUpdates() {
+    if (storage_->Changes.empty()) return;
+    if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
+    FetchFollowers();
+    auto& records = *storage_;
+    if (records.Changes.empty()) return;
+    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
+    const auto applied = TakeChanges(records, isFinal);
+    for (auto* item : records.Changes) {
+        if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
+    }
+    Finish(applied);
+}
+
+void TMemData::CancelUpdates() {
+    if (storage_->Changes.empty()) return;
+    if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
+    Revert([](const Item&) { return true; });
+}
+
+void TMemData::RevertRecord() {
+    if (GetUpdateStatus() == isUnmodified) return;
+    Revert([current = GetCurrentItem()](const Item& item) { return &item == current; });
+}
+
+void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
+    Settle();
+    FetchFollowers();
+    const auto records = storage_;
+    // Back to what the source has, which is more than before when some changes have been applied.
+    const auto changes = TakeChanges(*records, isWanted);
+    for (auto* item : changes) {
+        item->Status = item->Rollback->Status;
+        if (item->Status != isDeleted) records->CopyRecord(*item->Rollback, *item);
+    }
+    Finish(changes);
+    for (std::size_t i = 0; i < changes.size() && OnRevertRecord; ++i) OnRevertRecord();
+}
+
+void TMemData::RestoreUpdates() {
+    if (storage_->Changes.empty()) return;
+    FetchFollowers();
+    auto& records = *storage_;
+    std::vector<Item*> gone;
+    for (auto* item : records.Changes) {
+        if (!item) continue;
+        item->UpdateResult = urNone;
+        if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
+            DropRollback(records, *item);
+            item->Rollback = committed;
+        }
+        if (item->Status != isDeleted) {
+            item->Status = IsInSource(*item) ? isUpdated : isAppended;
+        } else if (IsInSource(*item)) {
+            records.CopyRecord(*item->Rollback, *item);
+        } else {
+            gone.push_back(item);
+        }
+        for (auto* set : records.Sets) set->view_->Changed(*item);
+    }
+    TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
+    Finish(gone);
+}
+
+// The records have no changes any more. Deleted ones are gone.
+void TMemData::Finish(const std::vector<Item*>& changes) {
+    auto& records = *storage_;
+    std::vector<Item*> goneItems;
+    for (auto* item : changes) {
+        if (item->Status == isDeleted) {
+            goneItems.push_back(item);
+            continue;
+        }
+        DropRollback(records, *item);
+        item->Status = isUnmodified;
+        item->UpdateResult = urNone;
+        for (auto* set : records.Sets) set->view_->Changed(*item);
+    }
+    if (goneItems.empty()) return Changed();
+    // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
+    std::optional<RecBuf> former;
+    const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
+    if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
+    for (auto* set : records.Sets) set->view_->Remove(goneItems);
+    for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
+    records.Remove(goneItems);
+    Changed();
+    if (former && &former->Records() == storage_.get()) SetNear(*former);
+}

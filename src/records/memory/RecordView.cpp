@@ -1,0 +1,249 @@
+#include "records/memory/RecordView.h"
+
+#include <algorithm>
+#include <iterator>
+#include <unordered_set>
+#include <utility>
+
+#include "runtime/FlagWhile.h"
+
+// Records that arrive or change
+
+void RecordView::Arrange() {
+    if (isArranging_) return;  // the filter asks: what has its place by now is there
+    const FlagWhile isArranging(isArranging_);
+    constexpr int maxRounds = 10;  // a filter that changes records each time it is asked gets an end, too
+    for (int round = 0; round < maxRounds; ++round) {
+        if (Records != set_.storage_ && !TakeRecords()) return;
+        TakeArrivals();
+        if (Records != set_.storage_) continue;
+        if (IsSettled()) return;
+        AskFilter();
+    }
+}
+
+bool RecordView::TakeRecords() {
+    Forget();
+    const auto records = set_.storage_;
+    if (records->Fields.Count() == 0 && records->Items.empty()) return false;
+    auto filter = std::make_shared<TFilter>(Filter->GetText());
+    filter->Parse(records->Fields);
+    IndexFields = set_.ParseIndexFieldNames(IndexFieldNames);
+    Filter = std::move(filter);
+    Records = records;
+    if (!records->Owner) records->Owner = &set_;
+    records->Sets.push_back(&set_);
+    ++records->Rounds;
+    for (std::size_t i = 0; i < records->Known; ++i) waiting_.push_back({records->Items[i], true});
+    return true;
+}
+
+void RecordView::Forget() {
+    if (!Records) return Clear();  // somebody may have wanted it to ask about all of them
+    std::erase(Records->Sets, &set_);
+    if (Records->Owner == &set_) Records->Owner = nullptr;
+    Records.reset();
+    Filter = std::make_shared<TFilter>(Filter->GetText());  // the former one names their fields
+    IndexFields.clear();
+    Clear();
+}
+
+void RecordView::Clear() {
+    for (auto* list : {&waiting_, &asked_}) list->clear();
+    Shown.clear();
+    wantsAll_ = false;
+}
+
+// Nobody may look at this set for a long time. Then it takes less to ask about all records than to remember each change.
+void RecordView::Await(Item& item, bool isNew) {
+    constexpr std::size_t few = 1000;
+    wantsAll_ |= waiting_.size() > Records->Known + few;
+    if (wantsAll_) return waiting_.clear();
+    waiting_.push_back({&item, isNew});
+}
+
+// The owner calculates their fields first.
+void RecordView::TakeArrivals() {
+    const auto records = Records;
+    while (records->Known < records->Items.size()) {
+        Item& item = records->TakeArrival();
+        const auto tellSets = [&, rounds = records->Rounds] {
+            const bool isNew = records->Rounds == rounds;  // else some set may have found it, not yet calculated
+            for (auto* set : records->Sets) set->view_->Await(item, isNew);
+        };
+        try {
+            if (records->Owner) records->Owner->Calculate(item);
+        } catch (...) {
+            tellSets();
+            throw;
+        }
+        tellSets();
+    }
+}
+
+void RecordView::AskFilter() {
+    const auto records = Records;
+    const bool areAll = std::exchange(wantsAll_, false);
+    asked_ = std::exchange(waiting_, {});
+    if (areAll) {
+        asked_.clear();
+        ++records->Rounds;
+        for (std::size_t i = 0; i < records->Known; ++i) asked_.push_back({records->Items[i], true});
+    }
+    std::unordered_set<const Item*> changed;
+    std::erase_if(asked_, [&](const Asked& one) { return !one.IsNew && !changed.insert(one.Record).second; });
+    if (!changed.empty()) std::erase_if(asked_, [&](const Asked& one) { return one.IsNew && changed.contains(one.Record); });
+    try {
+        for (std::size_t i = 0; i < asked_.size(); ++i) {
+            const auto* record = asked_[i].Record;
+            if (!record) continue;
+            const bool isShown = Accepts(*record, record->Status);
+            if (Records != records) return;
+            asked_[i].IsShown = isShown;
+        }
+        PlaceAsked(areAll);
+    } catch (...) {
+        std::ranges::copy_if(asked_, std::back_inserter(waiting_), [](const Asked& one) { return one.Record; });
+        wantsAll_ |= areAll;
+        asked_.clear();
+        throw;
+    }
+    asked_.clear();
+}
+
+bool RecordView::Accepts(const Item& record, TItemStatus status) const {
+    if (!ShownStatuses.Contains(status)) return false;
+    const auto records = Records;  // whoever is asked may close them
+    if (OnFilterRecord) {
+        const auto accepts = OnFilterRecord;  // which may replace itself
+        if (!accepts(record) || Records != records) return false;
+    }
+    const auto filter = Filter;
+    return !filter->GetRoot() || Evaluator(set_, record, FilterOptions).IsTrue(*filter->GetRoot());
+}
+
+// Places
+
+bool RecordView::IsBefore(const Item* a, const Item* b) const {
+    const auto& owner = set_.GetOwner();
+    for (const auto& column : IndexFields) {
+        const int order = owner.CompareRecordFields(*a, *b, *column.FieldDesc, owner.GetSortOptions(column));
+        if (order != 0) return (order < 0) != column.DescendingOrder;
+    }
+    return a->Place < b->Place;
+}
+
+std::size_t RecordView::IndexFor(const Item& record) const {
+    const auto isBefore = [this](const Item* a, const Item* b) { return IsBefore(a, b); };
+    return static_cast<std::size_t>(std::lower_bound(Shown.begin(), Shown.end(), &record, isBefore) - Shown.begin());
+}
+
+// All those that were asked about. Of what the set has shown only the others stay, unless these were all.
+void RecordView::PlaceAsked(bool areAll) {
+    std::vector<Item*> accepted;
+    std::unordered_set<const Item*> moved;
+    for (const auto& [record, isNew, isShown] : asked_) {
+        if (record && isShown) accepted.push_back(record);
+        if (record && !isNew) moved.insert(record);
+    }
+    const auto isBefore = [this](const Item* a, const Item* b) { return IsBefore(a, b); };
+    if (!std::ranges::is_sorted(accepted, isBefore)) std::ranges::sort(accepted, isBefore);
+
+    const bool areLast = accepted.empty() || Shown.empty() || IsBefore(Shown.back(), accepted.front());
+    if (moved.empty() && areLast && !areAll && IsSettled()) {
+        const bool isAtEnd = set_.position_ >= 0 && set_.position_ == std::ssize(Shown);
+        Shown.insert(Shown.end(), accepted.begin(), accepted.end());
+        if (isAtEnd) set_.position_ = static_cast<int>(Shown.size());
+        return;
+    }
+    std::vector<Item*> others, shown;
+    if (!areAll) std::ranges::copy_if(Shown, std::back_inserter(others), [&](const Item* item) { return !moved.contains(item); });
+    if (!IsSettled()) std::ranges::sort(others, isBefore);  // some of them have changed while the filter was asked
+    std::ranges::set_union(others, accepted, std::back_inserter(shown), isBefore);
+    Replace(std::move(shown));
+}
+
+// The set stays on its record. When that is no longer there it goes to the next one, or the last.
+void RecordView::Replace(std::vector<Item*> shown) {
+    auto& position = set_.position_;
+    const bool isAtEnd = position >= std::ssize(Shown);
+    const Item* current = set_.applied_ ? set_.applied_ : position >= 0 && !isAtEnd ? Shown[position] : nullptr;
+    Shown = std::move(shown);
+    const int count = static_cast<int>(Shown.size());
+    if (current) {
+        position = static_cast<int>(IndexFor(*current));
+        if (!set_.applied_) position = std::min(position, count - 1);
+    } else if (isAtEnd) {
+        position = count;
+    }
+}
+
+void RecordView::Sort(std::vector<TSortColumn> columns) {
+    std::swap(IndexFields, columns);
+    auto sorted = Shown;  // a comparison may fail
+    try {
+        std::ranges::sort(sorted, [this](const Item* a, const Item* b) { return IsBefore(a, b); });
+    } catch (...) {
+        IndexFields = std::move(columns);
+        throw;
+    }
+    Replace(std::move(sorted));
+}
+
+int RecordView::Find(const Item& item) const {
+    const auto isAt = [&](int place) { return place >= 0 && place < std::ssize(Shown) && Shown[place] == &item; };
+    if (isAt(set_.position_)) return set_.position_;
+    if (const int place = static_cast<int>(IndexFor(item)); isAt(place)) return place;
+    if (IndexFields.empty()) return -1;
+    const auto found = std::ranges::find(Shown, &item);  // it may have changed
+    return found == Shown.end() ? -1 : static_cast<int>(found - Shown.begin());
+}
+
+void RecordView::Place(Item& item, bool isShown, bool isNew) {
+    if (Records != set_.storage_) return;  // opened anew while the filter asks: the view will take all of them
+    const bool areInPlace = !isArranging_ && IsSettled();
+    Changed(item);  // comes again where others are at wrong places, or a comparison fails
+    auto& position = set_.position_;
+    const int old = isNew ? -1 : Find(item);
+    const bool isCurrent = set_.applied_ ? set_.applied_ == &item : old >= 0 && old == position;
+    const bool isInPlace = old >= 0 && isShown && (old == 0 || IsBefore(Shown[old - 1], &item)) &&
+                           (old + 1 == std::ssize(Shown) || IsBefore(&item, Shown[old + 1]));
+    if (old >= 0 && !isInPlace) Erase(old);
+    if (isShown && !isInPlace) {
+        const int place = static_cast<int>(IndexFor(item));
+        Shown.insert(Shown.begin() + place, &item);
+        position = isCurrent ? place : position + (position >= place);
+    }
+    if (isShown && isCurrent) set_.applied_ = nullptr;
+    if (set_.applied_) position = static_cast<int>(IndexFor(*set_.applied_));
+    if (areInPlace) waiting_.clear();
+}
+
+// A set that was on the record goes to the next one, or the last.
+void RecordView::Erase(int index) {
+    Shown.erase(Shown.begin() + index);
+    auto& position = set_.position_;
+    const bool wasLast = position == std::ssize(Shown) && !set_.applied_;
+    if (position > index || wasLast) --position;
+}
+
+void RecordView::Remove(const std::vector<Item*>& items) {
+    const std::unordered_set<const Item*> gone(items.begin(), items.end());
+    std::erase_if(waiting_, [&](const Asked& one) { return gone.contains(one.Record); });
+    for (auto& one : asked_) {
+        if (gone.contains(one.Record)) one.Record = nullptr;
+    }
+    constexpr std::size_t few = 10;
+    if (items.size() <= few) {
+        for (const auto* item : items) {
+            if (const int index = Find(*item); index >= 0) Erase(index);
+        }
+    } else {
+        std::vector<Item*> left;
+        std::ranges::copy_if(Shown, std::back_inserter(left), [&](const Item* item) { return !gone.contains(item); });
+        Replace(std::move(left));
+    }
+    if (!gone.contains(set_.applied_)) return;
+    set_.applied_ = nullptr;
+    set_.position_ = std::min(set_.position_, static_cast<int>(Shown.size()) - 1);
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "records/memory/MemData.h"
+
+// Which records a set shows, and in what order. Plain results do without a view: they show all records as these have come.
+//
+// What has arrived or changed waits until somebody looks at the set. Then the filter is asked, and the records go to their
+// places. The filter may do whatever callers may: all it changes waits again. Nothing else in here calls the program.
+struct RecordView {
+    explicit RecordView(TMemData& set) : set_(set) {}
+
+    // Settings. They outlast the records.
+    std::string IndexFieldNames;
+    std::shared_ptr<TFilter> Filter = std::make_shared<TFilter>();
+    TFilterOptions FilterOptions;
+    std::function<bool(const Item&)> OnFilterRecord;
+    EnumSet<TItemStatus> ShownStatuses = {TItemStatus::isUnmodified, TItemStatus::isUpdated, TItemStatus::isAppended};
+
+    std::shared_ptr<RecordStorage> Records;
+    std::vector<Item*> Shown;
+    std::vector<TSortColumn> IndexFields;
+
+    void Arrange();
+    bool TakeRecords();  // those that the set has by now
+    void Forget();       // the records
+    void Clear();        // there are none at the moment
+
+    void Sort(std::vector<TSortColumn> columns);
+    void Refilter() { wantsAll_ = true; }
+
+    bool Accepts(const Item& record, TItemStatus status) const;
+    bool IsBefore(const Item* a, const Item* b) const;
+    std::size_t IndexFor(const Item& record) const;  // its place among the shown ones
+    int Find(const Item& item) const;                // -1 when it is not shown
+
+    void Changed(Item& item) { Await(item, false); }
+    void Place(Item& item, bool isShown, bool isNew = false);  // at once
+    void Remove(const std::vector<Item*>& items);
+
+private:
+    struct Asked {
+        Item* Record;
+        bool IsNew;  // has never been shown
+        bool IsShown = false;
+    };
+
+    bool IsSettled() const { return waiting_.empty() && !wantsAll_; }
+    void Await(Item& item, bool isNew);
+    void TakeArrivals();
+    void AskFilter();
+    void PlaceAsked(bool areAll);
+    void Replace(std::vector<Item*> shown);
+    void Erase(int index);
+
+    TMemData& set_;
+    std::vector<Asked> waiting_, asked_;
+    bool wantsAll_ = false;  // instead of those that wait
+    bool isArranging_ = false;
+};

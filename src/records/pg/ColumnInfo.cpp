@@ -1,0 +1,107 @@
+#include "records/pg/ColumnInfo.h"
+
+#include "pg/protocol/TextQuery.h"
+#include "pg/values/TypeCodes.h"
+#include "runtime/Number.h"
+#include "runtime/Text.h"
+#include "sql/PgDialect.h"
+
+namespace {
+
+std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
+    const bool isRedshift = connection.GetProtocol().IsRedshift;
+    std::string isKeyColumn = "a.attnum = ANY (i.indkey)";
+    if (isRedshift) {
+        isKeyColumn = "a.attnum IN (i.indkey[0]";
+        for (int i = 1; i < 16; ++i) isKeyColumn += ", i.indkey[" + std::to_string(i) + "]";
+        isKeyColumn += ")";
+    } else if (connection.VersionIsEqualOrHigher(11, 0)) {
+        isKeyColumn = "a.attnum = ANY ((i.indkey::int2[])[0:i.indnkeyatts - 1])";  // without INCLUDE columns
+    }
+    std::string sql =
+        "SELECT a.attrelid, a.attnum, a.attname, c.relname, n.nspname,"
+        " pg_catalog.quote_ident(tn.nspname) || '.' || pg_catalog.quote_ident(t.typname),"
+        " coalesce(pg_catalog.pg_get_expr(d.adbin, d.adrelid), t.typdefault), a.attnotnull, i.indrelid IS NOT NULL,"
+        " c.relkind = 'r' AND c.relhassubclass, ";
+    sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
+    sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated" : "''";
+    sql +=
+        " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
+        " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
+        " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
+        " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum"
+        " LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary AND " +
+        isKeyColumn;
+    // A key that is checked at the end of a transaction may be there twice until then.
+    if (!isRedshift && connection.VersionIsEqualOrHigher(9, 0)) sql += " AND i.indimmediate";
+    return sql + " WHERE a.attnum > 0 AND NOT a.attisdropped AND (" + tables + ") ORDER BY a.attrelid, a.attnum";
+}
+
+PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
+    PgColumnInfos columns;
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 12);
+    for (int row = 0; row < rows.RowCount(); ++row) {
+        const auto value = [&](int column) { return rows.GetValue(column, row); };
+        auto& column = columns.emplace_back();
+        column.TableOID = ToOid(value(0));
+        column.Column = TryParseDecimal<std::int16_t>(value(1)).value_or(0);
+        column.Name = value(2);
+        column.Table = value(3);
+        column.Schema = value(4);
+        column.Type = value(5);
+        column.DefaultExpression = value(6);
+        column.IsNotNull = value(7) == "t";
+        column.IsKey = value(8) == "t";
+        column.IsInherited = value(9) == "t";
+        column.IsIdentity = !value(10).empty();
+        column.IsComputed = value(10) == "a" || !value(11).empty();
+    }
+    return columns;
+}
+
+}  // namespace
+
+PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
+    if (tables.empty()) return {};
+    std::string list;
+    for (const auto table : tables) AddToList(list, "'" + std::to_string(table) + "'");
+    return Read(connection, "a.attrelid IN (" + list + ")");
+}
+
+PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<std::string>& tables) {
+    std::string conditions;
+    for (const auto& table : tables) {
+        const auto parts = PgSQLInfo.SplitObjectName(table);
+        std::string condition = "c.relname = " + PgSQLInfo.QuoteStr(PgSQLInfo.UnQuote(parts.Name));
+        if (parts.Schema.empty()) {
+            condition += " AND pg_catalog.pg_table_is_visible(c.oid)";
+        } else if (parts.Schema == "pg_temp") {
+            condition += " AND n.nspname ~ '^pg_temp_' AND pg_catalog.pg_table_is_visible(c.oid)";
+        } else {
+            condition += " AND n.nspname = " + PgSQLInfo.QuoteStr(PgSQLInfo.UnQuote(parts.Schema));
+        }
+        AddToList(conditions, "(" + condition + ")", " OR ");
+    }
+    return conditions.empty() ? PgColumnInfos() : Read(connection, conditions);
+}
+
+bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
+    if (answer_.valid()) return false;
+    auto answer = std::make_shared<std::promise<PgColumnInfos>>();
+    answer_ = answer->get_future();
+    worker_.emplace([this, answer, tables = std::move(tables)](std::stop_token) {
+        try {
+            connection_.Connect();
+            answer->set_value(ReadColumnInfos(connection_, tables));
+        } catch (...) {
+            connection_.Disconnect();
+            answer->set_exception(std::current_exception());
+        }
+    });
+    return true;
+}
+
+PgColumnInfos TPgExtFieldsInfoThread::Take() {
+    if (!answer_.valid()) return {};
+    return answer_.get();
+}

@@ -1,0 +1,318 @@
+#include "records/pg/FieldOrigins.h"
+
+#include <algorithm>
+#include <map>
+
+#include "pg/format/FieldDesc.h"
+#include "pg/session/Connection.h"
+#include "pg/values/TypeCodes.h"
+#include "sql/PgDialect.h"
+
+namespace {
+
+const PgColumnInfo* FindColumn(const PgColumnInfos& columns, const TPgSQLFieldDesc& field) {
+    const auto found = std::ranges::find_if(columns, [&](const PgColumnInfo& column) {
+        return column.TableOID == field.TableOID && column.Column == field.TableColumn;
+    });
+    return found == columns.end() ? nullptr : &*found;
+}
+
+// Says for each field which item of the FROM clause it comes from, as far as the select list tells.
+class SelectList {
+public:
+    struct Place {
+        int Item = -1;                         // of the FROM clause; -1 when that is not clear
+        std::string Name;                      // that the select list has for the field; empty for an expression
+        const PgColumnInfo* Column = nullptr;  // when the field comes from a star
+    };
+
+    SelectList(const TQuerySources& sources, const PgColumnInfos& columns, int fieldCount)
+        : sources_(sources), columns_(columns) {
+        for (const auto& table : sources.Tables) tables_.push_back(FindTable(table));
+        for (const auto& column : sources.Columns) Add(column);
+        Align(static_cast<std::size_t>(fieldCount));
+    }
+
+    std::uint32_t GetTableOID(int item) const { return item < 0 ? 0 : tables_[static_cast<std::size_t>(item)]; }
+    const Place& operator[](int field) const { return places_[static_cast<std::size_t>(field)]; }
+
+private:
+    struct Entry : Place {
+        bool IsMany = false;  // an unknown number of fields
+    };
+
+    // 0 when the catalog was not asked for it, or when several tables are called so.
+    std::uint32_t FindTable(const TVkTableInfo& table) const {
+        std::uint32_t found = 0;
+        for (const auto& column : columns_) {
+            const bool isSchema = table.Schema.empty() || table.Schema == column.Schema ||
+                                  (table.Schema == "pg_temp" && column.Schema.starts_with("pg_temp_"));
+            if (!isSchema || !IsSameName(table.Name, column.Table) || found == column.TableOID) continue;
+            if (found != 0) return 0;
+            found = column.TableOID;
+        }
+        return found;
+    }
+
+    int FindItem(const std::string& prefix) const {
+        const auto isCalled = [&](const auto& table) { return table.IsCalled(prefix); };
+        const auto found = std::ranges::find_if(sources_.Tables, isCalled);
+        const bool isClear =
+            found != sources_.Tables.end() && std::find_if(found + 1, sources_.Tables.end(), isCalled) == sources_.Tables.end();
+        return isClear ? static_cast<int>(found - sources_.Tables.begin()) : -1;
+    }
+
+    void Add(const TVkColumnInfo& column) {
+        const int item = column.Table.empty() ? -1 : FindItem(column.Table);
+        if (column.Name != "*") {
+            const bool isClear = !column.IsExpression && (item >= 0 || column.Table.empty());
+            entries_.push_back({{item, isClear ? column.Name : ""}});
+        } else if (!column.Table.empty()) {
+            AddColumns(item);
+        } else if (column.IsExpression || sources_.MergesColumns) {
+            entries_.push_back({{}, true});
+        } else {
+            for (int i = 0; i < std::ssize(sources_.Tables); ++i) AddColumns(i);
+        }
+    }
+
+    void AddColumns(int item) {
+        const auto table = GetTableOID(item);
+        if (table == 0) return entries_.push_back({{item}, true});
+        for (const auto& column : columns_) {
+            if (column.TableOID == table) entries_.push_back({{item, column.Name, &column}});
+        }
+    }
+
+    // Between two entries of unknown length nothing is known.
+    void Align(std::size_t fieldCount) {
+        places_.resize(fieldCount);
+        const auto first = std::ranges::find(entries_, true, &Entry::IsMany);
+        if (first == entries_.end()) {
+            if (entries_.size() == fieldCount) std::ranges::copy(entries_, places_.begin());
+            return;
+        }
+        const auto last = std::ranges::find(entries_.rbegin(), entries_.rend(), true, &Entry::IsMany).base();  // behind it
+        const auto before = static_cast<std::size_t>(first - entries_.begin());
+        const auto behind = static_cast<std::size_t>(entries_.end() - last);
+        if (before + behind > fieldCount) return;
+        std::copy(entries_.begin(), first, places_.begin());
+        std::copy(last, entries_.end(), places_.end() - static_cast<std::ptrdiff_t>(behind));
+        if (last - first != 1) return;
+        for (auto i = before; i < fieldCount - behind; ++i) places_[i].Item = first->Item;
+    }
+
+    const TQuerySources& sources_;
+    const PgColumnInfos& columns_;
+    std::vector<std::uint32_t> tables_;
+    std::vector<Entry> entries_;
+    std::vector<Place> places_;
+};
+
+class OriginFinder {
+public:
+    OriginFinder(const TQuerySources& sources, const PgColumnInfos& columns, const TFieldDescs& fields)
+        : sources_(sources), columns_(columns), list_(sources, columns, CountColumns(fields)) {
+        for (const auto& table : sources.Tables) Tables.push_back({table});
+        for (int i = 0; i < std::ssize(Tables); ++i) SetNames(Tables[static_cast<std::size_t>(i)], list_.GetTableOID(i));
+    }
+
+    std::vector<TTableOrigin> Tables;
+
+    // Sets the column of a field when the server has not told it.
+    void Name(TPgSQLFieldDesc& field) const {
+        const auto& place = list_[field.ActualFieldNo];
+        const PgColumnInfo* found = place.Column;
+        for (int i = 0; i < std::ssize(Tables) && !found; ++i) {
+            const bool isWanted = place.Item == i || (place.Item < 0 && !place.Name.empty() && IsOnlyOneWith(place.Name, i));
+            if (isWanted) found = FindByName(i, place.Name);
+        }
+        if (!found) return;
+        field.TableOID = found->TableOID;
+        field.TableColumn = found->Column;
+        field.IsTableColumn = true;
+    }
+
+    // The table that a field comes from; -1 when there is none, or when nobody knows which one is meant.
+    int Find(const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
+        const auto& place = list_[field.ActualFieldNo];
+        if (sources_.HasOneRecordOf(column.Table)) return FindOrAdd(column);
+        if (place.Column && place.Column != &column) return -1;  // the table has other columns by now
+        if (place.Item >= 0) return list_.GetTableOID(place.Item) == column.TableOID ? place.Item : -1;
+        // If two tables had a column of that name, the server would not take it without a prefix.
+        int found = -1;
+        for (int i = 0; i < std::ssize(sources_.Tables); ++i) {
+            if (list_.GetTableOID(i) != column.TableOID) continue;
+            const bool isClear = found < 0 && place.Name == column.Name && !Tables[static_cast<std::size_t>(i)].RenamesColumns;
+            if (!isClear || sources_.MergesColumns) return -1;
+            found = i;
+        }
+        return found;
+    }
+
+private:
+    // The program may have added fields of its own.
+    static int CountColumns(const TFieldDescs& fields) {
+        const auto isColumn = [](const auto& field) { return !field->ParentField && field->ActualFieldNo >= 0; };
+        return static_cast<int>(std::ranges::count_if(fields, isColumn));
+    }
+
+    void SetNames(TTableOrigin& table, std::uint32_t oid) const {
+        const auto column = std::ranges::find(columns_, oid, &PgColumnInfo::TableOID);
+        table.MayLackRecords = sources_.HasOuterJoins;
+        table.MayHideValues = sources_.HasGroupingSets;
+        if (column == columns_.end()) return;
+        table.Schema = column->Schema;
+        table.Name = column->Table;
+        table.RepeatsKeys = column->IsInherited && !table.IsOnly;
+    }
+
+    int FindOrAdd(const PgColumnInfo& column) {
+        for (int i = 0; i < std::ssize(Tables); ++i) {
+            const auto& table = Tables[static_cast<std::size_t>(i)];
+            if (table.Name == column.Table && table.Schema == column.Schema) return i;
+        }
+        // It stands in a subquery.
+        TTableOrigin table;
+        table.TableName = PgSQLInfo.QuoteIfNeeded(column.Schema) + "." + PgSQLInfo.QuoteIfNeeded(column.Table);
+        SetNames(table, column.TableOID);
+        Tables.push_back(std::move(table));
+        return static_cast<int>(Tables.size()) - 1;
+    }
+
+    const PgColumnInfo* FindByName(int item, const std::string& name) const {
+        if (Tables[static_cast<std::size_t>(item)].RenamesColumns) return nullptr;
+        const auto found = std::ranges::find_if(columns_, [&](const PgColumnInfo& column) {
+            return column.TableOID == list_.GetTableOID(item) && IsSameName(name, column.Name);
+        });
+        return found == columns_.end() ? nullptr : &*found;
+    }
+
+    bool IsOnlyOneWith(const std::string& name, int item) const {
+        if (sources_.MergesColumns) return false;
+        for (int i = 0; i < std::ssize(sources_.Tables); ++i) {
+            const bool mayHaveIt =
+                list_.GetTableOID(i) == 0 || Tables[static_cast<std::size_t>(i)].RenamesColumns || FindByName(i, name);
+            if (i != item && mayHaveIt) return false;
+        }
+        return true;
+    }
+
+    const TQuerySources& sources_;
+    const PgColumnInfos& columns_;
+    SelectList list_;
+};
+
+void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
+    field.ActualName = column.Name;
+    field.ReadOnly = column.IsComputed;
+    field.AutoIncrement = column.IsIdentity || column.DefaultExpression.find("nextval") != std::string::npos;
+    field.Required = column.IsNotNull && !field.AutoIncrement;
+}
+
+// Types whose values are not shown whole, or only rounded.
+TFieldComparison CompareNumbers(const TPgSQLFieldDesc& field) {
+    const auto declared = DecodeTypeModifier(oidNumeric, field.TypeModifier);
+    const auto isWithin = [&](int digits, int scale) {
+        return declared.Length > 0 && declared.Length <= digits && declared.Scale <= scale;
+    };
+    switch (field.DataType) {
+        case dtFloat:
+            if (isWithin(15, 15)) return {TFieldComparison::Same, {}, {}};
+            return {TFieldComparison::Alike, {}, "pg_catalog.float8"};
+        case dtBCD:
+            return {isWithin(18, 4) ? TFieldComparison::Same : TFieldComparison::No, {}, {}};
+        case dtFMTBCD:
+            if (isWithin(32, 32)) return {TFieldComparison::Same, {}, {}};
+            return {TFieldComparison::Alike, {}, "pg_catalog.float8"};
+        default:
+            return {TFieldComparison::Same, {}, {}};
+    }
+}
+
+TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
+    const auto type = types.GetWireType(field.TypeOID);
+    if (type == oidNumeric) return CompareNumbers(field);
+    const auto family = FamilyOf(field.DataType);
+    // Of these something is not shown: the zone of a time, milliseconds, the reference system of a geometry.
+    if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No, {}, {}};
+    const auto* known = FindBuiltInType(field.TypeOID);
+    const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
+    const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
+    const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
+    if (hasOrder && !findsOthers) return {TFieldComparison::Same, {}, {}};
+    // Others may have no "=", or one that finds several values. But a key has one that finds its own.
+    return {TFieldComparison::Same, column.Type, column.IsKey ? "" : "pg_catalog.text"};
+}
+
+// A part of a key does not identify a record, so its columns do not count as a key.
+void DropPartialKeys(TFieldOrigins& origins, const TFieldDescs& fields, const PgColumnInfos& columns) {
+    std::map<int, std::set<std::int16_t>> found;  // columns of the key, by table
+    for (const auto& field : fields) {
+        const auto& origin = origins[*field];
+        if (origin.IsKey) found[origin.Table].insert(static_cast<const TPgSQLFieldDesc&>(*field).TableColumn);
+    }
+    for (const auto& field : fields) {
+        auto& origin = origins[*field];
+        if (origin.Table < 0) continue;
+        const auto table = static_cast<const TPgSQLFieldDesc&>(*field).TableOID;
+        const auto isPart = [&](const auto& column) { return column.IsKey && column.TableOID == table; };
+        origin.LacksKey = std::ranges::count_if(columns, isPart) != std::ssize(found[origin.Table]);
+        origin.IsKey &= !origin.LacksKey;
+    }
+}
+
+}  // namespace
+
+std::set<std::uint32_t> GetTables(const TFieldDescs& fields) {
+    std::set<std::uint32_t> tables;
+    for (const auto& field : fields) {
+        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
+        if (column && column->TableOID != 0) tables.insert(column->TableOID);
+    }
+    return tables;
+}
+
+TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigin& origin, const TFieldDescs& fields,
+                               PgColumnInfos columns) {
+    const TQuerySources sources(origin.Query, origin.HasEscapes ? PgEscapingSQLInfo : PgSQLInfo);
+    const auto tables = GetTables(fields);
+    const auto& settings = connection.Settings;
+    const bool namesTables =
+        !settings.SpeaksProtocol20() && !connection.GetProtocol().IsRedshift && !settings.TypeOptions.WireCompatibleMode;
+    const bool isUnnamed = tables.empty() && !namesTables;
+    if (isUnnamed) {
+        if (origin.Schema != settings.Schema) throw Exception("The schema has changed since the records were read");
+        std::vector<std::string> names;
+        for (const auto& table : sources.Tables) {
+            if (!table.TableName.empty()) names.push_back(table.TableName);
+        }
+        columns = ReadColumnInfos(connection, names);
+    }
+    // Another session does not see tables of the open transaction.
+    const auto isKnown = [&](std::uint32_t table) {
+        return std::ranges::find(columns, table, &PgColumnInfo::TableOID) != columns.end();
+    };
+    if (!std::ranges::all_of(tables, isKnown)) columns = ReadColumnInfos(connection, tables);
+
+    OriginFinder finder(sources, columns, fields);
+    TFieldOrigins origins{origin.Query, {}, std::vector<TFieldOrigin>(static_cast<std::size_t>(fields.Count()))};
+    for (const auto& field : fields) {
+        auto* column = field->ParentField ? nullptr : dynamic_cast<TPgSQLFieldDesc*>(field.get());
+        if (column && isUnnamed && !sources.HasSetOperators) finder.Name(*column);
+        const auto* info = column ? FindColumn(columns, *column) : nullptr;
+        if (!info) continue;
+        SetAttributes(*column, *info);
+        const int table = finder.Find(*column, *info);
+        origins[*field] = {table,
+                           info->IsKey && table >= 0,
+                           false,
+                           info->IsNotNull,
+                           info->IsComputed,
+                           info->DefaultExpression,
+                           GetComparison(connection.GetTypes(), column->Stored(), *info)};
+    }
+    origins.Tables = std::move(finder.Tables);
+    DropPartialKeys(origins, fields, columns);
+    return origins;
+}

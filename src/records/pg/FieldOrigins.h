@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "records/KeyFields.h"
+#include "records/pg/ColumnInfo.h"
+
+// What is known of the statement that has brought the records of a result. It stays with them.
+struct PgRecordOrigin final : RecordOrigin {
+    PgRecordOrigin(std::string query, bool hasEscapes, std::string schema)
+        : Query(std::move(query)), HasEscapes(hasEscapes), Schema(std::move(schema)) {}
+
+    std::string Query;
+    bool HasEscapes;                      // how its texts are read
+    std::string Schema;                   // the search path, for servers that do not say which tables the fields come from
+    std::optional<TFieldOrigins> Fields;  // once somebody has asked for them
+};
+
+// Finds out where the fields of a result come from, and sets what their columns say about them. `columns` are those of their
+// tables, if they are known already.
+TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigin& origin, const TFieldDescs& fields,
+                               PgColumnInfos columns);
+
+// The tables that the server has named.
+std::set<std::uint32_t> GetTables(const TFieldDescs& fields);

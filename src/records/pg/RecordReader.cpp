@@ -1,0 +1,76 @@
+#include "records/pg/RecordReader.h"
+
+#include <algorithm>
+
+#include "data/convert/ConvertCopy.h"
+#include "pg/format/MappedColumn.h"
+#include "pg/session/Connection.h"
+
+void RecordReader::ReadOn(const CodecSettings& settings) {
+    RowReader::ReadOn(settings);
+    if (members_) members_->SetSettings(settings_);
+}
+
+void RecordReader::CheckCanceled() const {
+    if (canceled_) throw Exception("Query opening was canceled during data fetching");
+}
+
+void RecordReader::OnRows(RowBatch& rows) {
+    CheckCanceled();
+    if (OnCheckCancel && !dropsRows_) {
+        const auto records = storage_;
+        const auto use = connection_.GetSession()->Protocol.GetUse();
+        dropsRows_ = OnCheckCancel();
+        if (records != storage_ || use.expired()) throw Exception("The records were closed");
+    }
+    dropsRows_ ? CommandResult::OnRows(rows) : RowReader::OnRows(rows);
+}
+
+void RecordReader::OnCopyData(std::span<const std::byte> piece) {
+    CheckCanceled();
+    RowReader::OnCopyData(piece);
+}
+
+// Describing
+
+void RecordReader::FieldsMade(TFieldDescs& fields) {
+    if (OnDescribed) OnDescribed(fields);
+    for (const auto& field : fields) {
+        if (field->IsColumn()) static_cast<TPgSQLFieldDesc&>(*field).Mapping = nullptr;
+    }
+}
+
+const TVkMapRule* RecordReader::FindRule(const TPgSQLFieldDesc& field) const {
+    return MapRules ? FindMapRule(field, *MapRules, connection_.MapRules) : nullptr;
+}
+
+// A rule gets all digits, whatever the options make of a number. Only as bytes a number is what it is to the options.
+bool RecordReader::WantsDigits(const TPgSQLFieldDesc& field) const {
+    if (field.DataType == dtPgNumeric || connection_.GetTypes().GetWireType(field.TypeOID) != oidNumeric) return false;
+    const auto* rule = FindRule(field);
+    return rule && !IsBytesType(rule->FieldType);
+}
+
+bool RecordReader::FieldsDescribed() {
+    const bool hasMembers = DescribeMembers();
+    for (const auto& one : storage_->Fields) {
+        if (one->Kind != TFieldDescKind::fdkData) continue;  // those that the program has added
+        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
+        if (const auto* rule = FindRule(field)) MappedColumn::Apply(*rule, field, settings_.ShownZoneOffset);
+    }
+    return hasMembers;
+}
+
+bool RecordReader::DescribeMembers() {
+    members_.reset();
+    const auto hasMembers = [](const auto& field) { return field->ObjectType != nullptr; };
+    if (std::ranges::none_of(storage_->Fields, hasMembers)) return false;
+    const TFieldDescs none;
+    RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
+    for (const auto& one : storage_->Fields) {
+        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
+        if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
+    }
+    members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
+    return true;
+}

@@ -1,0 +1,377 @@
+#include "records/pg/RecordSet.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <utility>
+
+#include "net/Socket.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/LargeObject.h"
+#include "records/FieldEncryption.h"
+#include "records/pg/ColumnInfo.h"
+#include "runtime/OnFailure.h"
+#include "runtime/TimeLimit.h"
+
+TPgSQLRecordSet::TPgSQLRecordSet(TPgSQLConnection& connection) : command_(connection) {}
+
+TPgSQLRecordSet::~TPgSQLRecordSet() {
+    try {
+        Close();
+    } catch (const std::exception&) {
+        // A function of the program that was told.
+    }
+}
+
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
+    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    copy->command_.CommandTimeout = command_.CommandTimeout;
+    copy->FieldOptions = FieldOptions;
+    copy->TrimFixedChar = TrimFixedChar;
+    copy->FieldEncryption = FieldEncryption;
+    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
+    copy->MapRules.Enabled = MapRules.Enabled;
+    return copy;
+}
+
+std::unique_ptr<RecordReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
+    auto options = FieldOptions;
+    options.TrimFixedChar &= TrimFixedChar;
+    auto reader = std::make_unique<RecordReader>(command_.GetConnection(), options, records, breakFetch_);
+    reader->OnCheckCancel = OnCheckCancel;
+    reader->MapRules = &MapRules;
+    reader->FormerFields = &keptFields_;
+    reader->OnDescribed = [this](TFieldDescs& fields) { FieldsDescribed(fields); };
+    return reader;
+}
+
+// Preparing
+
+// The records of an open set stay: the fields are those of its next result.
+void TPgSQLRecordSet::InternalPrepare() {
+    command_.Prepare();
+    keptFields_.Clear();
+    const auto columns = command_.GetColumns();  // OnFieldDescsCreated may prepare another text
+    if (!columns.empty()) {
+        auto described = std::make_shared<RecordStorage>();
+        NewReader(described)->Describe(columns);
+        keptFields_.Share(described->Fields);
+    }
+    if (!active_) InitData();
+}
+
+void TPgSQLRecordSet::InternalUnPrepare() {
+    Close();
+    command_.Unprepare();
+    if (AutoDescribeFields) keptFields_.Clear();
+    InitData();
+}
+
+void TPgSQLRecordSet::InitData() {
+    if (!AutoDescribeFields && Fields().Count() > 0 && &GetOwner() == this) keptFields_.Share(Fields());
+    ClosePortal();  // its rows are for the present fields
+    TVkRecordSet::InitData();
+    largeObjects_.clear();
+    const bool areWanted = command_.GetPrepared() || !AutoDescribeFields;
+    if (areWanted && keptFields_.Count() > 0) storage_->Fields.Share(keptFields_);
+}
+
+namespace {
+
+bool IsSameColumn(const TFieldDesc& kept, const TFieldDesc& field) {
+    const auto* a = dynamic_cast<const TPgSQLFieldDesc*>(&kept);
+    const auto* b = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    return a && b && a->TypeOID == b->TypeOID && a->TypeModifier == b->TypeModifier && a->TableOID == b->TableOID &&
+           a->TableColumn == b->TableColumn && a->Name.starts_with(b->Name);
+}
+
+}  // namespace
+
+// Fields that the program may know stay the same objects, with what it has set in them.
+void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
+    std::vector<std::shared_ptr<TFieldDesc>> kept;  // without the members of rows, which come later
+    std::ranges::copy_if(keptFields_, std::back_inserter(kept), [](const auto& field) { return !field->ParentField; });
+    const auto count = fields.Count();
+    bool areKept = count > 0 && std::ssize(kept) >= count;
+    for (int i = 0; i < std::ssize(kept) && areKept; ++i) {
+        const auto& field = *kept[static_cast<std::size_t>(i)];
+        areKept = i < count ? IsSameColumn(field, fields[i]) : !field.IsColumn();
+    }
+    if (areKept) {
+        for (int i = 0; i < count; ++i) {
+            static_cast<TPgSQLFieldDesc&>(*kept[static_cast<std::size_t>(i)]).TextFormat =
+                static_cast<TPgSQLFieldDesc&>(fields[i]).TextFormat;
+        }
+        fields.Clear();
+        for (const auto& field : kept) fields.Add(field);
+        return;
+    }
+    if (!AutoDescribeFields && keptFields_.Count() > 0) {
+        throw Exception("Fields of received result set do not correspond to fields of source dataset");
+    }
+    if (!OnFieldDescsCreated) return;
+    OnFieldDescsCreated(fields);
+    for (int i = count; i < fields.Count(); ++i) {
+        if (fields[i].Kind == TFieldDescKind::fdkData) fields[i].Kind = TFieldDescKind::fdkCalculated;
+    }
+}
+
+// Running
+
+void TPgSQLRecordSet::Execute(int iterations) {
+    const ReusedMemory ofLastResult;
+    Close();
+    OpenBy([=, this] {
+        Run(iterations);
+        return returnsRows_;
+    });
+}
+
+void TPgSQLRecordSet::Run(int iterations) {
+    InitData();
+    if (extFieldsInfo_) extFieldsInfo_->Drop();
+    returnsRows_ = false;
+    rowsAffected_ = 0;
+    breakFetch_ = false;
+    const OnFailure tell([this] {
+        if (OnAfterFetch) OnAfterFetch();
+        if (OnAfterOpen) OnAfterOpen(false);
+    });
+    const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
+    const OnFailure undo([this] { InitData(); });
+    auto reader = NewReader(storage_);
+    if (iterations == 1 && ReadsInBlocks()) {
+        command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });
+    } else {
+        command_.Execute(*reader, iterations);
+        returnsRows_ = reader->HasFields;
+        rowsAffected_ = command_.GetRowsAffected();
+    }
+    if (FieldEncryption) {
+        FindEncryptedFields();
+        FieldEncryption->Decrypt(*storage_, 0);
+    }
+    if (FetchLargeObjects) ReadLargeObjects(0);
+    if (returnsRows_) storage_->Origin = MakeOrigin(command_.GetUserSQL());
+}
+
+void TPgSQLRecordSet::AfterOpen() {
+    if (OnCalcFields) TVkRecordSet::AfterOpen();
+    const std::weak_ptr<RecordStorage> records = storage_;
+    if (OnAfterFetch) OnAfterFetch();
+    if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
+}
+
+bool TPgSQLRecordSet::ReadsInBlocks() const { return (!FetchAll || UniDirectional) && !command_.UsesSimpleProtocol(); }
+
+void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
+    auto& connection = command_.GetConnection();
+    RunOptions options{.AllAsText = FieldOptions.AllFieldsAsText, .Portal = connection.GetProtocol().NewCursorName()};
+    // Only a transaction keeps a portal open between two requests.
+    const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
+    const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
+    const bool isCursor = isHeld && RunAsCursor(*reader, options.Portal);
+    if (!isCursor) {
+        if (hasTransaction) options.RowLimit = FetchRows;
+        command_.Run(*reader, options);
+    }
+    if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
+    returnsRows_ = reader->HasFields;
+    rowsAffected_ = command_.GetRowsAffected();
+    if (!reader->IsSuspended) {
+        // An open portal would keep others from changing the table.
+        if (!isCursor) connection.GetProtocol().ClosePortalLater(options.Portal);
+        return;
+    }
+    CountReturned(storage_->Items.size());
+    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,
+                                                 [&connection] { return connection.GetCodecSettings(); });
+    if (reader->IsCanceled()) return ClosePortal();
+    reader->OnCheckCancel = nullptr;  // from now on asked before each block
+    reader_ = std::move(reader);
+    StartReadAhead();
+}
+
+// The server does not tell how many rows a statement has changed when their values are read in blocks.
+void TPgSQLRecordSet::CountReturned(std::size_t rows) {
+    if (command_.IsDML()) rowsAffected_ += static_cast<std::int64_t>(rows);
+}
+
+// False for a query that cannot be a cursor, such as one that locks rows. It has not run then.
+bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
+    auto& connection = command_.GetConnection();
+    const auto lock = connection.GetProtocol().Lock();
+    try {
+        CommandResult declared;
+        command_.Run(declared, {.Cursor = name});
+    } catch (const EPgError& error) {
+        // Without DECLARE in front the text may work, or have its errors at the right position.
+        const bool isRefused = error.ErrorCode == "0A000" || error.ErrorCode.starts_with("42") ||
+                               connection.GetProtocol().TakesOnlyTexts;  // errors of protocol 2.0 have no codes
+        if (!isRefused || connection.GetInternalTransaction().GetInTransaction()) throw;
+        return false;
+    }
+    try {
+        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
+        PgRequest request(connection.GetProtocol(), reader);
+        request.DescribePortal(name);
+        request.Execute(name, FetchRows);
+        request.Run();
+        reader.Finish();
+    } catch (...) {
+        connection.GetProtocol().ClosePortalLater(name);
+        HandleFetchError();
+    }
+    if (!reader.IsSuspended) connection.GetProtocol().ClosePortalLater(name);
+    return true;
+}
+
+namespace {
+
+[[noreturn]] void RaiseNoRows() { throw Exception("SQL statement doesn't return rows"); }
+
+}  // namespace
+
+bool TPgSQLRecordSet::NeverReturnsRows() const {
+    using enum TParsedSQLType;
+    constexpr TParsedSQLType types[] = {qtInsert, qtInsertOnConflict, qtUpdate, qtDelete, qtSelectInto};  // without RETURNING
+    const auto& sql = *command_.GetParsedSQL();
+    if (sql.HasSeveralStatements) return false;
+    if (std::ranges::find(types, sql.Type) != std::end(types)) return true;
+    const bool isUnclear = sql.Type == qtUnknown && sql.Params.empty() && !Trim(sql.Text).empty();  // CREATE, SHOW...
+    const bool canAsk = !command_.GetConnection().GetProtocol().TakesOnlyTexts;
+    return isUnclear && canAsk && command_.Describe().Columns.empty();
+}
+
+void TPgSQLRecordSet::InternalOpen() {
+    // Before it has changed anything.
+    if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
+    if (const auto* cursor = command_.FindRefCursorParam()) {
+        returnsRows_ = false;
+        command_.Execute();
+        if (const auto name = cursor->GetItemValue(); !name.IsNull()) ExecuteCursor(name.ToText());
+    } else {
+        Run(1);
+    }
+    if (!returnsRows_) RaiseNoRows();
+    TVkRecordSet::AfterOpen();  // a filter or an order that does not fit fails Open, but not Execute
+}
+
+// Reads the rows of a cursor that the command, a call, has opened. Afterwards the command is that call again.
+void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
+    const auto call = command_.GetParsedSQL();
+    const auto text = command_.GetUserSQL();
+    const bool createsParams = command_.AutoCreateParams, setsOutputs = std::exchange(command_.SetsOutputs, false);
+    command_.AutoCreateParams = false;
+    const auto restore = [&] {
+        command_.SetSQL(call, text);
+        command_.AutoCreateParams.Restore(createsParams);
+        command_.SetsOutputs = setsOutputs;
+    };
+    try {
+        command_.SetCursor(name);
+        Run(1);
+    } catch (...) {
+        restore();
+        throw;
+    }
+    restore();
+}
+
+void TPgSQLRecordSet::ClosePortal() {
+    stream_.reset();
+    reader_.reset();
+}
+
+// Reading in blocks
+
+void TPgSQLRecordSet::StartReadAhead() {
+    const int count = ReadAheadCount == 0 ? std::min(FetchRows, 50) : ReadAheadCount;
+    if (count > 0) stream_->StartReading(count);
+}
+
+void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    if (UniDirectional) largeObjects_.clear();
+    auto& connection = command_.GetConnection();
+    auto& transaction = connection.GetInternalTransaction();
+    bool isOwnTransaction = false;
+    const OnFailure undo([&] {
+        if (isOwnTransaction) transaction.Rollback();
+    });
+    for (const auto& field : Fields()) {
+        if (field->DataType != dtPgLargeObject) continue;
+        for (auto i = first; i < storage_->Items.size(); ++i) {
+            const auto& cell = storage_->Items[i]->Cells()[field->FieldNo - 1];
+            const auto oid = static_cast<std::uint32_t>(cell.Integer);
+            if (cell.IsNull || oid == 0 || largeObjects_.contains(oid)) continue;
+            if (!transaction.GetInTransaction() && connection.AutoCommit) {
+                transaction.StartTransaction();
+                isOwnTransaction = true;
+            }
+            const auto object = New<TPgSQLLargeObject>(connection, oid);
+            object->ReadBlob();
+            largeObjects_[oid] = object;
+        }
+    }
+    if (isOwnTransaction) transaction.Commit();
+}
+
+void TPgSQLRecordSet::HandleFetchError() {
+    try {
+        throw;
+    } catch (const EPgError& error) {
+        command_.GetConnection().ProcessPgError(error);
+    }
+}
+
+// What the program does in between counts: it may close the set, or read on.
+bool TPgSQLRecordSet::Fetch() {
+    if (!stream_) return false;
+    const bool isCanceled = IsCanceled();
+    if (!stream_) return false;
+    if (isCanceled) {
+        ClosePortal();
+        return false;
+    }
+    const auto session = command_.GetConnection().GetSession();
+    const auto stream = stream_;
+    const auto reader = reader_;
+    const std::weak_ptr<RecordStorage> records = storage_;
+    auto before = storage_->Items.size();
+    bool hasArrived = false;
+    try {
+        const auto lock = command_.GetConnection().GetProtocol().Lock();
+        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const TPgSQLCommand::Running running(command_);
+        const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
+        stream->Await(count);
+        if (stream_ != stream) return false;
+        hasArrived = true;
+        if (UniDirectional) DropRecords();
+        before = storage_->Items.size();
+        stream->ReadRows(count, [&reader](const CodecSettings& settings, RowBatch& rows) {
+            reader->ReadOn(settings);
+            reader->OnRows(rows);
+        });
+        if (stream_ != stream) return false;
+        if (stream->HasData()) {
+            StartReadAhead();
+        } else {
+            ClosePortal();
+        }
+        CountReturned(storage_->Items.size() - before);
+        command_.AddOutputs(*reader, before);
+        if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
+        if (FetchLargeObjects) ReadLargeObjects(before);
+    } catch (...) {
+        // What was there stays readable.
+        if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
+        if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
+        if (OnAfterFetch) OnAfterFetch();
+        HandleFetchError();
+    }
+    const bool hasCome = storage_->Items.size() > before;
+    if (OnAfterFetch) OnAfterFetch();
+    return hasCome && active_;
+}

@@ -1,0 +1,127 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "data/SharedObject.h"
+#include "data/convert/MapRules.h"
+#include "pg/format/TypeRegistry.h"
+#include "pg/statement/Command.h"
+#include "records/RecordSet.h"
+#include "records/pg/ReadStream.h"
+#include "records/pg/RecordReader.h"
+
+class TPgExtFieldsInfoThread;
+class TPgSQLLargeObject;
+
+// The rows of a PostgreSQL statement. The connection must outlive it.
+//
+//     TPgSQLRecordSet rows(connection);
+//     rows.GetCommand().SetSQL("SELECT * FROM t WHERE id = :id");
+//     rows.GetCommand().Params[0].SetValue(std::int64_t{5});
+//     rows.Execute();
+//     if (rows.ReturnsRows()) Show(rows.GetStorage());
+class TPgSQLRecordSet final : public TVkRecordSet {
+public:
+    explicit TPgSQLRecordSet(TPgSQLConnection& connection);
+    ~TPgSQLRecordSet() override;
+
+    // How columns are stored; taken when the result is described.
+    PgFieldOptions FieldOptions{.LongStrings = true, .InRecordStrings = true};
+
+    // With FetchAll off: how many rows the server sends while the program works on the rows before. 0 stands for FetchRows, at
+    // most 50; below 0 for none.
+    int ReadAheadCount = 0;
+
+    // With FetchAll off: the rows can be read on after the end of the transaction. The server stores them all for that, as it
+    // does when rows are read in blocks without a transaction.
+    bool WithHold = false;
+
+    // Reads the content of large objects together with their rows. Otherwise it is read when somebody asks, in a transaction.
+    bool FetchLargeObjects = false;
+
+    TPgSQLCommand& GetCommand() override { return command_; }
+    std::unique_ptr<TVkRecordSet> Clone() const override;
+
+    // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
+    // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
+    // after the other, and the last one's rows stay.
+    void Execute(int iterations = 1) override;
+    std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all iterations
+
+    // Fields are shown, and written, as these rules or those of the connection say when the result is described.
+    TVkMapRules MapRules{PgDBTypeInfos};
+
+    // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
+    Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
+
+    // Begins to ask the catalog what DescribeFieldOrigins will want to know of the present fields, on another connection.
+    void StartExtFieldsInfo();
+    const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) override;
+    Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const override;
+    bool HasExactValue(const TFieldDesc& field) const override;
+    // The server's order of its own types.
+    int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
+                                  TCompareOptions options) const override;
+
+    bool ReturnsRows() const override { return returnsRows_; }
+    void BreakFetch() override { breakFetch_ = true; }
+
+private:
+    void InitData() override;
+    void AfterOpen() override;
+    void InternalPrepare() override;
+    void InternalUnPrepare() override;
+    void InternalOpen() override;
+    bool Fetch() override;
+    bool CanFetch() const override { return stream_ != nullptr; }
+    bool IsForwardOnly() const override { return UniDirectional; }
+    void CheckIndexFieldNames() const override;
+    void InitSortColumn(TSortColumn& column) const override;
+    TCompareOptions GetSortOptions(const TSortColumn& column) const override;
+    bool NeedConvertEOL() const override;
+    // Values with a class of their own (format/ValueObject.h) as their text.
+    Variant ReadValue(const TFieldDesc& field, const Item& record) const override;
+    Variant ReadFilterValue(const TFieldDesc& field, const Item& record) const override;
+    // A large object is read from the server when somebody asks for its content, and written by SetBlob.
+    Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const override;
+    void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const override;
+    void FieldChanged(const TFieldDesc& field, RecBuf& record) const override;
+    void PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const override;
+
+    Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
+    std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
+    void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
+    std::unique_ptr<RecordReader> NewReader(std::shared_ptr<RecordStorage>& records);
+    void FieldsDescribed(TFieldDescs& fields);
+    void Run(int iterations);
+    void ExecuteCursor(std::string_view name);
+    bool NeverReturnsRows() const;  // known before it runs
+    bool ReadsInBlocks() const;
+    void RunInBlocks(std::unique_ptr<RecordReader> reader);
+    bool RunAsCursor(RowReader& reader, const std::string& name);
+    bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
+    void StartReadAhead();
+    void CountReturned(std::size_t rows);
+    [[noreturn]] void HandleFetchError();
+    void ClosePortal();
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    void FindEncryptedFields();
+    void ReadLargeObjects(std::size_t first);
+
+    TPgSQLCommand command_;
+    std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
+    std::shared_ptr<RecordReader> reader_;      // reads the rows of stream_
+    TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them
+    std::unordered_map<std::uint32_t, Ref<TPgSQLLargeObject>> largeObjects_;  // by their OID, when FetchLargeObjects is set
+    std::int64_t rowsAffected_ = 0;
+    bool returnsRows_ = false;
+    std::atomic<bool> breakFetch_ = false;
+    std::unique_ptr<TPgExtFieldsInfoThread> extFieldsInfo_;
+};

@@ -1,0 +1,58 @@
+#include <algorithm>
+
+#include "pg/session/Connection.h"
+#include "records/FieldEncryption.h"
+#include "records/pg/FieldOrigins.h"
+#include "records/pg/RecordSet.h"
+
+std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query) const {
+    return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes,
+                                            command_.GetConnection().Settings.Schema);
+}
+
+// A field is encrypted under an alias, too. Only the catalog knows the name of its column.
+void TPgSQLRecordSet::FindEncryptedFields() {
+    const auto tables = GetTables(Fields());
+    const auto columns = tables.empty() ? PgColumnInfos() : ReadColumnInfos(command_.GetConnection(), tables);
+    for (const auto& field : Fields()) {
+        const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(field.get());
+        if (!column || field->ParentField) continue;
+        const auto isColumn = [column](const PgColumnInfo& info) {
+            return info.TableOID == column->TableOID && info.Column == column->TableColumn;
+        };
+        const auto info = std::ranges::find_if(columns, isColumn);
+        const auto& names = *FieldEncryption;
+        const bool isListed = names.IsListed(field->Name) || names.IsListed(field->ActualName) ||
+                              (info != columns.end() && names.IsListed(info->Name));
+        if (!isListed) continue;
+        const auto* type = PgDBTypeInfos.FindTypeInfo(column->DatabaseType);
+        CheckCanEncrypt(field->Stored().DataType, type ? type->Name : std::string_view());
+        field->Encryption = FieldEncryption;
+    }
+}
+
+void TPgSQLRecordSet::StartExtFieldsInfo() {
+    auto& connection = command_.GetConnection();
+    if (!connection.Settings.MultipleConnections) return;
+    if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
+    extFieldsInfo_->Request(GetTables(Fields()));
+}
+
+const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
+    const auto records = storage_;
+    auto& known = records->Origin;
+    if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
+    auto& origin = static_cast<PgRecordOrigin&>(*known);
+    if (origin.Fields) return *origin.Fields;
+    PgColumnInfos columns;
+    try {
+        if (extFieldsInfo_) columns = extFieldsInfo_->Take();
+    } catch (const std::exception&) {
+        // The server may refuse another connection. This one can ask as well.
+    }
+    auto& connection = command_.GetConnection();
+    auto origins = connection.TellErrors([&] { return FindFieldOrigins(connection, origin, Fields(), std::move(columns)); });
+    if (OnDescribeFields) OnDescribeFields(origins);
+    if (storage_ != records) throw Exception("The records were closed");
+    return origin.Fields.emplace(std::move(origins));
+}

@@ -1,0 +1,304 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "data/SqlTimeStamp.h"
+#include "data/convert/ConvertCopy.h"
+#include "pg/format/Decoders.h"
+#include "pg/format/Encoders.h"
+#include "pg/format/MappedColumn.h"
+#include "pg/format/StyledTypes.h"
+#include "pg/format/TextReader.h"
+#include "pg/format/ValueObject.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/LargeObject.h"
+#include "pg/values/Geometric.h"
+#include "pg/values/Interval.h"
+#include "pg/values/Numeric.h"
+#include "pg/values/TimeStamp.h"
+#include "pg/values/TypeCodes.h"
+#include "pg/values/Vector.h"
+#include "records/pg/RecordSet.h"
+#include "records/pg/Row.h"
+
+namespace {
+
+// Changed content waits in the record for the statement that stores it. So does an object that was cleared: the field is null,
+// and the statement empties the object on the server.
+TPgSQLLargeObject* FindChangedObject(const TFieldDesc& field, const Cell& cell) {
+    if (field.DataType != dtPgLargeObject || cell.Kind != CellKind::Object) return nullptr;
+    return dynamic_cast<TPgSQLLargeObject*>(cell.Object);
+}
+
+}  // namespace
+
+Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = GetCell(field, record);
+    if (const auto* object = FindChangedObject(field, cell); object && !cell.IsNull) return object->GetOID();
+    return AsRead(field, GetOwnValue(field, field.Show(cell)));
+}
+
+namespace {
+
+// Years beyond a TSQLTimeStamp become a day count. A time of day gets the date that filters give to times without one.
+Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
+    if (moment.IsInfinite()) return DateTime{moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL};
+    const bool isTime = dynamic_cast<const TPgTime*>(&moment);
+    const std::int32_t days = isTime ? DayOf1899 - DayOf2000 : moment.Days;
+    const auto fields = DecodePgTimeStamp(days, moment.Ticks);
+    if (fields.Year >= 1 && fields.Year <= 9999) return ToSQLTimeStamp(fields);
+    return AddToDateTime({static_cast<double>(days + DayOf2000 - DayOf1899)},
+                         static_cast<double>(moment.Ticks) / static_cast<double>(PgDayTicks));
+}
+
+Variant ToFilterValue(const TPgNumeric& numeric) {
+    if (numeric.Sign == TPgNumeric::NaN) return std::nan("");
+    if (!numeric.IsFinite()) return numeric.Sign == TPgNumeric::PositiveInfinity ? HUGE_VAL : -HUGE_VAL;
+    TBcd decimal;
+    if (TryTextToBcd(numeric.GetAsString(), decimal)) return decimal;
+    return ParseDouble(numeric.GetAsString());  // of more than 64 digits
+}
+
+}  // namespace
+
+// However a column is read, its values compare in the same way.
+Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = field.Show(GetCell(field, record));
+    const auto family = FamilyOf(field.DataType);
+    if (cell.IsNull) return Variant::NullValue();
+    if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
+    if (field.DataType == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
+    if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
+        return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
+    }
+    if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
+    const auto object = CellToObject(cell, field.DataType, field.SubDataType);
+    const auto numeric = object.As<TPgNumeric>();
+    return numeric ? ToFilterValue(*numeric) : Variant(object);
+}
+
+Variant TPgSQLRecordSet::GetOwnValue(const TFieldDesc& field, const Cell& cell) const {
+    if (cell.IsNull) return Variant::NullValue();
+    if (HasParts(FamilyOf(field.DataType)) || field.DataType == dtCursor) return cell.Text();
+    if (const auto object = CellToObject(cell, field.DataType, field.SubDataType)) {
+        // The texts for people leave digits out, but for those of times.
+        return dynamic_cast<const TPgTime*>(object.Get()) ? object->GetAsString() : object->GetServerText();
+    }
+    auto value = PlainCellToVariant(cell, field);
+    const auto* stamp = value.Get<TSQLTimeStamp>();
+    return stamp && IsZoned(field) ? Variant(WithZone(*stamp, ShownZone(cell, field) / 60)) : value;
+}
+
+// Values of a type with time zone are shown in one zone, whatever the date. For timetz the cell tells it.
+std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& field) const {
+    if (field.SubDataType == dtPgTimeTZ) return static_cast<std::int32_t>(cell.Length);
+    return command_.GetConnection().GetCodecSettings().ShownZoneOffset;
+}
+
+Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
+    const auto& cell = field.Show(GetCell(field, record));
+    if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
+    auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
+    row->SetAsString(cell.Text());
+    return row;
+}
+
+// Large objects
+
+// What the program does to a blob counts for the record only after SetBlob.
+Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::ReadBlob(field, record);
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return New<TPgSQLLargeObject>(*object);
+    const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
+    const auto read = largeObjects_.find(oid);
+    if (read != largeObjects_.end()) return New<TPgSQLLargeObject>(*read->second);
+    return New<TPgSQLLargeObject>(command_.GetConnection(), oid);
+}
+
+void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const {
+    if (field.DataType != dtPgLargeObject) return TVkRecordSet::StoreBlob(field, record, blob);
+    auto* object = dynamic_cast<TPgSQLLargeObject*>(&blob);
+    const bool isStored = object && object->GetOID() != 0, isNull = blob.IsNull();
+    if (isNull && (!isStored || field.ParentField)) return PutFieldAsVariant(field, record, Variant::NullValue());
+    if (isStored && !object->HasChanges()) {
+        return PutFieldAsVariant(field, record, isNull ? Variant(Variant::NullValue()) : object->GetOID());
+    }
+    auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
+    if (!object) changed->SetAsBytes(blob.GetAsBytes());
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    record.Records().SetObject(cell, changed);
+    cell.IsNull = isNull;
+    cell.IsChanged = true;
+    FieldChanged(field, record);
+}
+
+// Values for statements
+
+Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& record) const {
+    const auto& field = shown.Stored();
+    const auto& cell = GetCell(field, record);
+    if (auto* object = FindChangedObject(field, cell)) return Ref<TSharedObject>(object);
+    if (cell.IsNull) return Variant::NullValue();
+    if (field.SubDataType == dtBlob && IsTextType(field.DataType)) {  // the server's text for the bytes, with AllFieldsAsText
+        return ReadInnerText(GetOwnValue(field, cell).ToText(), dtBlob, command_.GetConnection().GetCodecSettings());
+    }
+    if (const auto moment = CellToMoment(cell, field.DataType, field.SubDataType)) {
+        // The cells of the common types are shown in a zone; the server has to learn which.
+        if (IsZoned(field) && !moment->HasTimeZone) {
+            moment->HasTimeZone = true;
+            moment->TimeZoneOffset = ShownZone(cell, field);
+        }
+        return Ref<TSharedObject>(moment);
+    }
+    if (const auto money = ExactMoney(cell, field.DataType)) return Ref<TSharedObject>(money);
+    const auto family = FamilyOf(field.DataType);
+    // Objects lose nothing; what has parts travels best as the text it came in.
+    const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
+    if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
+    return GetOwnValue(field, cell);
+}
+
+namespace {
+
+// Shapes are compared by their area, if at all, and documents not at all. The same goes for arrays and rows of them.
+bool IsComparedExactly(std::uint32_t typeOid, const TObjectType* row) {
+    if (row) {
+        return std::ranges::all_of(
+            row->Attributes, [](const auto& member) { return IsComparedExactly(member.WireType, member.ObjectType.Get()); });
+    }
+    const auto elementOid = FindElementType(typeOid);
+    switch (elementOid == 0 ? typeOid : elementOid) {
+        case oidPoint:
+        case oidLSeg:
+        case oidPath:
+        case oidBox:
+        case oidPolygon:
+        case oidLine:
+        case oidCircle:
+        case oidJson:
+        case oidXml:
+        case oidRefCursor:
+            return false;
+        default:
+            return true;
+    }
+}
+
+}  // namespace
+
+bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
+    const auto& field = shown.Stored();
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (!column) return false;
+    const auto type = command_.GetConnection().GetTypes().GetWireType(column->TypeOID);
+    if (!IsComparedExactly(type, field.ObjectType.Get())) return false;
+    if (type == oidTimeTZ) return false;  // the zone it was stored with counts, but is not shown
+    if (type == oidNumeric) {
+        constexpr int exactDigits = 15;
+        return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
+    }
+    const auto family = FamilyOf(field.DataType);
+    return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
+}
+
+// A row and its members say the same.
+void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) const {
+    auto& memory = record.Memory;
+    auto& connection = command_.GetConnection();
+    if (field.ParentField) {
+        const auto value = GetFieldAsParam(field, record);
+        const auto type = connection.GetTypes().GetWireType(static_cast<const TPgSQLFieldDesc&>(field).TypeOID);
+        std::optional<std::string> text;
+        if (!value.IsNull()) text = ValueToText(value, type, connection.GetCodecSettings());
+        RowMembers::Write(Fields(), field, std::move(text), record.Cells(), memory);
+    }
+    if (field.ObjectType) RowMembers(Fields(), connection.GetTypes(), connection.GetCodecSettings()).Fill(record.Cells(), memory);
+}
+
+namespace {
+
+// The common kind of value that means the same.
+Variant ToCommonValue(const Variant& value, PgFamily family) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
+    if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
+    return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+// As many characters as the column takes. Of other types part of a text would be another value.
+std::string_view CutToColumn(std::string_view text, const TPgSQLFieldDesc& field, std::uint32_t type) {
+    const bool hasLimit = (type == oidVarChar || type == oidBpChar) && (field.TypeModifier != -1 || field.ParentField);
+    if (!hasLimit || IsMemoType(field.DataType) || field.Length <= 0) return text;
+    return CutToCharacters(text, static_cast<std::size_t>(field.Length));
+}
+
+}  // namespace
+
+// First the value has to be what the field shows, and then what the column can hold.
+void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const {
+    auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
+    const Cell before = cell;
+    try {
+        const auto type = mapping.Shown().DataType;
+        const bool isMoment = FamilyOf(type) == PgFamily::Moment;
+        if (type <= dtGuid && !isMoment) {
+            TVkRecordSet::PutDataFromVariant(mapping.Shown(), record, value, true);
+        } else {
+            PutDataFromVariant(mapping.Shown(), record, value, true);
+        }
+        const Cell shown = std::exchange(cell, before);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+    } catch (const EDataMappingError&) {
+        throw;
+    } catch (const Exception&) {
+        mapping.Refuse(value);
+    }
+}
+
+// Whatever can be sent to a column can be put into its field, and means the same there.
+void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
+    const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
+    const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
+    if (!FindDecoder(field.DataType, type, false))
+        return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
+
+    auto value = given;
+    auto& memory = record.Memory;
+    auto& connection = command_.GetConnection();
+    if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    auto settings = connection.GetCodecSettings();
+    settings.ClientEncoding = nullptr;  // texts stay what they are
+    const auto family = FamilyOf(field.DataType);
+    auto& cell = record.Cells()[field.FieldNo - 1];
+    if (const auto* stamp = value.Get<TSQLTimeStamp>()) RaiseIfInvalidSQLTimeStamp(*stamp);
+    if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) RaiseIfInvalidSQLTimeStamp(*stamp);
+    const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
+                           family == PgFamily::Vector || family == PgFamily::Row;
+    if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
+    if (value.IsText() && isSpelled && (!FindBuiltInType(column->TypeOID) || type == oidInterval)) {
+        value = Restyle(value.ToText(), column->TypeOID, settings);
+    }
+    if (family == PgFamily::Text || family == PgFamily::WideText) {
+        // A text is what the field shows, also the server's text for bytes.
+        const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
+        const auto text = CutToColumn(whole, *column, type);
+        if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));
+        const auto wide = DecodeUtf8(text);
+        return cell.SetSlice(memory.Copy(AsText(std::as_bytes(std::span(wide)))));
+    }
+    // What the field says of its length and scale counts.
+    if (family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney)) {
+        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family), noRounding);
+    }
+    if (field.ObjectType) {
+        TPgRow row(field.ObjectType, settings);
+        row.SetAsString(ValueToText(value, type, settings));
+        return cell.SetSlice(memory.Copy(row.GetAsString()));
+    }
+    Cell changed;
+    ValueToCell(value, field.DataType, type, changed, {settings, memory});
+    record.Records().SetObject(cell, nullptr);
+    cell = changed;
+}

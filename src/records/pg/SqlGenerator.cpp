@@ -1,0 +1,56 @@
+#include "records/pg/SqlGenerator.h"
+
+#include "data/convert/ConvertCopy.h"
+#include "pg/values/TypeCodes.h"
+#include "records/sql/SqlClauses.h"
+#include "runtime/Text.h"
+#include "sql/PgDialect.h"
+
+// Changing records
+
+const TFieldDesc* TCustomPgSQLGenerator::GetSequenceField() {
+    const auto& keyFields = GetUpdatingTable().KeyFields;
+    return KeySequence.empty() || keyFields.empty() ? nullptr : keyFields.front();
+}
+
+std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) {
+    return &field == GetSequenceField() ? "nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
+}
+
+std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
+    const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
+    std::string columns;
+    for (const auto* field : GetUpdatingTable().Fields) {
+        const bool isLong = IsBlobType(field->Stored().DataType) || field->Stored().DataType == dtPgLargeObject;
+        if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
+        AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
+    }
+    return columns.empty() ? "" : "\nRETURNING\n  " + columns;
+}
+
+TGeneratedSql TCustomPgSQLGenerator::GenerateLockSQL(const Item& record) {
+    TGeneratedSql sql;
+    const auto& table = NeedUpdatingTable();
+    sql.Text = "SELECT * FROM " + GetTableName(table) + "\nWHERE\n  " + GenerateConditions(sql, record) + "\nFOR UPDATE NOWAIT";
+    return sql;
+}
+
+// Queries
+
+TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
+    const TSubquery query(records_.GetCommand(), PgSQLInfo);
+    const auto& lexer = records_.GetCommand().GetSQLInfo().Lexer();
+    auto text = RemoveForClauses(query.GetText(), lexer);
+    // Only FETCH ... WITH TIES needs the order to know its rows.
+    if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", lexer);
+    return {"SELECT count(*) FROM (\n" + text + "\n) t", query.GetParams()};
+}
+
+std::string TCustomPgSQLGenerator::GenerateTableSQL(std::string_view table, std::string_view orderBy, int limit,
+                                                    int offset) const {
+    std::string sql = "SELECT * FROM " + GetTableName(table);
+    if (!Trim(orderBy).empty()) sql.append("\nORDER BY ").append(Trim(orderBy));
+    if (limit >= 0) sql += "\nLIMIT " + std::to_string(limit);
+    if (offset > 0) sql += "\nOFFSET " + std::to_string(offset);
+    return sql;
+}

@@ -1,0 +1,205 @@
+#include "records/sql/SqlClauses.h"
+
+#include <utility>
+#include <vector>
+
+#include "runtime/Text.h"
+
+namespace {
+
+struct Clause {
+    int Code = 0;
+    std::size_t Start = 0;       // its keyword
+    std::size_t Body = 0;        // behind the keyword, and behind BY
+    std::size_t End = 0;         // behind its last lexeme or comment
+    bool EndsInComment = false;  // which may reach to the end of the line
+};
+
+// The clauses of a query in their order, the first being the select list.
+class Query {
+public:
+    Query(std::string_view sql, const SqlLexerConfig& config, std::string_view marker = {})
+        : lexer_(sql, config), marker_(marker) {
+        const int first = lexer_.ToAnyLexem({kwWith, kwSelect});
+        if (first == lkEnd || (first == kwWith && lexer_.ToLexem(kwSelect, true) == lkEnd)) return;
+        Begin(kwSelect, static_cast<std::size_t>(lexer_.LexemPos()));
+        ReadClauses();
+    }
+
+    bool IsSelect() const { return !clauses_.empty(); }
+
+    const Clause* Find(int code) const {
+        for (const Clause& clause : clauses_) {
+            if (clause.Code == code) return &clause;
+            if (code != kwOrder && IsSetOperator(clause.Code)) return nullptr;
+        }
+        return nullptr;
+    }
+
+    // The clause behind which a new one goes.
+    const Clause& Before(int code) const {
+        const Clause* last = &clauses_.front();
+        for (const Clause& clause : clauses_) {
+            const bool goesBefore =
+                code == kwWhere ? clause.Code == kwSelect || clause.Code == kwFrom : !FollowsOrder(clause.Code);
+            if (!goesBefore) break;
+            last = &clause;
+        }
+        return *last;
+    }
+
+private:
+    static bool IsSetOperator(int code) { return code == kwUnion || code == kwMinus || code == kwExcept || code == kwIntersect; }
+    static bool FollowsOrder(int code) {
+        return code == kwLimit || code == kwOffset || code == kwFetch || code == kwFor || code == kwReturning;
+    }
+
+    void Begin(int code, std::size_t start) {
+        const auto end = static_cast<std::size_t>(lexer_.CurrPos());
+        clauses_.push_back({code, start, end, end, false});
+    }
+
+    void ReadClauses() {
+        int depth = 0;
+        int previous = kwSelect;
+        bool isMarked = false;  // the last lexeme was the marker
+        std::string_view lexem;
+        for (int code; (code = lexer_.GetNext(lexem)) != lkEnd;) {
+            const auto start = static_cast<std::size_t>(lexer_.LexemPos());
+            if (depth == 0 && (code == sySemicolon || code == syClose)) return;
+            if (code == syOpen) ++depth;
+            if (code == syClose) --depth;
+            const bool wasMarked = std::exchange(isMarked, !marker_.empty() && lexem == marker_ && code != lkString);
+            if (depth == 0 && !wasMarked && BeginsClause(code, previous)) Begin(code, start);
+
+            Clause& clause = clauses_.back();
+            clause.End = static_cast<std::size_t>(lexer_.CurrPos());
+            clause.EndsInComment = code == lkComment;
+            if (depth == 0 && code == kwBy && (previous == kwGroup || previous == kwOrder)) clause.Body = clause.End;
+            if (code != lkComment) previous = code;
+        }
+    }
+
+    bool BeginsClause(int code, int previous) {
+        if (previous == kwAs || previous == syDot) return false;  // a name: t.order, AS limit
+        if (code == kwFrom) return previous != kwDistinct;        // IS DISTINCT FROM
+        if (code != kwGroup) return lexer_.IsClauseLexem(code);
+        lexer_.SkipComments = true;
+        const bool hasBy = lexer_.GetNext() == kwBy;  // not WITHIN GROUP (...)
+        lexer_.Back();
+        lexer_.SkipComments = false;
+        return hasBy;
+    }
+
+    TSQLParser lexer_;
+    std::string_view marker_;
+    std::vector<Clause> clauses_;
+};
+
+std::string TextOf(std::string_view sql, const Clause* clause) {
+    if (!clause) return {};
+    std::string text(Trim(sql.substr(clause->Body, clause->End - clause->Body)));
+    if (clause->EndsInComment) text += '\n';
+    return text;
+}
+
+std::string ReplaceClause(std::string_view sql, const Query& query, int code, std::string_view keyword, std::string_view text) {
+    std::string result(sql);
+    if (!query.IsSelect()) return result;
+    const Clause* clause = query.Find(code);
+    if (!clause) {
+        if (text.empty()) return result;
+        const Clause& before = query.Before(code);
+        const std::string_view gap = before.EndsInComment ? "\n" : " ";
+        return result.insert(before.End, std::string(gap).append(keyword).append(text));
+    }
+    std::string replacement;
+    std::size_t start = clause->Body;
+    if (text.empty()) {
+        for (start = clause->Start; start > 0 && sql[start - 1] == ' ';) --start;
+    } else {
+        replacement = " " + std::string(text);
+    }
+    const bool touchesNext = clause->End < sql.size() && sql[clause->End] > ' ' && sql[clause->End] != ';';
+    if (touchesNext) replacement += ' ';
+    return result.replace(start, clause->End - start, replacement);
+}
+
+}  // namespace
+
+std::string GetSelectClause(std::string_view sql, const SqlLexerConfig& lexer) {
+    return TextOf(sql, Query(sql, lexer).Find(kwSelect));
+}
+
+std::string GetFromClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
+    return TextOf(sql, Query(sql, lexer, marker).Find(kwFrom));
+}
+
+std::string GetWhereClause(std::string_view sql, const SqlLexerConfig& lexer, std::string_view marker) {
+    return TextOf(sql, Query(sql, lexer, marker).Find(kwWhere));
+}
+
+std::string GetOrderByClause(std::string_view sql, const SqlLexerConfig& lexer) {
+    return TextOf(sql, Query(sql, lexer).Find(kwOrder));
+}
+
+std::string GetWithClause(std::string_view sql, const SqlLexerConfig& lexer) {
+    const Query query(sql, lexer);
+    const auto* select = query.Find(kwSelect);
+    return std::string(sql.substr(0, select ? select->Start : 0));
+}
+
+std::optional<WhereInsertion> FindWhereRange(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                                             std::string_view marker) {
+    const Query query(sql, lexer, marker);
+    if (!query.IsSelect()) return std::nullopt;
+    const std::string text = std::string(condition) + " ";
+    const Clause* where = query.Find(kwWhere);
+    if (!where) {
+        const std::size_t end = query.Before(kwWhere).End;
+        return WhereInsertion{end, end, "\nWHERE " + text};
+    }
+    if (where->Body == where->End) return WhereInsertion{where->End, where->End, " " + text};
+    const std::size_t start = where->Body + (sql[where->Body] <= ' ');
+    return WhereInsertion{start, where->End, (where->EndsInComment ? "\n) AND " : ") AND ") + text};
+}
+
+std::string AddWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                              std::string_view marker) {
+    std::string result(sql);
+    if (Trim(condition).empty()) return result;
+    const auto range = FindWhereRange(sql, condition, lexer, marker);
+    if (!range) return result;
+    result.insert(range->End, range->Text);
+    if (range->Start < range->End) result.insert(range->Start, "(");
+    return result;
+}
+
+std::string SetWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer,
+                              std::string_view marker) {
+    std::string result(sql);
+    if (Trim(condition).empty()) return result;
+    const auto range = FindWhereRange(sql, condition, lexer, marker);
+    if (!range) return result;
+    if (range->Start == range->End) return result.insert(range->End, range->Text);
+    const bool touchesNext = range->End < sql.size() && sql[range->End] > ' ' && sql[range->End] != ';';
+    return result.replace(range->Start, range->End - range->Start, " " + std::string(condition) + (touchesNext ? " " : ""));
+}
+
+std::string ReplaceWhereCondition(std::string_view sql, std::string_view condition, const SqlLexerConfig& lexer) {
+    return ReplaceClause(sql, Query(sql, lexer), kwWhere, "WHERE ", Trim(condition));
+}
+
+std::string SetOrderByClause(std::string_view sql, std::string_view orderBy, const SqlLexerConfig& lexer) {
+    std::string list(Trim(orderBy));
+    TSQLParser items(list, lexer);
+    for (int code; (code = items.GetNext()) != lkEnd;) {
+        if (code == sySemicolon) list[static_cast<std::size_t>(items.LexemPos())] = ',';
+    }
+    return ReplaceClause(sql, Query(sql, lexer), kwOrder, "ORDER BY ", list);
+}
+
+std::string RemoveForClauses(std::string_view sql, const SqlLexerConfig& lexer) {
+    const std::string result = ReplaceClause(sql, Query(sql, lexer), kwFor, "", "");
+    return result.size() == sql.size() ? result : RemoveForClauses(result, lexer);
+}

@@ -1,0 +1,154 @@
+#include "records/pg/ReadStream.h"
+
+#include "records/pg/Loader.h"
+#include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
+
+namespace {
+
+constexpr const char* Busy = "The connection is busy with another request";
+
+// Records that are read five at a time.
+class BlocksTest : public StatementTest {
+protected:
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        rows_.emplace(connection);
+        rows_->FetchAll = false;
+        rows_->FetchRows = 5;
+    }
+
+    void Open(const char* sql = "SELECT i FROM generate_series(1, 100) i") {
+        rows_->Close();
+        rows_->GetCommand().SetSQL(sql);
+        rows_->Open();
+    }
+    // How many there were, at most so many.
+    int Read(int most = 1000) {
+        int count = 0;
+        while (count < most && rows_->GetNextRecord()) ++count;
+        return count;
+    }
+    TPgSQLTransaction& Transaction() { return connection.GetInternalTransaction(); }
+
+    std::optional<TPgSQLRecordSet> rows_;
+};
+
+TEST_F(BlocksTest, OutliveTheTransactionsOfOthers) {
+    for (const int ahead : {0, -1, 12}) {
+        rows_->ReadAheadCount = ahead;
+        Open();
+        int count = Read(3);
+        Transaction().StartTransaction();
+        Failure("SELECT 1 / 0");
+        for (int i = 0; i < 20; ++i) ErrorOf([&] { count += Read(1); });  // those that have come, and then refusals
+        EXPECT_LT(count, 25);
+        Transaction().Rollback();
+        EXPECT_EQ(count + Read(), 100) << ahead;
+    }
+}
+
+TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
+    Run("CREATE TEMP TABLE kept (i int)");
+    for (const bool isPartial : {false, true}) {
+        Transaction().StartTransaction();
+        Run("SAVEPOINT before");
+        Open();
+        Read(5);
+        if (isPartial) {
+            Run("ROLLBACK TO SAVEPOINT before");
+        } else {
+            Transaction().Commit();
+            Transaction().StartTransaction();
+        }
+        Run("INSERT INTO kept VALUES (1)");
+        EXPECT_EQ(Read(5), 5);  // had come before
+        EXPECT_EQ(ErrorOf([&] { Read(); }), "The transaction of these rows is over");
+        Transaction().Commit();
+    }
+    EXPECT_EQ(Run("SELECT count(*) FROM kept"), "2;");
+}
+
+TEST_F(BlocksTest, EndWithTheirSession) {
+    for (const int ahead : {-1, 0}) {
+        rows_->ReadAheadCount = ahead;
+        std::optional<TPgSQLConnection> owner(std::in_place);
+        StatementTest::Open(*owner);
+        connection.AssignConnect(*owner);
+        Open();
+        EXPECT_EQ(Read(5), 5);
+        owner.reset();
+        connection.Disconnect();
+        StatementTest::Open(connection);
+        EXPECT_EQ(ErrorOf([&] { Read(); }),
+                  ahead < 0 ? "The session of these rows is over" : "The server forcibly closed the connection");
+        EXPECT_EQ(Run("SELECT 1"), "1;");
+    }
+}
+
+TEST_F(BlocksTest, CountWhatTheyHaveChanged) {
+    Run("CREATE TEMP TABLE changed (i int)");
+    for (const bool inTransaction : {false, true}) {
+        if (inTransaction) Transaction().StartTransaction();
+        Open("INSERT INTO changed SELECT generate_series(1, 12) RETURNING i");
+        EXPECT_EQ(Read(), 12);
+        EXPECT_EQ(rows_->GetRowsAffected(), 12) << inTransaction;
+    }
+    Transaction().Rollback();
+}
+
+// A session does one thing at a time. Whoever comes in the middle of it hears so, and neither of the two is disturbed.
+TEST_F(BlocksTest, WaitForWhatRuns) {
+    Run("LISTEN blocks; CREATE TEMP TABLE loaded (i int)");
+    connection.GetProtocol().ImmediateNotices = true;
+    TPgSQLConnection other;
+    StatementTest::Open(other);
+    for (const std::string from : {"OnCheckCancel", "OnNotice", "OnNotification", "a load"}) {
+        SCOPED_TRACE(from);
+        Open();
+        int count = Read(2);
+        std::string refused;
+        const auto read = [&] {
+            for (int i = 0; i < 100 && refused != Busy; ++i) refused = ErrorOf([&] { count += Read(1); });
+            EXPECT_EQ(Failure("SELECT 1"), Busy);
+        };
+        TPgSQLRecordSet running(connection);
+        running.GetCommand().SetSQL("SELECT pg_notify('blocks', 'x'), i FROM generate_series(1, 3000) i");
+        if (from == "OnCheckCancel") running.OnCheckCancel = [&] { return read(), false; };
+        if (from == "OnNotification") connection.OnNotification = [&](auto&&...) { read(); };
+        if (from == "OnNotice") {
+            connection.OnNotice = [&](const TPgErrors&) { read(); };
+            running.GetCommand().SetSQL("DO $$BEGIN RAISE NOTICE 'x'; END$$");
+        }
+        if (from == "a load") {
+            TPgSQLLoader loader(connection);
+            loader.TableName = "loaded";
+            loader.Columns = {{"i"}};
+            loader.Prepare();
+            for (int row = 1; row <= 10; ++row) loader.PutColumnData(0, row, std::int64_t{row});
+            read();
+            loader.Finish();
+            EXPECT_EQ(Run("SELECT count(*) FROM loaded"), "10;");
+        } else {
+            running.Execute();
+            if (from != "OnNotice") {
+                EXPECT_EQ(running.GetStorage()->Items.size(), 3000u);
+            }
+        }
+        EXPECT_EQ(refused, Busy);
+        connection.OnNotice = nullptr;
+        connection.OnNotification = nullptr;
+        EXPECT_EQ(count + Read(), 100);
+    }
+}
+
+// It is told, and the answer is read to its end all the same.
+TEST_F(BlocksTest, AListenerThatRaisesCostsNoSession) {
+    Run("LISTEN blocks");
+    connection.OnNotification = [](auto&&...) { throw Exception("from the listener"); };
+    EXPECT_EQ(Failure("NOTIFY blocks"), "from the listener");
+    EXPECT_EQ(Run("SELECT 1"), "1;");
+}
+
+}  // namespace

@@ -1,0 +1,747 @@
+#include "records/pg/SqlGenerator.h"
+
+#include "records/FieldEncryption.h"
+#include "unit/pg/StatementSession.h"
+
+using enum TUpdateRecKind;
+
+namespace {
+
+class SQLGeneratorTest : public StatementTest {
+protected:
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (!IsSkipped()) Run("SET client_min_messages = error");
+    }
+
+    // Runs a generated statement and returns its rows, or how many it has touched.
+    std::string Run(const TGeneratedSql& sql) {
+        TPgSQLRecordSet rows(connection);
+        sql.SetTo(rows.GetCommand());
+        rows.GetCommand().Prepare();
+        rows.Execute();
+        return rows.ReturnsRows() ? Show(rows) : std::to_string(rows.GetRowsAffected());
+    }
+    using StatementTest::Run;
+
+    // Opens a query whose changes are written to its table.
+    void Edit(TPgSQLRecordSet& records, TSQLGenerator& generator, std::string_view sql, const Values& values = {}) {
+        records.GetCommand().SetSQL(sql);
+        SetValues(records.GetCommand(), values);
+        records.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+            const auto* old = records.GetCurrentItem();
+            const auto statement = generator.GenerateSQL({kind, record, old ? *old : record, true});
+            if (!statement.Text.empty()) touched = Run(statement);
+        };
+        records.Open();
+    }
+
+    static void Put(TPgSQLRecordSet& records, RecBuf& record, std::string_view field, const Variant& value) {
+        records.PutFieldAsVariant(records.Fields().FieldByName(field), record, value);
+    }
+
+    void Change(TPgSQLRecordSet& records, std::string_view field, const Variant& value) {
+        auto record = records.GetRecord();
+        Put(records, record, field, value);
+        records.UpdateRecord(record);
+    }
+
+    std::string touched;
+};
+
+TEST_F(SQLGeneratorTest, WritesChangesOfNastyNamesAndValues) {
+    Run("CREATE SCHEMA IF NOT EXISTS \"up date\"");
+    for (const char* conforming : {"on", "off"}) {
+        Run(std::string("SET standard_conforming_strings = ") + conforming);
+        Run("DROP TABLE IF EXISTS \"up date\".\"a\"\"b.c\"");
+        Run("CREATE TABLE \"up date\".\"a\"\"b.c\" (\"order\" text PRIMARY KEY, \"x\"\"y\" text, \"Élan\" int DEFAULT 7, "
+            "\"50%s:a\" text, "
+            "\"q?\" text, \"Old_order\" text, \"order_2\" text)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, "SELECT * FROM \"up date\".\"a\"\"b.c\"");
+        std::string expected;
+        const std::vector<std::string> values = {"a",  "A",      "",  "it's", "\\", "\\'", "a\\' OR 1=1 --",
+                                                 "$1", ":order", "?", "\"",   "é\n"};
+        for (const auto& value : values) {
+            auto record = records.InitRecord();
+            for (const char* field : {"order", "x\"y", "50%s:a", "q?"}) Put(records, record, field, value);
+            records.AppendRecord(record);
+            EXPECT_EQ(touched, "1");
+        }
+        EXPECT_EQ(Run("SELECT count(*) FROM \"up date\".\"a\"\"b.c\" WHERE \"Élan\" = 7 AND \"order\" = \"q?\""),
+                  std::to_string(values.size()) + ";");
+
+        // Each change reaches its own row alone, also that of the key.
+        records.SetToBegin();
+        for (std::size_t i = 0; records.GetNextRecord(); ++i) {
+            for (const char* field : {"x\"y", "50%s:a", "Old_order", "order_2"}) Change(records, field, values[i] + "!");
+            EXPECT_EQ(touched, "1");
+            touched = "none";
+            Change(records, "x\"y", values[i] + "!");
+            EXPECT_EQ(touched, "none");
+            Change(records, "order", values[i] + "*");
+            EXPECT_EQ(touched, "1");
+        }
+        EXPECT_EQ(Run("SELECT count(*) FROM \"up date\".\"a\"\"b.c\" WHERE \"x\"\"y\" = \"q?\" || '!' AND \"order\" = \"q?\" || "
+                      "'*' AND "
+                      "\"Old_order\" = \"x\"\"y\" AND order_2 = \"x\"\"y\""),
+                  std::to_string(values.size()) + ";");
+
+        while (records.GetRecordCount() > 1) {
+            records.SetRecordNo(1);
+            records.DeleteRecord();
+            EXPECT_EQ(touched, "1");
+        }
+        EXPECT_EQ(Run("SELECT \"order\" FROM \"up date\".\"a\"\"b.c\""), "é\n*;");
+        generator.QuoteNames = true;
+        Change(records, "order", "last");
+        EXPECT_EQ(Run("SELECT \"order\" FROM \"up date\".\"a\"\"b.c\""), "last;");
+    }
+    Run("DROP SCHEMA \"up date\" CASCADE");
+}
+
+// A value of any type finds its row again, however the column is stored.
+TEST_F(SQLGeneratorTest, FindsRecordsByKeysOfAllTypes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"int2", "-32768, 0, 32767"},
+        {"int8", "-9223372036854775808, 9223372036854775807"},
+        {"numeric(10, 3)", "0.1, 0.101, -1234567.891"},
+        {"float4", "1.1, 1e30, 'NaN', '-Infinity', 16777217"},
+        {"float8", "0.1, 0.30000000000000004, 1.7976931348623157e308, 5e-324, 'Infinity'"},
+        {"money", "0.01, -1234567.89"},
+        {"bool", "true, false"},
+        {"text", "'', 'é', E'\\\\', 'null'"},
+        {"varchar(40)", "'a ', 'a'"},
+        {"char(5)", "'a', 'ab'"},
+        {"\"char\"", "'a', '\\377'"},
+        {"name", "'x'"},
+        {"bytea", "'\\x00ff', '\\x', 'a'"},
+        {"uuid", "'00112233-4455-6677-8899-aabbccddeeff'"},
+        {"jsonb", "'{\"a\": [1, null]}', '\"x\"', '1'"},
+        {"date", "'2024-02-29', 'infinity', '-infinity', '0044-03-15 BC', '5874897-12-31'"},
+        {"time", "'00:00', '12:34:56.789012', '24:00'"},
+        {"timestamp",
+         "'2024-07-01 12:34:56.789012', 'infinity', '0044-03-15 01:02 BC', '20000-01-01', '1999-12-31 23:59:59.999999'"},
+        {"timestamptz", "'2024-07-01 12:34:56.789012+00', '2024-01-01 00:00+14', '-infinity'"},
+        {"interval", "'1 year 2 days -3.000001 seconds', '-1 day'"},
+        {"int4[]", "'{1,2}', '{}', '{{1},{null}}'"},
+        {"text[]", "'{\"a,b\",\"\\\"\"}'"},
+        {"varbit", "'101', ''"},
+        {"inet", "'10.0.0.1/8'"},
+        {"oid", "4294967295"},
+        {"int4range", "'[1,5)', 'empty'"},
+    };
+    const int offsetBefore = GetUtcOffsetSeconds();
+    SetUtcOffsetSeconds(-5400);
+    for (const bool asObjects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = asObjects;
+        for (const auto& [type, values] : cases) {
+            Run("DROP TABLE IF EXISTS pg_temp.keyed");
+            Run(std::string("CREATE TEMP TABLE keyed (k ") + type + " PRIMARY KEY, v " + type + ", n int)");
+            Run(std::string("INSERT INTO keyed SELECT v, v FROM unnest(ARRAY[") + values + "]::" +
+                (std::string_view(type).ends_with("[]") ? "text[]) t, LATERAL (SELECT t::"
+                                                        : std::string(type) + "[]) t, LATERAL (SELECT t::") +
+                type + " AS v) x");
+            TPgSQLRecordSet records(connection);
+            TCustomPgSQLGenerator generator(records);
+            Edit(records, generator, "SELECT * FROM keyed");
+            for (int i = 0; records.GetNextRecord(); ++i) {
+                const auto context = std::string(type) + " " + std::to_string(i) + (asObjects ? " as object" : "");
+                touched = "none";
+                Change(records, "n", i);
+                EXPECT_EQ(touched, "1") << context;
+                // The value itself arrives unchanged, too.
+                const auto again = generator.GenerateUpdateSQL(*records.GetCurrentItem(), *records.GetCurrentItem(), false);
+                EXPECT_EQ(Run(again), "1") << context;
+            }
+            EXPECT_EQ(Run("SELECT count(*) - count(DISTINCT n), bool_and(k = v) FROM keyed"), "0,True;") << type;
+        }
+    }
+    SetUtcOffsetSeconds(offsetBefore);
+}
+
+// What is put into a field is what the server gets, in whatever form the field keeps it.
+TEST_F(SQLGeneratorTest, StoresNewValuesOfAllTypes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"numeric", "-12345.678"},      {"date", "2024-02-29"},
+        {"time", "12:34:56"},           {"timestamp", "2024-07-01 12:34:56"},
+        {"interval", "1 year -2 days"}, {"uuid", "00112233-4455-6677-8899-aabbccddeeff"},
+        {"jsonb", "{\"a\": 1}"},        {"int4[]", "{1,2}"},
+        {"point", "(1.5,-2)"},          {"polygon", "((0,0),(1,1),(2,0))"},
+        {"oid", "4294967295"},          {"float4", "1.1"},
+        {"inet", "10.0.0.1"},           {"bytea", "bytes"},
+    };
+    for (const bool asObjects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.PgDateTimeObjects = options.PgNumericObjects = options.GeometricObjects = options.ArrayTypes = asObjects;
+        for (const auto& [type, value] : cases) {
+            Run("DROP TABLE IF EXISTS pg_temp.put");
+            Run(std::string("CREATE TEMP TABLE put (k int PRIMARY KEY, v ") + type + ")");
+            Run("INSERT INTO put VALUES (1)");
+            TPgSQLRecordSet records(connection);
+            TCustomPgSQLGenerator generator(records);
+            Edit(records, generator, "SELECT * FROM put");
+            records.GetNextRecord();
+            Change(records, "v", value);
+            EXPECT_EQ(Run(std::string("SELECT v::text = '") + value + "'::" + type + "::text FROM put"), "True;")
+                << type << asObjects;
+        }
+    }
+}
+
+TEST_F(SQLGeneratorTest, WithoutKeyEveryFieldCounts) {
+    Run("CREATE TEMP TABLE log (a int, note text, shape point)");
+    Run("INSERT INTO log VALUES (1, 'x', '(1,2)'), (1, 'y', '(1,2)'), (1, null, '(1,2)'), (2, null, '(3,4)')");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT a, note FROM log");
+    while (records.GetNextRecord()) {
+        Change(records, "a", 5);
+        EXPECT_EQ(touched, "1");
+    }
+    EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 5"), "4;");
+
+    // Two records are alike but for the shape. Where the query does not show it, nothing is changed.
+    for (const bool showsShape : {false, true}) {
+        records.Close();
+        records.GetCommand().SetSQL(std::string("SELECT a, note") + (showsShape ? ", shape" : "") +
+                                    " FROM log WHERE note IS NULL");
+        records.Open();
+        records.GetNextRecord();
+        touched = "none";
+        if (showsShape) {
+            Change(records, "a", 6);
+        } else {
+            EXPECT_THROW(Change(records, "a", 6), Exception);
+        }
+        EXPECT_EQ(touched, showsShape ? "1" : "none");
+        EXPECT_EQ(Run("SELECT count(*) FROM log WHERE a = 6"), showsShape ? "1;" : "0;");
+    }
+
+    // These spans are equal, but not the same.
+    Run("CREATE TEMP TABLE spans (span interval, name text); INSERT INTO spans VALUES ('1 month', 'Ann'), ('30 days', 'Ann')");
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM spans");
+    records.Open();
+    records.GetNextRecord();
+    Change(records, "name", "Bob");
+    EXPECT_EQ(Run("SELECT span::text FROM spans WHERE name = 'Bob'"), "1 mon;");
+
+    // The table has a key, but the query does not show it: there may be others of that name.
+    Run("CREATE TEMP TABLE people (id serial PRIMARY KEY, name text); INSERT INTO people (name) VALUES ('Ann'), ('Ann')");
+    generator.SetOptions({});
+    records.Close();
+    records.GetCommand().SetSQL("SELECT name FROM people");
+    records.Open();
+    records.GetNextRecord();
+    EXPECT_THROW(Change(records, "name", "Bob"), Exception);
+}
+
+// Whatever a query looks like: a change is seen where it was made, or it changes nothing.
+TEST_F(SQLGeneratorTest, ChangesReachWhatIsShown) {
+    const std::string bosses = "SELECT id AS boss_id, name AS boss_name FROM staff";
+    const std::pair<std::string, std::string> sources[] = {
+        {"", "staff e"},
+        {"", "staff e JOIN staff b ON b.id = e.boss"},
+        {"", "staff e JOIN (" + bosses + ") b ON boss_id = boss"},
+        {"", "staff e, LATERAL (SELECT name, id FROM staff WHERE id = e.boss) b"},
+        {"", "staff e JOIN (TABLE staff) b (boss_id, boss_name, top) ON boss_id = boss"},
+        {"WITH b AS (" + bosses + ") ", "b JOIN staff e ON boss_id = boss"},
+        {"WITH staff AS (SELECT e.id, b.name, b.boss FROM staff e JOIN staff b ON b.id = e.boss) ", "staff e"},
+    };
+    const char* lists[] = {"*",
+                           "id, name",
+                           "e.*",
+                           "b.*, e.id",
+                           "e.id, b.*",
+                           "e.id, boss_name, e.name",
+                           "boss_id, name",
+                           "boss_id AS id, name AS boss_name",
+                           "e.*, b.*",
+                           "(e).*, boss_name",
+                           "e.id, (e.name), b.id AS boss"};
+    int changes = 0;
+    for (const auto& [with, from] : sources) {
+        for (const std::string list : lists) {
+            const auto sql = with + "SELECT " + list + " FROM " + from;
+            for (int place = 0;; ++place) {  // each value, and behind the last one of a row its deletion
+                Run("DROP TABLE IF EXISTS staff; CREATE TEMP TABLE staff (id int PRIMARY KEY, name text, boss int)");
+                Run("INSERT INTO staff VALUES (1, 'Ann', NULL), (2, 'Bob', 1), (3, 'Cid', 2), (4, 'Dan', 2)");
+                if (Failure(sql).find("no error: ") != 0) break;
+                TPgSQLRecordSet records(connection);
+                TCustomPgSQLGenerator generator(records);
+                Edit(records, generator, sql);
+                const int width = records.Fields().Count() + 1, row = place / width, column = place % width;
+                if (row == records.GetRecordCount()) break;
+                records.SetRecordNo(row + 1);
+                std::string shown;
+                for (const auto& field : records.Fields()) {
+                    const auto value = records.GetFieldAsVariant(*field, *records.GetCurrentItem());
+                    shown += (value.IsNull() ? "-" : value.ToText()) + (field->FieldNo == width - 1 ? ";" : ",");
+                }
+                touched.clear();
+                try {
+                    if (column == width - 1) {
+                        records.DeleteRecord();
+                    } else if (const auto& field = records.Fields()[column]; field.DataType == dtMemo) {
+                        Change(records, field.Name, "Zoe");
+                    }
+                } catch (const EPgError& error) {
+                    ADD_FAILURE() << error.what() << sql;
+                } catch (const Exception&) {
+                    // It says why there is no way to the table.
+                }
+                if (touched.empty()) continue;
+                ++changes;
+                EXPECT_EQ(touched, "1") << sql;
+                if (column == width - 1) {
+                    EXPECT_EQ((";" + Run(sql)).find(";" + shown), std::string::npos) << sql << " " << shown;
+                } else {
+                    records.Close();
+                    records.Open();
+                    int found = 0;
+                    while (const auto* record = records.GetNextRecord()) {
+                        found += records.GetFieldAsVariant(records.Fields()[column], *record).ToText() == "Zoe";
+                    }
+                    EXPECT_GT(found, 0) << sql << " " << shown << " column " << column;
+                }
+            }
+        }
+    }
+    EXPECT_GT(changes, 100);
+}
+
+// An edit of Ann's record is written to it, and to no other one, or raises. It never counts as done without a statement.
+TEST_F(SQLGeneratorTest, LosesNoEdit) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SELECT name AS title, * FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
+        {"SELECT name AS title, * FROM staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"SELECT *, name AS title, name AS again FROM staff ORDER BY id", "title", "Zoe,Bob,Eve"},
+        {"SELECT id, upper(name) AS loud, name FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT id, loud FROM staff ORDER BY id", "loud", "refused"},
+        {"SELECT s.id, s.name, b.name AS boss FROM staff s LEFT JOIN staff b ON b.id = s.boss ORDER BY 1", "boss", "refused"},
+        {"SELECT b.id, b.name FROM generate_series(1, 1) n LEFT JOIN staff b ON b.id = n + 7", "name", "refused"},
+        {"SELECT * FROM ONLY staff ORDER BY id", "name", "Zoe,Bob,Eve"},
+        {"(SELECT * FROM \"staff\" ORDER BY name)", "name", "Zoe,Bob,Eve"},
+        {"SELECT id FROM staff UNION SELECT id FROM staff", "id", "refused"},
+        {"WITH q AS (SELECT 9, 'Ann') INSERT INTO staff (id, name) SELECT * FROM q RETURNING id, name", "name",
+         "Ann,Bob,Zoe,Eve"},
+    };
+    for (const auto& [sql, field, expected] : cases) {
+        // Eve has left. Her number is also that of Ann.
+        Run("DROP TABLE IF EXISTS staff CASCADE; CREATE TEMP TABLE staff (id int PRIMARY KEY, name text, boss int, "
+            "loud text GENERATED ALWAYS AS (upper(name)) STORED); CREATE TEMP TABLE old_staff () INHERITS (staff)");
+        Run("INSERT INTO staff VALUES (1, 'Ann', 2), (2, 'Bob', NULL); INSERT INTO old_staff VALUES (1, 'Eve', NULL)");
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, sql);
+        records.GetNextRecord();
+        std::string result;
+        try {
+            Change(records, field, std::string_view(field) == "id" ? Variant(5) : Variant("Zoe"));
+            result = Run("SELECT string_agg(name, ',' ORDER BY tableoid, id) FROM staff");
+            result.pop_back();
+            for (const auto& shown : records.Fields()) {
+                EXPECT_NE(records.GetFieldAsVariant(*shown, *records.GetCurrentItem()).ToText(), "Ann")
+                    << sql << " " << shown->Name;
+            }
+        } catch (const Exception&) {
+            result = "refused";
+        }
+        EXPECT_EQ(result, expected) << sql << " " << field;
+    }
+
+    // Not even when an event has opened the set anew before it asks for the statement.
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT id FROM staff");
+    records.SetRecordNo(1);
+    auto record = records.GetRecord();
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM staff");
+    records.Open();
+    EXPECT_THROW(generator.GenerateSQL({ukUpdate, record, record, true}), Exception);
+}
+
+// Some servers do not say which table a column comes from. The text does, or the records cannot be written.
+TEST_F(SQLGeneratorTest, FindsTablesThatTheServerDoesNotName) {
+    Run("CREATE TEMP TABLE staff (id int PRIMARY KEY, name text); CREATE TEMP TABLE old_staff (id int PRIMARY KEY, name text)");
+    const char* queries[] = {
+        "SELECT id, name AS title, upper(name) FROM staff",
+        "SELECT o.*, s.name FROM staff s JOIN old_staff o ON o.id = s.id",
+        "(SELECT id, name FROM staff ORDER BY name) LIMIT 5",
+        "SELECT * FROM staff UNION ALL SELECT * FROM old_staff",
+        "((SELECT id, name FROM staff) EXCEPT (SELECT id, name FROM old_staff)) LIMIT 5",
+    };
+    for (const char* sql : queries) {
+        std::string tables[2];
+        for (const bool isNamed : {false, true}) {
+            connection.Settings.TypeOptions.WireCompatibleMode = !isNamed;
+            TPgSQLRecordSet records(connection);
+            if (!isNamed) {
+                records.OnFieldDescsCreated = [](TFieldDescs& fields) {
+                    for (const auto& field : fields) static_cast<TPgSQLFieldDesc&>(*field).TableOID = 0;
+                };
+            }
+            records.GetCommand().SetSQL(sql);
+            records.Open();
+            const auto table = TCustomPgSQLGenerator(records).GetUpdatingTable();
+            tables[isNamed] = table.Name;
+            for (const auto* field : table.Fields) tables[isNamed] += " " + field->Name + "=" + field->ActualName;
+        }
+        EXPECT_EQ(tables[0], tables[1]) << sql;
+    }
+}
+
+TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
+    Run("CREATE TEMP TABLE filled (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, s serial, d text DEFAULT 'd', "
+        "g int GENERATED ALWAYS AS (s * 2) STORED, r int NOT NULL)");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    generator.ReturnFieldValues = true;
+    Edit(records, generator, "SELECT r AS \"Given\", id, s, d, g, ctid FROM filled");
+    auto record = records.InitRecord();
+    Put(records, record, "Given", 3);
+    records.AppendRecord(record);
+    EXPECT_EQ(touched, "3,1,1,2;");
+    EXPECT_EQ(Run("SELECT * FROM filled"), "1,1,d,2,3;");
+
+    Put(records, record, "d", Variant::NullValue());
+    records.AppendRecord(record);
+    EXPECT_EQ(Run("SELECT d FROM filled WHERE id = 2"), "-;");
+
+    const auto attributes = [&](std::string_view name) {
+        const auto& field = records.Fields().FieldByName(name);
+        return field.ActualName + (field.ReadOnly ? " read-only" : "") + (field.AutoIncrement ? " counts" : "") +
+               (field.Required ? " required" : "");
+    };
+    EXPECT_EQ(attributes("Given"), "r required");
+    EXPECT_EQ(attributes("id"), "id read-only counts");
+    EXPECT_EQ(attributes("s"), "s counts");
+    EXPECT_EQ(attributes("g"), "g read-only");
+
+    Run("CREATE TEMP SEQUENCE \"It's\" START 70; CREATE TEMP TABLE numbered (n int PRIMARY KEY, t text)");
+    generator.KeySequence = "\"It's\"";
+    generator.ReturnFieldValues = false;
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM numbered");
+    records.Open();
+    auto numbered = records.InitRecord();
+    records.AppendRecord(numbered);
+    EXPECT_EQ(touched, "70;");
+}
+
+// Each of the two generators of a join marks the fields for its own table, and writes them whatever the other one has marked.
+TEST_F(SQLGeneratorTest, TellsWhichFieldsCanBeWritten) {
+    Run("CREATE TEMP TABLE a (id int PRIMARY KEY, n text NOT NULL); CREATE TEMP TABLE b (a_id int PRIMARY KEY, m text NOT NULL, "
+        "twice int GENERATED ALWAYS AS (a_id * 2) STORED); INSERT INTO a VALUES (1, 'x'); INSERT INTO b VALUES (1, 'y')");
+    TPgSQLRecordSet records(connection);
+    records.GetCommand().SetSQL("SELECT a.*, b.*, 5 AS five FROM a JOIN b ON a_id = id");
+    const auto mark = [&](const char* name) {
+        TCustomPgSQLGenerator generator(records);
+        generator.SetOptions({.UpdatingTable = name});
+        std::string text;
+        for (const auto* field : generator.GetUpdatingTable().DataFields) text += field->Name + " ";
+        for (const auto& field : records.Fields()) text += field->ReadOnly ? "r" : field->Required ? "!" : "-";
+        return text;
+    };
+    records.Open();
+    EXPECT_EQ(mark("a"), "id n !!--r-");
+    records.ReadOnlyFields = true;
+    EXPECT_EQ(mark("a"), "id n !!rrrr");
+    EXPECT_EQ(mark("b"), "a_id m rr!!rr");
+    records.ReadOnlyFields = false;
+    EXPECT_EQ(mark("b"), "a_id m --!!r-");
+}
+
+// What the program calculates for an expression needs no statement. What somebody types there cannot be written.
+TEST_F(SQLGeneratorTest, LeavesOutWhatIsCalculated) {
+    Run("CREATE TEMP TABLE sums (id int PRIMARY KEY, n int); INSERT INTO sums VALUES (1, 5)");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    records.OnCalcFields = [&](RecBuf& record) {
+        records.PutFieldAsVariant(records.Fields()[2], record,
+                                  records.GetFieldAsVariant(records.Fields()[1], record).ToInt64() * 2);
+    };
+    Edit(records, generator, "SELECT id, n, 0 AS twice FROM sums");
+    records.GetNextRecord();
+    auto record = records.GetRecord();
+    Put(records, record, "n", 6);
+    records.UpdateRecord(record);
+    auto added = records.InitRecord();
+    Put(records, added, "id", 2);
+    Put(records, added, "n", 7);
+    records.AppendRecord(added);
+    EXPECT_EQ(Run("SELECT * FROM sums ORDER BY id"), "1,6;2,7;");
+    Put(records, added, "twice", 1);
+    EXPECT_THROW(generator.GenerateInsertSQL(added), Exception);
+}
+
+TEST_F(SQLGeneratorTest, ChoosesTheTable) {
+    Run("CREATE TEMP TABLE one (id int PRIMARY KEY, name text); CREATE TEMP TABLE two (a int, b int, one_id int, name text, "
+        "PRIMARY KEY (a, b))");
+    Run("INSERT INTO one VALUES (1, 'first'), (2, 'second')");
+    Run("INSERT INTO two VALUES (1, 1, 1, 'x'), (1, 2, 1, 'y'), (2, 1, 2, 'z')");
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    const auto describe = [&](std::string_view sql, TUpdatingTableOptions options = {}) {
+        records.Close();
+        records.GetCommand().SetSQL(sql);
+        records.Open();
+        generator.SetOptions(std::move(options));
+        const auto& table = generator.GetUpdatingTable();
+        std::string text = table.Name;
+        for (const auto* list : {&table.DataFields, &table.KeyFields, &table.QueryKeyFields}) {
+            text += "|";
+            for (const auto* field : *list) text += field->Name + " ";
+        }
+        return text;
+    };
+    const std::string join = "SELECT o.name, t.* FROM one o JOIN two t ON t.one_id = o.id";
+    EXPECT_EQ(describe(join), "one|name ||");
+    EXPECT_EQ(describe(join, {.UpdatingTable = "T"}), "two|a b one_id name_1 |a b |");
+    EXPECT_EQ(describe("SELECT * FROM one, pg_temp.two"), "one|id name |id |id a b ");
+    EXPECT_EQ(describe("SELECT a, name FROM two"), "two|a name ||");  // half a key is none
+    EXPECT_EQ(describe("SELECT x.id, y.name, y.id AS other FROM one x, one y", {.UpdatingTable = "y"}),
+              "one|name other |other |id other ");
+    EXPECT_EQ(describe("SELECT * FROM one x, one y"), "one|id name |id |id id_1 ");
+    EXPECT_EQ(describe("SELECT id, x.name FROM one x JOIN one y USING (id)"), "one|name ||");  // whose number is it?
+    // What a subquery brings of the same table belongs to other records of it.
+    const std::string inner = " FROM one JOIN (SELECT id AS first_id, name AS first FROM one WHERE id = 1) q ON true";
+    EXPECT_EQ(describe("SELECT id, first" + inner), "one|id |id |");
+    EXPECT_EQ(describe("SELECT first_id, name" + inner), "one|name ||");
+    EXPECT_EQ(describe("SELECT first, one.*, first_id" + inner), "one|id name |id |");
+    EXPECT_EQ(describe("SELECT *" + inner), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id AS first_id, name AS first FROM one) SELECT first_id, name FROM one, q"),
+              "one|name ||");
+    EXPECT_EQ(describe("WITH one AS (SELECT x.id, y.name FROM one x, one y) SELECT one.id, name FROM one"), "|||");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.* FROM q"), "one|id name |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.name, one.id FROM q, one"), "one|id |id |");
+    EXPECT_EQ(describe("WITH q AS (SELECT id, name FROM one) SELECT q.id, r.name FROM q, q r"), "|||");
+    EXPECT_EQ(describe("SELECT id, name FROM one, generate_series(1, 2)"), "one|id name |id |");
+    EXPECT_EQ(describe("SELECT id, id AS again, id + 1 AS more FROM one"), "one|id |id |id again ");
+    EXPECT_EQ(describe("SELECT 1 AS id, 'q' AS name", {.UpdatingTable = "One", .KeyFields = " id ; NAME;"}),
+              "one|id name |id name |id name ");
+    records.OnDescribeFields = [](TFieldOrigins& origins) {
+        origins.Tables.push_back({{.TableName = "one", .Name = "one"}});
+        for (auto& field : origins.Fields) field.Table = static_cast<int>(origins.Tables.size()) - 1;
+        origins.Fields[0].IsKey = true;
+    };
+    EXPECT_EQ(describe("SELECT * FROM json_to_recordset('[]') AS r (id int, name text)"), "one|id name |id |");
+    records.OnDescribeFields = nullptr;
+    EXPECT_EQ(describe("SELECT 1"), "|||");
+    EXPECT_EQ(generator.GenerateInsertSQL(records.InitRecord()).Text, "");
+    EXPECT_THROW(generator.GenerateDeleteSQL(*records.GetNextRecord()), Exception);
+    try {
+        describe("SELECT * FROM one", {.UpdatingTable = "Three"});
+        ADD_FAILURE();
+    } catch (const Exception& error) {
+        EXPECT_STREQ(error.what(), "Wrong UpdatingTable value - table three is unknown");
+    }
+    EXPECT_THROW(describe("SELECT * FROM one", {.KeyFields = "id;missing"}), Exception);
+
+    // The catalog can be asked ahead. It then knows nothing of temporary tables, which does no harm.
+    records.Close();
+    records.GetCommand().SetSQL("SELECT oid, relname FROM pg_class, one LIMIT 1");
+    records.Open();
+    records.StartExtFieldsInfo();
+    generator.SetOptions({});
+    EXPECT_EQ(generator.GetUpdatingTable().KeyFields.size(), 1u);
+    EXPECT_FALSE(generator.GetUpdatingTable().Name.empty());
+    connection.GetProtocol().IsRedshift = true;
+    EXPECT_EQ(describe("SELECT * FROM two"), "two|a b one_id name |a b |a b ");
+}
+
+TEST_F(SQLGeneratorTest, ReadsRecordsAgain) {
+    Run("CREATE TEMP TABLE items (id int PRIMARY KEY, grp int, name text)");
+    Run("INSERT INTO items SELECT i, i % 3, 'n' || i FROM generate_series(1, 20) i");
+    const char* queries[] = {
+        "SELECT * FROM items WHERE grp = :g ORDER BY name DESC LIMIT 4 OFFSET 1;",
+        "SELECT id, row_number() OVER (ORDER BY id DESC) AS \"No\", count(*) OVER () FROM items WHERE grp = :g OR grp = 9",
+        "SELECT a.id, b.id, b.name FROM items a JOIN items b ON a.id = b.id + 3 AND a.grp = :g -- the end",
+        "WITH w AS (SELECT * FROM items WHERE grp = :g) SELECT id, name FROM items WHERE id IN (SELECT id FROM w) FOR UPDATE",
+    };
+    for (const char* query : queries) {
+        TPgSQLRecordSet records(connection);
+        TCustomPgSQLGenerator generator(records);
+        Edit(records, generator, query, {2});
+        ASSERT_GT(records.GetRecordCount(), 2);
+        const auto all = Show(records);
+        std::string again;
+        while (const auto* item = records.GetNextRecord()) again += Run(generator.GenerateRefreshQuickSQL(*item));
+        EXPECT_EQ(again, all) << query;
+        EXPECT_EQ(std::ranges::count(Run(generator.GenerateRefreshCheckDeletedSQL()), ';'), records.GetRecordCount()) << query;
+        EXPECT_EQ(Run(generator.GenerateRecCountSQL()), std::to_string(records.GetRecordCount()) + ";") << query;
+    }
+
+    TPgSQLRecordSet records(connection);
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT name AS n, id, 1 FROM items ORDER BY id");
+    const auto* item = records.GetNextRecord();
+    Run("UPDATE items SET name = 'new' WHERE id = 1");
+    EXPECT_EQ(Run(generator.GenerateRefreshSQL(*item)), "new,1;");
+
+    // Without a key all values must be those of the record, and some have no "=".
+    Run("CREATE TYPE pg_temp.marked AS (place point, day date)");
+    connection.Settings.TypeOptions.CompositeTypes = connection.Settings.TypeOptions.ArrayTypes = true;
+    for (const char* value :
+         {"'{}'::json", "ARRAY['{}'::json]", "ARRAY[point(1, 2)]", "ROW(point(1, 2), NULL)::pg_temp.marked"}) {
+        TPgSQLRecordSet values(connection);
+        TCustomPgSQLGenerator reader(values);
+        Edit(values, reader, std::string("SELECT ") + value + " AS v");
+        EXPECT_THROW(reader.GenerateRefreshQuickSQL(*values.GetNextRecord()), Exception) << value;
+    }
+
+    // Markers of one name may have values of their own.
+    TPgSQLRecordSet range(connection);
+    TCustomPgSQLGenerator generatorOfRange(range);
+    range.GetCommand().MergeParamsByName = false;
+    Edit(range, generatorOfRange, "SELECT id FROM items WHERE id > :x AND id < :x ORDER BY id", {2, 6});
+    EXPECT_EQ(Run(generatorOfRange.GenerateRecCountSQL()), "3;");
+    EXPECT_EQ(Run(generatorOfRange.GenerateRefreshQuickSQL(*range.GetNextRecord())), "3;");
+
+    // A locked record is not waited for.
+    Run("CREATE TABLE IF NOT EXISTS lock_test (id int PRIMARY KEY)");
+    Run("INSERT INTO lock_test VALUES (1) ON CONFLICT DO NOTHING");
+    records.Close();
+    records.GetCommand().SetSQL("SELECT * FROM lock_test");
+    records.Open();
+    const auto lock = generator.GenerateLockSQL(*records.GetNextRecord());
+    EXPECT_EQ(Run(lock), "1;");
+    TPgSQLConnection other;
+    Open(other);
+    other.GetInternalTransaction().StartTransaction();
+    Run(other, "SELECT * FROM lock_test FOR UPDATE");
+    EXPECT_THROW(Run(lock), EPgError);
+    other.GetInternalTransaction().Rollback();
+    Run("DROP TABLE lock_test");
+}
+
+TEST_F(SQLGeneratorTest, CountsTheRowsOfAnyQuery) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"SELECT i FROM generate_series(1, 5) i ORDER BY i", "5;"},
+        {"SELECT i FROM generate_series(1, 5) i ORDER BY i DESC LIMIT 3; ", "3;"},
+        {"SELECT 1 AS for, substring('abc' FROM 2 FOR 1)", "1;"},
+        {"SELECT relname FROM pg_class ORDER BY 1 LIMIT 7 FOR SHARE", "7;"},
+        {"SELECT relname FROM pg_class FOR UPDATE OF pg_class NOWAIT LIMIT 2", "2;"},
+        {"SELECT x FROM (VALUES (1), (1), (2)) v(x) ORDER BY x FETCH FIRST 1 ROW WITH TIES", "2;"},
+        {"(SELECT 1) UNION ALL SELECT 2 ORDER BY 1", "2;"},
+        {"SELECT 1 -- one", "1;"},
+        {"SELECT DISTINCT x, x FROM (VALUES (1), (1)) v(x)", "1;"},
+        {"-- two\nVALUES (1), (2) ORDER BY 1", "2;"},
+        {"TABLE pg_am LIMIT 1", "1;"},
+    };
+    for (const auto& [sql, expected] : cases) {
+        TPgSQLRecordSet records(connection);
+        records.GetCommand().SetSQL(sql);
+        const auto count = TCustomPgSQLGenerator(records).GenerateRecCountSQL();
+        try {
+            EXPECT_EQ(Run(count), expected) << count.Text;
+        } catch (const Exception& error) {
+            ADD_FAILURE() << error.what() << count.Text;
+        }
+    }
+    TPgSQLRecordSet records(connection);
+    records.GetCommand().SetSQL("DELETE FROM pg_class");
+    TCustomPgSQLGenerator generator(records);
+    EXPECT_THROW(generator.GenerateRecCountSQL(), Exception);
+
+    Run("CREATE TEMP TABLE \"Some\" AS SELECT i FROM generate_series(1, 9) i");
+    EXPECT_EQ(Run(generator.GenerateTableSQL("\"Some\"", "i DESC", 2, 3)), "6;5;");
+    Run(generator.GenerateEmptyTableSQL("pg_temp.\"Some\""));
+    EXPECT_EQ(Run("SELECT count(*) FROM \"Some\""), "0;");
+}
+
+TEST_F(SQLGeneratorTest, EncryptsFields) {
+    Run("CREATE TEMP TABLE safe (id int PRIMARY KEY, secret text, raw bytea)");
+    Run("INSERT INTO safe VALUES (1, 'still plain', 'plain')");
+    TVkEncryptor encryptor;
+    encryptor.SetPassword("p");
+    TPgSQLRecordSet records(connection);
+    records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"Secret", "\"raw\""});
+    TCustomPgSQLGenerator generator(records);
+    Edit(records, generator, "SELECT * FROM safe ORDER BY id");
+    auto record = records.InitRecord();
+    Put(records, record, "id", 2);
+    Put(records, record, "secret", "hidden é");
+    Put(records, record, "raw", "bytes");
+    records.AppendRecord(record);
+    EXPECT_EQ(Run("SELECT secret LIKE 'C544E5292C9C42A5B94FE27912702901%', substr(raw, 1, 2) = '\\xc544' FROM safe"),
+              "False,False;True,True;");
+
+    connection.GetInternalTransaction().StartTransaction();
+    for (const bool fetchAll : {true, false}) {
+        records.Close();
+        records.FetchAll = fetchAll;
+        records.FetchRows = 1;
+        records.Open();
+        std::string text;
+        while (const auto* item = records.GetNextRecord())
+            text += records.GetFieldAsVariant(records.Fields()[1], *item).ToText() + ";";
+        EXPECT_EQ(text, "still plain;hidden é;");
+    }
+    // The column counts, whatever the query calls it, and whoever shares the records.
+    TPgSQLRecordSet others(connection);
+    TCustomPgSQLGenerator generatorOfOthers(others);
+    records.Close();
+    records.GetCommand().SetSQL("SELECT id, secret AS word FROM safe ORDER BY id");
+    records.Open();
+    others.ShareData(records);
+    others.SetRecordNo(2);
+    EXPECT_EQ(others.GetFieldAsVariant(others.Fields()[1], *others.GetCurrentItem()).ToText(), "hidden é");
+    EXPECT_TRUE(records.GetDecrypted(others.Fields()[1], *others.GetCurrentItem()));
+    others.OnChangeRecord = [&](TUpdateRecKind kind, RecBuf& record) {
+        Run(generatorOfOthers.GenerateSQL({kind, record, *others.GetCurrentItem(), true}));
+    };
+    Change(others, "word", "changed");
+    EXPECT_EQ(Run("SELECT secret LIKE 'C544E5292C9C42A5B94FE27912702901%' FROM safe ORDER BY id"), "False;True;");
+
+    records.FieldEncryption = std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"id"});
+    EXPECT_THROW(records.Reopen(), Exception);
+}
+
+// Two records whose days and months are swapped. The one that was read is found again by its old values.
+TEST_F(SQLGeneratorTest, FindsRecordsByDatesInside) {
+    Run("CREATE TYPE pg_temp.stay AS (town text, day date, season daterange)");
+    Run("CREATE DOMAIN pg_temp.period AS daterange");
+    const std::pair<std::string, std::string> columns[] = {
+        {"date", "$"},
+        {"date[]", "ARRAY[$]"},
+        {"daterange", "daterange($, $ + 1)"},
+        {"tstzrange", "tstzrange($::timestamptz, NULL)"},
+        {"datemultirange", "datemultirange(daterange($, $ + 1))"},
+        {"pg_temp.period", "daterange($, $ + 1)"},
+        {"pg_temp.stay", "ROW('Ulm', $, daterange($, $ + 1))::pg_temp.stay"},
+        {"pg_temp.stay[]", "ARRAY[ROW('Ulm', $, daterange($, $ + 1))::pg_temp.stay]"},
+    };
+    for (const bool objects : {false, true}) {
+        auto& options = connection.Settings.TypeOptions;
+        options.CompositeTypes = options.ArrayTypes = options.DomainTypes = objects;
+        for (const std::string key : {"", " PRIMARY KEY"}) {
+            for (auto [type, value] : columns) {
+                for (const std::string before : {"ISO", "SQL, DMY", "German"}) {
+                    SCOPED_TRACE(type + key + " " + before + (objects ? " objects" : ""));
+                    Run("SET datestyle = '" + before + "'");
+                    Run("DROP TABLE IF EXISTS pg_temp.stays");
+                    Run("CREATE TABLE pg_temp.stays (v " + type + key + ", n int)");
+                    auto sql = value;
+                    for (auto at = sql.find('$'); at != sql.npos; at = sql.find('$')) sql.replace(at, 1, "d");
+                    Run("INSERT INTO pg_temp.stays SELECT " + sql + ", 0 FROM unnest(ARRAY['2024-02-03'::date, '2024-03-02']) d");
+                    TPgSQLRecordSet records(connection);
+                    TCustomPgSQLGenerator generator(records);
+                    Edit(records, generator, "SELECT v, n FROM pg_temp.stays ORDER BY v");
+                    Run("SET datestyle = 'SQL, MDY'");
+                    records.GetNextRecord();
+                    touched = "none";
+                    Change(records, "n", 7);
+                    EXPECT_EQ(touched, "1");
+                    EXPECT_EQ(Run("SELECT n FROM pg_temp.stays ORDER BY v"), "7;0;");
+                }
+            }
+        }
+    }
+}
+
+}  // namespace

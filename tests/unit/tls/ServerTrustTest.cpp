@@ -1,0 +1,47 @@
+#include "pki/TrustStore.h"
+#include "tls/SecurityOptions.h"
+#include "unit/crypto/CodeOf.h"
+#include "unit/pki/TestCertificates.h"
+
+using enum TQsErrorCode;
+
+// Who passes for a server. OpenSSL has the same opinion, but where a row says otherwise.
+TEST(ServerTrust, TakesServersAlone) {
+    struct Row {
+        std::string Name, Host;
+        TQsErrorCode Expected = seSuccess;
+        bool IsOpenSSLOfAnotherMind = false;
+    };
+    const Row rows[] = {
+        {"p256", "localhost"},
+        {"no_purpose", "localhost"},
+        {"below_for_both", "localhost"},
+        {"any_purpose", "localhost", seSuccess, true},  // it asks for the very purpose
+        {"for_clients", "localhost", seCertKeyUsageNotValid},
+        {"only_for_clients", "localhost", seCertKeyUsageNotValid},
+        {"below_issues_to_clients", "localhost", seCertKeyUsageNotValid},
+        {"far_below_issues_to_clients", "localhost", seCertKeyUsageNotValid},
+        {"client", "postgres", seCertKeyUsageNotValid},
+        {"allowed_name", "db.example.com"},
+        {"allowed_name", "DB.Example.com."},
+        {"allowed_common_name", "db.example.com"},
+        {"forbidden_common_name", "db.example.org", seInvalidSubjectName},
+        {"masked_common_name", "db.example.org", seInvalidSubjectName},
+        {"short_common_name", "localhost", seInvalidSubjectName, true},  // it takes names with a point alone for hosts
+    };
+    const CertificateSet root(std::vector{TestCertificates::Load("root")});
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.Name + " " + row.Host);
+        TQsSecurityOptions options;
+        options.ServerName = row.Host;
+        options.Certificates.Anchors = &root;
+        EXPECT_EQ(CodeOf([&] { CheckPeerCertificates(TestCertificates::LoadChain(row.Name), options); }), row.Expected);
+
+        std::string host = row.Host;
+        if (host.ends_with('.')) host.pop_back();
+        const std::string command = "cd '" + TestCertificates::GetFileName("") + "' && openssl verify -purpose sslserver " +
+                                    "-verify_hostname " + host + " -CAfile root.crt -untrusted " + row.Name + ".chain.crt " +
+                                    row.Name + ".crt >/dev/null 2>&1";
+        EXPECT_EQ(std::system(command.c_str()) == 0, (row.Expected == seSuccess) != row.IsOpenSSLOfAnotherMind);
+    }
+}
