@@ -56,8 +56,8 @@ void TQsSSHCustomChannel::Disconnect() {
 }
 
 void TQsSSHCustomChannel::TellOfData() const {
-    const auto receive = OnAsyncReceive;  // which may destroy this object
-    const auto tell = OnAsyncError;
+    const EventHandler receive = OnAsyncReceive;  // which may destroy this object
+    const EventHandler tell = OnAsyncError;
     try {
         receive();
     } catch (const std::exception& error) {

@@ -36,8 +36,22 @@ public:
     void WriteString(std::string_view text);             // or else seCannotSendData
     void SendEOF();                                      // nothing more will be written; reading goes on
 
+    // An event that is told of what has come before it was set, too.
+    class DataEvent : public EventHandler<void()> {
+    public:
+        explicit DataEvent(const TQsSSHCustomChannel& owner) : owner_(owner) {}
+        template <class F> DataEvent& operator=(F&& function) {
+            EventHandler::operator=(std::forward<F>(function));
+            if (const auto channel = owner_.Channel()) channel->TellAgain();
+            return *this;
+        }
+
+    private:
+        const TQsSSHCustomChannel& owner_;
+    };
+
     // Called when data have arrived, or the end; it may disconnect. Its exceptions go to OnAsyncError.
-    EventHandler<void()> OnAsyncReceive;
+    DataEvent OnAsyncReceive{*this};
     // For the next Connect: on a thread of the channel, else on the receiving one.
     TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;
     // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices.

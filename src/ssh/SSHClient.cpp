@@ -50,15 +50,26 @@ void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
         Disconnect();
         connecting.lock();
     }
-    if (!GetConnected()) {
-        options_ = std::move(options);
-        return;
-    }
     TQsSSHClientOptions allowed = options_;
     Changeable(allowed) = Changeable(options);
-    if (allowed != options) throw EQsError(seClientOpened);
-    Changeable(options_) = Changeable(options);
+    const bool isConnected = GetConnected();
+    if (isConnected && allowed != options) throw EQsError(seClientOpened);
+    {
+        const std::lock_guard lock(lock_);
+        std::swap(options_, options);
+    }
+    if (!isConnected) return;
     if (const auto socket = session_->Connection->GetSocket()) ApplyBufferSizes(*socket);
+}
+
+TQsSSHClientOptions TQsSSHClient::Options() const {
+    const std::lock_guard lock(lock_);
+    return options_;
+}
+
+int TQsSSHClient::GetTimeout() const {
+    const std::lock_guard lock(lock_);
+    return ToMilliseconds(options_.Timeout);
 }
 
 void TQsSSHClient::ApplyBufferSizes(const Socket& socket) const {
@@ -210,12 +221,12 @@ void TQsSSHClient::AcceptForwardedConnection(Session& session, const TChannelReq
     const auto connection = session.Connection;
     constexpr std::uint32_t connectFailed = 2;
     const auto carry = [this, connection, request](std::stop_token stop) {
-        TVkVioTcp socket(request.Host, request.Port, options_.IPVersion);
+        TVkVioTcp socket(request.Host, request.Port, Options().IPVersion);
         bool isConnected = false;
         try {
             {
                 const std::stop_callback abort(stop, [&socket] { socket.Close(); });
-                socket.SetTimeout(options_.Timeout);
+                socket.SetTimeout(Options().Timeout);
                 socket.Connect();
             }
             isConnected = true;
@@ -252,7 +263,7 @@ bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
         if (!hears(expected)) throw EQsError(error);
     };
     say("passwd", "Current password: ", sePasswdNotSupported);
-    say(AsText(options_.Parameters.Password), "New password: ", seInvalidMessage);
+    say(AsText(Options().Parameters.Password), "New password: ", seInvalidMessage);
     say(newPassword, "Retype new password: ", seInvalidMessage);
     shell.WriteString(newPassword);
     shell.WriteString("\r");

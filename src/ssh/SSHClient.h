@@ -42,11 +42,11 @@ public:
     TQsSSHClient(const TQsSSHClient&) = delete;
     TQsSSHClient& operator=(const TQsSSHClient&) = delete;
 
-    const TQsSSHClientOptions& Options() const { return options_; }
+    TQsSSHClientOptions Options() const;
     // Blanks around the names of host and user and around the password are no part of them. While connected only the events and
     // the sizes of the socket's buffers may change, and count at once: else seClientOpened. Another KeyStorage disconnects first.
     void SetOptions(TQsSSHClientOptions options);
-    int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
+    int GetTimeout() const;  // milliseconds
 
     void Connect() { Connection(); }
     void Disconnect();  // also ends a Connect that another thread is in
@@ -73,9 +73,9 @@ private:
     TSshConnectionParameters MakeParameters() const;
     void AcceptForwardedConnection(Session& session, const TChannelRequest& request) const;
 
-    TQsSSHClientOptions options_;
     std::recursive_mutex connectLock_;  // held while connecting, and by handlers of the options
     mutable std::mutex lock_;           // the next members; never held while waiting
+    TQsSSHClientOptions options_;       // changed with both locks, so one is enough to read them
     std::unique_ptr<Session> session_;
     std::stop_source abort_;  // of the Connect under way
     bool isGoing_ = false;    // being destroyed

@@ -205,14 +205,22 @@ void TSsh2Channel::TellClosed() noexcept {
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
-    bool isThere;
     {
         const std::lock_guard lock(turns_.Lock);
         onData_ = std::move(handler);
-        isThere = ended_ || received_.GetDataLength() > 0;
     }
     tellingData_.WaitForFree();
-    if (isThere) TellData();
+    TellAgain();
+}
+
+void TSsh2Channel::TellAgain() {
+    {
+        const std::lock_guard lock(turns_.Lock);
+        if (!ended_ && received_.GetDataLength() == 0) return;
+        ++news_;
+        turns_.Notify();
+    }
+    TellData();
 }
 
 void TSsh2Channel::TellData() noexcept {

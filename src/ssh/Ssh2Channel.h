@@ -51,6 +51,7 @@ public:
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
     // while the handler runs is told afterwards. Returns as SetOnClose does.
     void SetOnDataReceived(std::function<void()> handler);
+    void TellAgain();  // of what has arrived and was not read, or of the end
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);

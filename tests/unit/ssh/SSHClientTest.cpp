@@ -782,6 +782,10 @@ TEST(SSHClient, CallsEventsThatAreSetLater) {
         EXPECT_TRUE(reaches(heard, 1));
         EXPECT_TRUE(reaches(ended, 1));
         EXPECT_EQ(before, last);
+        // Data that were there before are told, too.
+        before = 0;
+        shell.OnAsyncReceive = [&] { ++before; };
+        EXPECT_TRUE(reaches(before, 1));
         // A handler may begin anew. What is set goes on with the next channel.
         shell.OnAsyncReceive = [&] {
             if (heard++ < 100) return shell.StartCommand("echo again");
