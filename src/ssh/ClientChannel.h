@@ -36,13 +36,14 @@ public:
     void WriteString(std::string_view text);             // or else seCannotSendData
     void SendEOF();                                      // nothing more will be written; reading goes on
 
-    // An event that is told of what has come before it was set, too.
+    // An event that is told of what has come before it was set, too, and waits to be read.
     class DataEvent : public EventHandler<void()> {
     public:
         explicit DataEvent(const TQsSSHCustomChannel& owner) : owner_(owner) {}
         template <class F> DataEvent& operator=(F&& function) {
             EventHandler::operator=(std::forward<F>(function));
-            if (const auto channel = owner_.Channel()) channel->TellAgain();
+            const auto channel = owner_.Channel();
+            if (channel && (!channel->GetClosed() || channel->GetDataLength() > 0)) channel->TellAgain();
             return *this;
         }
 

@@ -815,6 +815,9 @@ TEST(SSHClient, CallsEventsThatAreSetLater) {
         ended = 0;
         client.Disconnect();
         EXPECT_TRUE(reaches(ended, 4));
+        const int all = heard;
+        shell.OnAsyncReceive = raise(heard);  // for the next channel
+        EXPECT_EQ(heard, all);
     }
 }
 
