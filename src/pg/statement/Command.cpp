@@ -224,6 +224,9 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
+    if (connection_.HasSideReaders() && !(parsed_->IsQuery() && CallsOnlyKnownFunctions(parsed_->Text, parsed_->HasEscapes))) {
+        connection_.LeaveTables();
+    }
     result.Begin(parsed_);
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {

@@ -300,7 +300,7 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     } answer;
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
-    TryAsking(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
+    TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
     return answer.Columns;
 }
 
