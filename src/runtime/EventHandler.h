@@ -1,10 +1,10 @@
 #pragma once
 
-#include <functional>
-#include <memory>
 #include <mutex>
 #include <type_traits>
 #include <utility>
+
+#include "runtime/SharedFunction.h"
 
 template <class> class EventHandler;
 
@@ -24,37 +24,37 @@ template <class> class EventHandler;
 //     if (allowed != options) throw ...
 //     Changeable(options_) = Changeable(options);
 template <class R, class... Args> class EventHandler<R(Args...)> {
+    using Function = SharedFunction<R(Args...)>;
+
 public:
     EventHandler() = default;
     template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, EventHandler> && std::is_constructible_v<std::function<R(Args...)>, F>)
-        EventHandler(F&& function) {
-        if (std::function<R(Args...)> given(std::forward<F>(function)); given)
-            function_ = std::make_shared<const std::function<R(Args...)>>(std::move(given));
-    }
+    requires(!std::is_base_of_v<EventHandler, std::remove_cvref_t<F>> && std::is_constructible_v<Function, F>)
+        EventHandler(F&& function)
+        : function_(std::forward<F>(function)) {}
     EventHandler(const EventHandler& other) : function_(other.Current()) {}
     EventHandler& operator=(const EventHandler& other) {
-        auto function = other.Current();  // then the previous one, which goes without the lock
+        Function function = other.Current();  // then the previous one, which goes without the lock
         const std::lock_guard lock(lock_);
-        function_.swap(function);
+        std::swap(function_, function);
         return *this;
     }
 
-    explicit operator bool() const { return Current() != nullptr; }
-    bool operator==(const EventHandler& other) const { return Current() == other.Current(); }  // copies of one are the same
+    explicit operator bool() const { return static_cast<bool>(Current()); }
+    bool operator==(const EventHandler& other) const { return Current() == other.Current(); }
 
     // Returns an empty value when nothing is set.
     R operator()(Args... args) const {
-        const auto function = Current();
-        return function ? (*function)(std::forward<Args>(args)...) : R();
+        const Function function = Current();
+        return function ? function(std::forward<Args>(args)...) : R();
     }
 
 private:
-    std::shared_ptr<const std::function<R(Args...)>> Current() const {
+    Function Current() const {
         const std::lock_guard lock(lock_);
         return function_;
     }
 
     mutable std::mutex lock_;  // never held while a function runs or goes
-    std::shared_ptr<const std::function<R(Args...)>> function_;
+    Function function_;
 };
