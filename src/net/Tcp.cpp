@@ -87,8 +87,36 @@ std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
 std::shared_ptr<Socket> TVkVioTcp::MakeBoundSocket(const SocketAddress& address) const {
     auto socket = MakeSocket(address.Family());
     socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1);
+    if (address.Family() == AF_INET6) socket->SetOption(IPPROTO_IPV6, IPV6_V6ONLY, ipVersion_ == TIPVersion::ivIPv6);
     if (bind(socket->Handle(), address.Data(), address.Size()) != 0) FailToReach(bindAddress_, binding, errno);
     return socket;
+}
+
+void TVkVioTcp::Reach(const ProxyAddress& to, TIPVersion version, std::stop_token stop) {
+    const SocketAddress address = Resolve(to, version, stop);
+    auto socket = GetSocket();  // one that Bind made
+    if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, version, stop));
+    if (!socket) socket = MakeSocket(address.Family());
+    if (const int error = socket->Connect(address, stop)) FailToReach(to.Host, connecting, error);
+    socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
+    Adopt(socket);
+    remote_ = address;
+    if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
+}
+
+void TVkVioTcp::ReachGateway(const ProxyAddress& to, std::stop_token stop) {
+    try {
+        Reach(to, ipVersion_, stop);
+    } catch (const SocketException& failure) {
+        if (stop.stop_requested() || Deadline(-1).Left() == 0) throw;
+        const bool isUnknown = failure.ErrorCode == 0;
+        try {
+            return Reach(to, ipVersion_ == TIPVersion::ivIPv4 ? TIPVersion::ivIPv6 : TIPVersion::ivIPv4, stop);
+        } catch (const SocketException&) {
+            if (isUnknown) throw;
+        }
+        throw;
+    }
 }
 
 void TVkVioTcp::Connect() {
@@ -98,15 +126,7 @@ void TVkVioTcp::Connect() {
         const TProxyOptions proxy = FindProxy();
         const bool hasProxy = !proxy.Hostname.empty();
         const ProxyAddress to = hasProxy ? ProxyAddress{proxy.Hostname, proxy.Port} : ProxyAddress{host_, port_};
-        SocketAddress address = Resolve(to, ipVersion_, stop);
-        auto socket = GetSocket();  // one that Bind made
-        if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, ipVersion_, stop));
-        if (!socket) socket = MakeSocket(address.Family());
-        if (int error = socket->Connect(address, stop)) FailToReach(to.Host, connecting, error);
-        socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
-        Adopt(socket);
-        remote_ = address;
-        if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
+        isGateway_ || hasProxy ? ReachGateway(to, stop) : Reach(to, ipVersion_, stop);
         if (hasProxy) PassProxy(proxy, stop);
     } catch (const SocketException& failure) {
         InternalClose();

@@ -31,6 +31,7 @@ struct TransportHandlers {
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
 struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
+    bool IsToGateway = false;  // Host is not the server, but on the way there: see TVkVioTcp::SetIsGateway
     // The TLS session of an earlier connection to the same server, to be resumed if its certificate is still good enough.
     std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 
