@@ -357,7 +357,7 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     open("shop1");
     Run(shop, "CREATE TABLE prices (item int PRIMARY KEY, country int, label oid)");
     Run(shop, "INSERT INTO prices VALUES (1, 1, lo_from_bytea(0, 'one'))");
-    TPgSQLRecordSet rows(shop), others(shop);
+    TPgSQLRecordSet rows(shop), others(shop), blocks(shop);
     for (auto* set : {&rows, &others}) {
         set->GetCommand().SetSQL("SELECT * FROM prices");
         set->Open();
@@ -365,6 +365,9 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     shop.Settings.Database = "nowhere";  // counts from the next Connect on
     EXPECT_EQ(findKeys(rows), "item ");
 
+    blocks.FetchAll = false;  // on another session
+    blocks.GetCommand().SetSQL("SELECT relname FROM pg_class");
+    blocks.Open();
     const auto label = rows.GetBlob(rows.Fields()[2], *rows.GetNextRecord());
     open("shop2");
     EXPECT_EQ(ErrorOf([&] { label.As<TPgSQLLargeObject>()->ReadBlob(); }), "The large object is in another database");
