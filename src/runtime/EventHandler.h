@@ -27,7 +27,7 @@ template <class R, class... Args> class EventHandler<R(Args...)> {
 public:
     EventHandler() = default;
     template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, EventHandler> && std::is_constructible_v<std::function<R(Args...)>, F>)
+    requires(!std::is_base_of_v<EventHandler, std::remove_cvref_t<F>> && std::is_constructible_v<std::function<R(Args...)>, F>)
         EventHandler(F&& function) {
         if (std::function<R(Args...)> given(std::forward<F>(function)); given)
             function_ = std::make_shared<const std::function<R(Args...)>>(std::move(given));
