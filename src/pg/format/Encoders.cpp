@@ -90,7 +90,7 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
     if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
-    return New<TPgNumeric>(SpellNumber(value));
+    return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
@@ -102,18 +102,20 @@ std::int64_t ToCents(const Variant& value, int unit) {
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    if (ObjectOf<TPgNumeric>(value) || value.Type() == VarType::Bcd) {  // which may have more digits than a float
-        const auto numeric = ToNumeric(value);
-        const std::int64_t whole = numeric->TruncateToInt64();
-        const auto next = static_cast<std::size_t>(numeric->Weight + 1);
-        const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
-        std::int64_t cents = 0;
-        if (__builtin_mul_overflow(whole, unit, &cents) ||
-            __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
-            RaiseOutOfRange();
-        return cents;
+    // 2.675 is meant, not the binary fraction next to it. But few amounts are that close to half a cent.
+    if (const auto* number = value.Get<double>()) {
+        const double cents = *number * unit, rest = std::fabs(cents - std::trunc(cents));
+        if (std::fabs(cents) < 1e12 && std::fabs(rest - 0.5) > 1e-3) return std::llround(cents);
     }
-    return RoundToInt64(static_cast<long double>(ToFloat(value)) * unit);
+    const auto numeric = ToNumeric(value);
+    const std::int64_t whole = numeric->TruncateToInt64();
+    const auto next = static_cast<std::size_t>(numeric->Weight + 1);
+    const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
+    std::int64_t cents = 0;
+    if (__builtin_mul_overflow(whole, unit, &cents) ||
+        __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
+        RaiseOutOfRange();
+    return cents;
 }
 
 // Dates and times
@@ -487,8 +489,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
     }
-    const auto* single = value.Get<float>();
-    if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
+    const bool isDecimal = typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid);
+    if (value.Get<float>() && isDecimal) return value.ToText();  // which is that float, and short
     return SpellValue(value);
 }
 
