@@ -102,10 +102,13 @@ std::int64_t ToCents(const Variant& value, int unit) {
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    // 2.675 is meant, not the binary fraction next to it. But few amounts are that close to half a cent.
     if (const auto* number = value.Get<double>()) {
-        const double cents = *number * unit, rest = std::fabs(cents - std::trunc(cents));
-        if (std::fabs(cents) < 1e12 && std::fabs(rest - 0.5) > 1e-3) return std::llround(cents);
+        // Of an amount that is next to half a cent the decimal text counts: 2.675 is meant, not the binary fraction. Floats from
+        // everyCent on have no digits for that, and their texts leave out some that they have.
+        constexpr long double everyCent = 0x1p52L;
+        const long double cents = static_cast<long double>(*number) * unit, size = std::fabs(cents);
+        const bool isHalf = size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
+        if (!isHalf) return RoundToInt64(std::round(cents));
     }
     const auto numeric = ToNumeric(value);
     const std::int64_t whole = numeric->TruncateToInt64();

@@ -417,6 +417,23 @@ TEST(Decoders, ExtremeValues) {
     }
 }
 
+TEST(Encoders, RoundMoneyByItsDecimalText) {
+    struct Case {
+        int Unit;  // 1 for yen, 1000 for dinars
+        double Amount;
+        const char* Expected;
+    };
+    for (const auto& [unit, amount, expected] :
+         {Case{100, 2.675, "2.68"}, Case{100, -1.005, "-1.01"}, Case{100, 1.00499999999999, "1.00"},
+          Case{100, 4000000000000.035, "4000000000000.04"}, Case{100, 1314039065638721.75, "1314039065638721.75"},
+          Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"}, Case{1000, 1.0005, "1.001"}}) {
+        CodecSettings settings;
+        settings.Money.Unit = unit;
+        EXPECT_EQ(ValueToText(amount, oidMoney, settings), expected);
+        EXPECT_EQ(ValueToText(-amount, oidMoney, settings), *expected == '-' ? expected + 1 : "-" + std::string(expected));
+    }
+}
+
 TEST(Encoders, RaiseWhatDoesNotFit) {
     const Variant time = TSQLTimeStamp{0, 0, 0, 10, 0, 0, 0}, text = std::string("x");
     struct Case {
