@@ -13,6 +13,20 @@
 class TVkConnection;
 class TVkCommand;
 
+// Decides how texts are read. When it changes, the present text is read again.
+class TParsingOption {
+public:
+    TParsingOption(TVkCommand& command, bool value) : command_(command), value_(value) {}
+    TParsingOption(const TParsingOption&) = delete;
+
+    operator bool() const { return value_; }
+    TParsingOption& operator=(bool value);
+
+private:
+    TVkCommand& command_;
+    bool value_;
+};
+
 // Whether the markers of a new text make the parameters. When it is switched on, those of the present text do. Otherwise they
 // take the parameters that are there, by their names.
 class TAutoCreateParams {
@@ -37,6 +51,9 @@ public:
     TParamDescs Params;
     int CommandTimeout = 0;  // seconds; 0 waits without limit
     TAutoCreateParams AutoCreateParams{*this};
+    // The text goes to the server as it is. It has no markers, but the server's own $1, $2...: they take the parameters that the
+    // program has added, in their order.
+    TParsingOption SkipParamParsing{*this, false};
 
     std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
 
@@ -74,6 +91,12 @@ protected:
 
 inline TAutoCreateParams& TAutoCreateParams::operator=(bool value) {
     const bool isNew = !std::exchange(value_, value) && value;
+    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
+    return *this;
+}
+
+inline TParsingOption& TParsingOption::operator=(bool value) {
+    const bool isNew = std::exchange(value_, value) != value;
     if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
     return *this;
 }

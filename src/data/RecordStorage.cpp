@@ -114,12 +114,15 @@ private:
     ForkMark forkMark_;
 };
 
-// Made before there are threads, as its lock, and never destroyed: results may outlive every static object.
-SpareChunks& spareChunks = *new SpareChunks;
+// Never destroyed: results may outlive every static object.
+SpareChunks& Spare() {
+    static std::atomic<SpareChunks*> chunks;
+    return MakeOnce(chunks, [] { return std::make_unique<SpareChunks>(); });
+}
 
 char* AllocateChunk(std::size_t size) {
     if (size == FullChunkSize) {
-        char* spare = spareChunks.Take();
+        char* spare = Spare().Take();
         return spare ? spare : MapChunk();
     }
     auto* memory = static_cast<char*>(std::malloc(size));
@@ -131,14 +134,14 @@ void FreeChunk(char* memory, std::size_t size) {
     if (size != FullChunkSize) {
         std::free(memory);
     } else {
-        spareChunks.Keep(memory);
+        Spare().Keep(memory);
     }
 }
 
 }  // namespace
 
-ReusedMemory::ReusedMemory() { spareChunks.StartReuse(); }
-ReusedMemory::~ReusedMemory() { spareChunks.EndReuse(); }
+ReusedMemory::ReusedMemory() { Spare().StartReuse(); }
+ReusedMemory::~ReusedMemory() { Spare().EndReuse(); }
 
 Arena::~Arena() { Clear(); }
 

@@ -305,12 +305,13 @@ public:
     // Made before a fork: of no use in this process.
     bool IsInherited() const { return forkMark_.Inherited(); }
 
-    std::shared_ptr<Pool> FindPool(std::shared_ptr<const Key> key) {
+    // A new pool gets a copy of the key, which the program may go on to change.
+    std::shared_ptr<Pool> FindPool(const std::shared_ptr<const Key>& key) {
         std::lock_guard lock(mutex_);
         for (const auto& pool : pools_) {
             if (pool->GetKey().Equals(*key)) return pool;
         }
-        return pools_.emplace_back(std::make_shared<Pool>(std::move(key)));
+        return pools_.emplace_back(std::make_shared<Pool>(std::make_shared<const Key>(*key)));
     }
 
 private:

@@ -65,18 +65,13 @@ std::stop_token TVkVioTcp::Begin() {
     return abort_.get_token();
 }
 
-ProxyAddress TVkVioTcp::FirstHop() {
-    std::optional<ProxyAddress> system;
-    if (proxy_.UseSystemSettings) system = proxy_.GetSystemProxy();
-    systemProxyFound_ = system.has_value();
-    if (system) return *system;
-    return HasProxy() ? ProxyAddress{proxy_.Hostname, proxy_.Port} : ProxyAddress{host_, port_};
-}
-
-// An HTTP client that speaks to its proxy itself has made the proxy our target.
-bool TVkVioTcp::HasProxy() const {
-    bool ownProxy = proxy_.SocksVersion != TVkSocksVersion::svNoSocks || !proxy_.IsWebProxy;
-    return ownProxy && (systemProxyFound_ || !proxy_.Hostname.empty());
+// Without a host name there is none.
+TProxyOptions TVkVioTcp::FindProxy() {
+    TProxyOptions proxy = proxy_.For(host_);
+    systemProxyFound_ = proxy.SystemProxyFound;
+    // An HTTP client that speaks to its proxy itself has made the proxy our target.
+    if (proxy.IsWebProxy && proxy.SocksVersion == TVkSocksVersion::svNoSocks) proxy.Hostname.clear();
+    return proxy;
 }
 
 std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
@@ -98,7 +93,9 @@ void TVkVioTcp::Connect() {
     std::stop_token stop = Begin();
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
-        ProxyAddress to = FirstHop();
+        const TProxyOptions proxy = FindProxy();
+        const bool hasProxy = !proxy.Hostname.empty();
+        const ProxyAddress to = hasProxy ? ProxyAddress{proxy.Hostname, proxy.Port} : ProxyAddress{host_, port_};
         SocketAddress address = Resolve(to, ipVersion_, stop);
         auto socket = GetSocket();  // one that Bind made
         if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, ipVersion_, stop));
@@ -108,7 +105,7 @@ void TVkVioTcp::Connect() {
         Adopt(socket);
         remote_ = address;
         if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
-        if (HasProxy()) PassProxy(stop);
+        if (hasProxy) PassProxy(proxy, stop);
     } catch (const SocketException& failure) {
         InternalClose();
         SetError(failure.what(), failure.ErrorCode);
@@ -119,18 +116,18 @@ void TVkVioTcp::Connect() {
     }
 }
 
-void TVkVioTcp::PassProxy(std::stop_token stop) {
+void TVkVioTcp::PassProxy(const TProxyOptions& proxy, std::stop_token stop) {
     ProxyAddress target{host_, port_};
     try {
-        switch (proxy_.SocksVersion) {
+        switch (proxy.SocksVersion) {
             case TVkSocksVersion::svNoSocks:
-                return HttpConnect(*this, target, proxy_, userAgent_);
+                return HttpConnect(*this, target, proxy, userAgent_);
             case TVkSocksVersion::svSocks4:
-                return Socks4Connect(*this, Resolve(target, TIPVersion::ivIPv4, stop), proxy_);
+                return Socks4Connect(*this, Resolve(target, TIPVersion::ivIPv4, stop), proxy);
             case TVkSocksVersion::svSocks5:
                 const bool isAddress = SocketAddress::FromLiteral(host_, TIPVersion::ivIPBoth).has_value();
-                if (proxy_.ResolveDNS && !isAddress) target.Host = Resolve(target, ipVersion_, stop).Text();
-                return Socks5Connect(*this, target, proxy_);
+                if (proxy.ResolveDNS && !isAddress) target.Host = Resolve(target, ipVersion_, stop).Text();
+                return Socks5Connect(*this, target, proxy);
         }
     } catch (const SocketException&) {
         if (stop.stop_requested()) FailToReach(host_, connecting, ECANCELED);

@@ -39,11 +39,10 @@ private:
     TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
 
     std::stop_token Begin();
-    ProxyAddress FirstHop();  // the proxy, or else the target
-    bool HasProxy() const;
     std::shared_ptr<Socket> MakeSocket(int family) const;
     std::shared_ptr<Socket> MakeBoundSocket(const SocketAddress& address) const;
-    void PassProxy(std::stop_token stop);
+    TProxyOptions FindProxy();
+    void PassProxy(const TProxyOptions& proxy, std::stop_token stop);
     SocketAddress LocalAddress() const;
     SocketAddress RemoteAddress() const;
 

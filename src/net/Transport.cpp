@@ -8,15 +8,6 @@
 
 namespace {
 
-template <class Result, class... Arguments>
-bool IsSame(const std::function<Result(Arguments...)>& one, const std::function<Result(Arguments...)>& other) {
-    using Plain = Result (*)(Arguments...);
-    if (!one || !other) return !one && !other;
-    const auto* function = one.template target<Plain>();
-    const auto* otherFunction = other.template target<Plain>();
-    return function && otherFunction && *function == *otherFunction;
-}
-
 template <class Factory> const Factory& Needed(const Factory& factory, const char* transport) {
     if (!factory) throw NotSupportedException(std::string(transport) + " is not supported by this connection");
     return factory;
@@ -32,11 +23,6 @@ std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
 }
 
 }  // namespace
-
-bool TransportHandlers::operator==(const TransportHandlers& other) const {
-    return IsSame(Ssh, other.Ssh) && IsSame(Tls, other.Tls) && IsSame(HttpTunnel, other.HttpTunnel) &&
-           TlsOptions == other.TlsOptions;
-}
 
 std::unique_ptr<TVkVio> TransportPlan::Open(bool withTls, std::stop_token stop) const {
     auto vio = MakeVio(*this, withTls);

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <stop_token>
 #include <string>
 
 #include "net/ConnectionOptions.h"
+#include "runtime/SharedFunction.h"
 
 class TVkIOHandle;
 class TVkVio;
@@ -15,17 +15,17 @@ struct TQsSSLSessionInfo;
 
 // Opens a way to plan.Host and plan.Port, such as TLS or an SSH tunnel. TLS is still off. Raises when that fails, and soon after
 // stop was asked.
-using TVkIOHandler = std::function<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
+using TVkIOHandler = SharedFunction<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
 
 // Functions that open the transports of the folders above. The creator of a connection hands them in; a connection that needs a
 // missing one fails.
 struct TransportHandlers {
     TVkIOHandler Ssh;
     TVkIOHandler Tls;
-    std::function<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
-    std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                         // for Tls; nullptr: those of the database
+    SharedFunction<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
+    std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                          // for Tls; nullptr: those of the database
 
-    bool operator==(const TransportHandlers& other) const;  // functions that carry data are never the same
+    bool operator==(const TransportHandlers&) const = default;
 };
 
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.

@@ -48,7 +48,8 @@ void TPythonPostgreSQLCursor::Reset() {
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
     const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
     if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
-    statement_ = std::make_shared<const ParsedSql>(ParseSql(text, true, hasValues, hasEscapes));
+    statement_ = std::make_shared<const ParsedSql>(
+        ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes));
     text_ = text;
     hasValues_ = hasValues;
 }

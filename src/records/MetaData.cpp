@@ -1,5 +1,8 @@
 #include "records/MetaData.h"
 
+#include <algorithm>
+#include <array>
+
 #include "runtime/Error.h"
 
 // The table
@@ -31,10 +34,10 @@ namespace {
 
 struct Kind {
     std::string_view Name;
-    std::vector<std::string> Restrictions;
+    std::array<const char*, 5> Restrictions;
 };
 
-const std::vector<Kind> kinds = {
+constexpr Kind kinds[] = {
     {"MetaDataKinds", {}},
     {"Restrictions", {"METADATA_NAME"}},
     {"Tables", {"TABLE_CATALOG", "TABLE_SCHEMA", "TABLE_NAME", "TABLE_TYPE"}},
@@ -57,7 +60,9 @@ std::vector<std::string> TVkMetaData::GetMetaDataKindsList() const {
 
 std::vector<std::string> TVkMetaData::GetRestrictionsList(std::string_view kind) const {
     for (const auto& known : kinds) {
-        if (EqualsNoCase(known.Name, Trim(kind))) return known.Restrictions;
+        if (!EqualsNoCase(known.Name, Trim(kind))) continue;
+        const auto& all = known.Restrictions;
+        return {all.begin(), std::ranges::find(all, nullptr)};
     }
     return {};
 }

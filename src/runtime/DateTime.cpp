@@ -209,11 +209,18 @@ int OffsetOfInstant(std::time_t utc) {
     return localtime_r(&utc, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
 }
 
-std::atomic<int> processOffset = OffsetOfInstant(std::time(nullptr));
+constexpr int notAsked = std::numeric_limits<int>::min();
+constinit std::atomic<int> processOffset = notAsked;
+[[maybe_unused]] const int offsetAtStart = GetUtcOffsetSeconds();  // unless a static object needs it before
 
 }  // namespace
 
-int GetUtcOffsetSeconds() { return processOffset; }
+int GetUtcOffsetSeconds() {
+    if (int offset = notAsked; processOffset == notAsked) {
+        processOffset.compare_exchange_strong(offset, OffsetOfInstant(std::time(nullptr)));
+    }
+    return processOffset;
+}
 
 void SetUtcOffsetSeconds(int seconds) { processOffset = seconds; }
 

@@ -101,19 +101,23 @@ private:
     iconv_t handle_;
 };
 
-// Made before there are threads, as the lock, and never destroyed: threads may outlive the static objects.
-auto& known = *new std::map<int, std::unique_ptr<const Encoding>>;
+// Never destroyed: threads may outlive the static objects.
+using KnownEncodings = std::map<int, std::unique_ptr<const Encoding>>;
+KnownEncodings& Known() {
+    static std::atomic<KnownEncodings*> known;
+    return MakeOnce(known, [] { return std::make_unique<KnownEncodings>(); });
+}
 
 }  // namespace
 
 const Encoding& Encoding::GetEncoding(int codePage) {
     {
         const std::lock_guard lock(ProcessMutex<Encoding>());
-        if (const auto found = known.find(codePage); found != known.end()) return *found->second;
+        if (const auto found = Known().find(codePage); found != Known().end()) return *found->second;
     }
     std::unique_ptr<const Encoding> made(new Encoding(codePage, IconvName(codePage)));  // opens converters, which takes the lock
     const std::lock_guard lock(ProcessMutex<Encoding>());
-    return *known.try_emplace(codePage, std::move(made)).first->second;
+    return *Known().try_emplace(codePage, std::move(made)).first->second;
 }
 
 const Encoding& Encoding::GetUnknown() {

@@ -230,14 +230,17 @@ private:
 // Writes the text for the server, and keeps the list of its parameters.
 class MarkerWriter {
 public:
-    MarkerWriter(ParsedSql& sql, bool mergeByName, bool hasValues)
-        : sql_(sql), mergeByName_(mergeByName), hasValues_(hasValues) {}
+    MarkerWriter(ParsedSql& sql, bool mergeByName, SqlMarkers markers)
+        : sql_(sql), mergeByName_(mergeByName), markers_(markers) {}
 
     void Copy(std::string_view text) { sql_.Text += text; }
     std::size_t OutputPos() const { return sql_.Text.size(); }
     void MarkDollarQuotes() { sql_.HasDollarQuotes = true; }
     bool HasEscapes() const { return sql_.HasEscapes; }
-    bool TakesMarkers(bool inDollarBlock) const { return hasValues_ || !inDollarBlock; }
+    bool TakesMarkers(bool inDollarBlock) const {
+        return markers_ == SqlMarkers::All || (markers_ == SqlMarkers::NotInBlocks && !inDollarBlock);
+    }
+    bool KeepsText() const { return markers_ == SqlMarkers::None; }
 
     std::string NextQuestionName() { return "p" + std::to_string(++questions_); }
 
@@ -273,7 +276,7 @@ private:
 
     ParsedSql& sql_;
     const bool mergeByName_;
-    const bool hasValues_;
+    const SqlMarkers markers_;
     int questions_ = 0;
     std::unordered_map<std::string, int> indexes_;  // by lower-case name
     std::vector<int> boundNumbers_;                 // of each parameter; 0 until it is met outside a dollar block
@@ -351,7 +354,7 @@ private:
             case syColon:
                 return ReadColon(pos);
             case lkSymbol:
-                if (lexem == "\\" && CharAt(pos + 1) == '?') {
+                if (lexem == "\\" && CharAt(pos + 1) == '?' && !out_.KeepsText()) {
                     CopyUntil(pos);
                     copied_ = pos + 1;
                     lexer_.GetNext();
@@ -425,14 +428,15 @@ private:
 
 }  // namespace
 
-ParsedSql ParseSql(std::string_view text, bool mergeByName, bool hasValues, bool hasEscapes) {
+ParsedSql ParseSql(std::string_view text, bool mergeByName, SqlMarkers markers, bool hasEscapes) {
     ParsedSql sql;
     sql.HasEscapes = hasEscapes;
     sql.Text.reserve(text.size() + text.size() / 4);
-    MarkerWriter out(sql, mergeByName, hasValues);
+    MarkerWriter out(sql, mergeByName, markers);
     StatementReader statement;
     TextReader(text, out).Read(&statement);
     statement.Finish(sql);
+    if (markers == SqlMarkers::None) sql.ValuesStart = sql.ValuesEnd = 0;  // nobody knows where the values stand
     return sql;
 }
 

@@ -42,12 +42,15 @@ struct ParsedSql {
     bool AddsRows() const;     // the same
 };
 
+// Where a text has markers. Without values there are none in dollar blocks: the body of a function may hold a[x :y] or the
+// operator ?. A text without any goes to the server as it is, with parameters that are written $1, $2...
+enum class SqlMarkers { All, NotInBlocks, None };
+
 // Reads a statement with markers :name, :1, :"quoted name" or "?" (named p1, p2...). "\?" is a question mark of the text.
 // With mergeByName markers of one name share a parameter, whatever their letter case.
-// Without hasValues there are no markers in dollar blocks: the body of a function may hold a[x :y] or the operator ?. What does
-// not make sense is left to the server; only a control character outside quotes raises.
+// What does not make sense is left to the server; only a control character outside quotes raises.
 // hasEscapes: in plain 'texts' a backslash protects the quote behind it, as the session's settings have it.
-ParsedSql ParseSql(std::string_view text, bool mergeByName = true, bool hasValues = true, bool hasEscapes = false);
+ParsedSql ParseSql(std::string_view text, bool mergeByName = true, SqlMarkers markers = SqlMarkers::All, bool hasEscapes = false);
 
 // Statements that change data, or may: they can run as a batch.
 bool IsDML(TParsedSQLType type);

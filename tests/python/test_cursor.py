@@ -528,7 +528,7 @@ class ParameterTypeTest(DatabaseTest):
                 ("SELECT generate_series({:first}, :last)", misfit)):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")
-            for value in 7, 7.5:  # The second one has the statement described first.
+            for value, cast in (7, "int"), (7.5, "float"), ("7", "text"):  # The second one has the statement described first.
                 values = (value,) * len(re.findall(r"\?|:\w", statement))
                 for autocommit in True, False:
                     self.connection.autocommit = autocommit
@@ -538,7 +538,8 @@ class ParameterTypeTest(DatabaseTest):
                             self.cursor.execute("SELECT 1")
                             with self.assertRaises(postgresql.Error) as raised:
                                 run()
-                            self.assertTrue(str(raised.exception).endswith(". %s, such as %s::int" % (advice, marker)), raised.exception)
+                            self.assertTrue(str(raised.exception).endswith(". %s, such as %s::%s" % (advice, marker, cast)), raised.exception)
+                            self.assertNotIn("$" if marker != "?" else "$$", str(raised.exception))
                             self.connection.rollback()
 
     def test_advice_on_markers_is_for_those_without_a_type(self):

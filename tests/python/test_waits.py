@@ -6,7 +6,7 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 import postgresql
-from database import DatabaseTest, connect, run_program
+from database import DatabaseTest, connect, create_table, psql, run_program
 from ssh_server import SshServer
 
 SERVER = os.path.join(os.path.dirname(__file__), "..", "support", "slow_server.py")
@@ -146,6 +146,46 @@ except KeyboardInterrupt:
     print(cursor.fetchone()[0])
 """)
         self.assertEqual(printed, "True\n")
+
+    def test_interrupting_an_upload(self):
+        """The server does not listen while values are on their way. No more of them are sent, and none is stored."""
+        create_table("uploads", "number int, content bytea")
+        server = subprocess.Popen([sys.executable, SERVER, "narrow", os.environ["PGHOST"], os.environ["PGPORT"]],
+                                  stdout=subprocess.PIPE, encoding="ascii")
+        self.addCleanup(server.stdout.close)
+        self.addCleanup(server.wait)
+        self.addCleanup(server.kill)
+        port = int(server.stdout.readline())
+        cases = {"rows": "executemany('INSERT INTO uploads VALUES (?, ?)', [(n, bytes(1000000)) for n in range(40)])",
+                 "one value": "execute('INSERT INTO uploads VALUES (?, ?)', (1, bytes(40000000)))",
+                 "one row after the other": "executemany('DO $$ BEGIN INSERT INTO uploads VALUES (:n, :c); END $$', "
+                                            "[(n, 'x' * 100000) for n in range(1000)])"}
+        for what, work in cases.items():
+            for autocommit in True, False:
+                with self.subTest(what, autocommit=autocommit):
+                    psql("TRUNCATE uploads")
+                    self.assertEqual(run_program("""
+import signal
+signal.signal(signal.SIGINT, signal.default_int_handler)
+connection = connect(Server="127.0.0.1", Port=%d, Autocommit=%s)
+cursor = connection.cursor()
+def interrupt():
+    global pressed
+    pressed = time.monotonic()
+    os.kill(os.getpid(), signal.SIGINT)
+threading.Timer(1, interrupt).start()
+try:
+    cursor.%s
+except KeyboardInterrupt:
+    print("interrupted" if time.monotonic() < pressed + 5 else "late")
+cursor.execute("INSERT INTO uploads VALUES (-1)")
+connection.commit()
+""" % (port, autocommit, work)), "interrupted\n")
+                    stored = psql("SELECT number FROM uploads ORDER BY number LIMIT 3").split()
+                    if what == "one row after the other" and autocommit:
+                        self.assertGreater(len(stored), 1)  # Each is a transaction of its own.
+                    else:
+                        self.assertEqual(stored, ["-1"])
 
     def test_a_statement_cancelled_while_it_is_planned(self):
         """It does not run again, as one does whose values were refused."""

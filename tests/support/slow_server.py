@@ -3,6 +3,7 @@
 
   relay HOST PORT   passes everything on to a real server. Stopped with SIGSTOP it is a network that has fallen silent.
                     A statement with "FLOOD x" is answered as by the next one
+  narrow HOST PORT  the same for a server that gets 8 MB a second
   flood CODE        sends one kind of message on and on, without a pause
   bytes             sends a message that never ends, a byte at a time
   notices           has notices for the client, but never a session
@@ -44,9 +45,10 @@ def drain(client):
         pass
 
 
-def pump(source, target):
+def pump(source, target, delay=0):
     try:
         while data := source.recv(65536):
+            time.sleep(len(data) * delay)
             if b"FLOOD " in data:
                 flood(source, data.partition(b"FLOOD ")[2][:1])
             target.sendall(data)
@@ -56,10 +58,10 @@ def pump(source, target):
 
 
 def serve(client, mode, *server):
-    if mode == "relay":
+    if mode in ("relay", "narrow"):
         remote = socket.create_connection((server[0], int(server[1])))
         threading.Thread(target=pump, args=(remote, client), daemon=True).start()
-        return pump(client, remote)
+        return pump(client, remote, 1 / 8e6 if mode == "narrow" else 0)
     try:
         if mode == "flood":
             flood(client, server[0].encode())

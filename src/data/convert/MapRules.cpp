@@ -9,7 +9,7 @@ bool TVkMapRule::IsMatch(int dbType, int dbLength, int dbScale) const {
 }
 
 const TVkMapRule* TVkMapRules::AddRule(TVkMapRule rule, std::size_t position) {
-    if (const auto problem = types_.CheckDBTypeInfo(rule.DBType, rule.Range, rule.FieldName.empty())) {
+    if (const auto problem = types_->CheckDBTypeInfo(rule.DBType, rule.Range, rule.FieldName.empty())) {
         if (IgnoreInvalidRules) return nullptr;
         throw *problem;
     }

@@ -27,7 +27,7 @@ struct TVkMapRule {
 // Rules that are handed out are valid until the next change: copy what is kept.
 class TVkMapRules {
 public:
-    explicit TVkMapRules(const TDBTypeInfos& types) : types_(types) {}
+    explicit TVkMapRules(const TDBTypeInfos& types) : types_(&types) {}
 
     bool Enabled = true;              // for a record set: map its columns at all
     bool IgnoreInvalidRules = false;  // AddRule passes over them instead of raising EInvalidDBTypeMapping
@@ -45,6 +45,6 @@ public:
     const TVkMapRule* GetRuleByDBType(int dbType, int dbLength, int dbScale) const;
 
 private:
-    const TDBTypeInfos& types_;
+    const TDBTypeInfos* types_;
     std::vector<TVkMapRule> rules_;
 };

@@ -56,7 +56,7 @@ std::string GetCondition(std::string_view name) {
         parts.Schema.empty()
             ? " AND pg_catalog.pg_function_is_visible(p.oid)"
             : " AND p.pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = " + literal(parts.Schema) + ")";
-    if (!parts.Catalog.empty()) condition += " AND current_database() = " + literal(parts.Catalog);
+    if (!parts.Catalog.empty()) condition += " AND pg_catalog.current_database() = " + literal(parts.Catalog);
     return condition;
 }
 
@@ -64,8 +64,8 @@ std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
     const auto condition = GetCondition(name);
     // Redshift has the catalog of an old server.
     if (!connection.VersionIsEqualOrHigher(8, 4)) {
-        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't', ''", "p.proargtypes::oid[] || p.prorettype", condition,
-                            "n.nspname");
+        return fmt::sprintf(routinesSQL, "'', 0, 0, null, null, '', 't', ''", "p.proargtypes::pg_catalog.oid[] || p.prorettype",
+                            condition, "n.nspname");
     }
     const std::string kind = connection.VersionIsEqualOrHigher(11, 0) ? "p.prokind" : "''";
     const bool canOrder = connection.VersionIsEqualOrHigher(9, 5);
@@ -74,7 +74,8 @@ std::string GetSQL(TPgSQLConnection& connection, std::string_view name) {
         routinesSQL,
         kind + ", p.pronargdefaults, p.provariadic, p.proallargtypes, p.proargmodes, t.typcategory, " +
             (findsTypes ? "pg_catalog.to_regtype(pg_catalog.quote_ident(p.proname)) IS NOT NULL, " : "true, ") + versionSQL,
-        "pg_catalog.array_cat(p.proargtypes::oid[], pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
+        "pg_catalog.array_cat(p.proargtypes::pg_catalog.oid[],"
+        " pg_catalog.array_cat(p.proallargtypes, ARRAY[p.prorettype, p.provariadic]))",
         condition, canOrder ? "pg_catalog.array_position(pg_catalog.current_schemas(true), n.nspname)" : "n.nspname");
 }
 

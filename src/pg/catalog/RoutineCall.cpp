@@ -214,6 +214,15 @@ void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
 
 }  // namespace
 
+std::string GetTypeNameFor(const Variant& value) {
+    constexpr std::pair<std::string_view, const char*> usual[] = {
+        {"int4", "int"}, {"int8", "bigint"}, {"float8", "float"}, {"bool", "boolean"}};
+    const char* name = SuitableFor(value).TypeName;
+    if (!name) return "text";
+    const auto* found = std::ranges::find(usual, std::string_view(name), &std::pair<std::string_view, const char*>::first);
+    return found == std::end(usual) ? name : found->second;
+}
+
 PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const PgArgument> arguments) {
     std::optional<PgRoutineCall> best;
     for (const bool complete : {false, true}) {

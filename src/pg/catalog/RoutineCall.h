@@ -13,6 +13,9 @@ struct PgArgument {
     Variant Value;
 };
 
+// The type that suits the value best, as SQL writes it.
+std::string GetTypeNameFor(const Variant& value);
+
 // How a routine is called.
 struct PgRoutineCall {
     struct Item {

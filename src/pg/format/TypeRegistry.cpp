@@ -20,9 +20,9 @@ bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamil
 
 // One row for each type, and one for that of its elements. A domain is followed down to what it is made of.
 std::string CatalogSql(const std::string& oids) {
-    return "WITH RECURSIVE base(oid, type) AS (SELECT oid, oid FROM pg_catalog.pg_type WHERE oid IN (" + oids +
-           ") UNION SELECT CASE t.typtype WHEN 'd' THEN b.oid ELSE t.typelem END,"
-           " CASE t.typtype WHEN 'd' THEN t.typbasetype ELSE t.typelem END FROM base b JOIN pg_catalog.pg_type t"
+    return "WITH RECURSIVE base AS (SELECT oid, oid AS type FROM pg_catalog.pg_type WHERE oid = ANY ('{" + oids +
+           "}') UNION SELECT CASE WHEN t.typtype = 'd' THEN b.oid ELSE t.typelem END,"
+           " CASE WHEN t.typtype = 'd' THEN t.typbasetype ELSE t.typelem END FROM base b JOIN pg_catalog.pg_type t"
            " ON t.oid = b.type AND (t.typtype = 'd' OR t.typinput = 'pg_catalog.array_in'::pg_catalog.regproc))"
            " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput, t.typelem"
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
@@ -60,8 +60,7 @@ bool TPgSQLTypes::NeedsWireType(std::uint32_t oid) const { return oid >= FirstUs
 void TPgSQLTypes::LookUp(std::span<const std::uint32_t> oids, const CatalogQuery& query) {
     std::string list;
     for (std::uint32_t oid : oids) {
-        if (NeedsWireType(oid) || (NeedsLookUp(oid) && !userTypes_.contains(oid)))
-            AddToList(list, '\'' + std::to_string(oid) + '\'', ",");
+        if (NeedsWireType(oid) || (NeedsLookUp(oid) && !userTypes_.contains(oid))) AddToList(list, std::to_string(oid), ",");
     }
     if (!list.empty()) {
         const auto rows = query(CatalogSql(list), 7);
@@ -137,11 +136,11 @@ Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& quer
     Parts found;
     std::string ranges, multiranges;
     const auto types = query(
-        "SELECT t.oid, t.typtype, pg_catalog.array_to_string(CASE t.typtype WHEN 'd' THEN ARRAY[t.typbasetype] WHEN 'c' THEN"
-        " ARRAY(SELECT a.atttypid FROM pg_catalog.pg_attribute a WHERE a.attrelid = t.typrelid AND a.attnum > 0"
-        " AND NOT a.attisdropped ORDER BY a.attnum) ELSE ARRAY[t.typelem] END, ',')"
-        " FROM pg_catalog.pg_type t WHERE t.oid IN (" +
-            oids + ")",
+        "SELECT t.oid, t.typtype, pg_catalog.array_to_string(CASE WHEN t.typtype = 'd' THEN ARRAY[t.typbasetype]"
+        " WHEN t.typtype = 'c' THEN ARRAY(SELECT a.atttypid FROM pg_catalog.pg_attribute a WHERE a.attrelid = t.typrelid"
+        " AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum) ELSE ARRAY[t.typelem] END, ',')"
+        " FROM pg_catalog.pg_type t WHERE t.oid = ANY ('{" +
+            oids + "}')",
         3);
     for (const auto& type : types) {
         const std::string &oid = type.at(0), &kind = type.at(1);
@@ -157,7 +156,8 @@ Parts AskForParts(const std::string& oids, const TPgSQLTypes::CatalogQuery& quer
     }
     const auto askForRanges = [&](const std::string& list, const std::string& column, std::string_view marks) {
         if (list.empty()) return;
-        const auto sql = "SELECT " + column + ", rngsubtype FROM pg_catalog.pg_range WHERE " + column + " IN (" + list + ")";
+        const auto sql =
+            "SELECT " + column + ", rngsubtype FROM pg_catalog.pg_range WHERE " + column + " = ANY ('{" + list + "}')";
         for (const auto& range : query(sql, 2)) found[ToOid(range.at(0))] = {marks, {ToOid(range.at(1))}};
     };
     askForRanges(ranges, "rngtypid", PgTextParts::Range);

@@ -7,6 +7,12 @@
 #include "pg/protocol/PgError.h"
 #include "runtime/TimeLimit.h"
 
+namespace {
+
+constexpr std::chrono::seconds RepeatTime(1);
+
+}  // namespace
+
 CancelTarget::CancelTarget(std::shared_ptr<const TransportPlan> plan, TSSLMode mode, std::int32_t processId, Bytes key)
     : plan_(std::move(plan)), mode_(mode), processId_(processId), key_(std::move(key)) {}
 
@@ -25,4 +31,39 @@ void CancelTarget::SendCancelRequest() const {
     net.Flush();
     // The server closes when it has passed the request on. Without waiting for that, it could hit the next statement.
     net.Vio()->WaitForData(patience);
+}
+
+void CancelTarget::Cancel() const {
+    ++wishes_;
+    SendCancelRequest();
+}
+
+CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
+    : target_(std::move(target)),
+      before_(target_ ? target_->wishes_.load() : 0),
+      check_([this] { Repeat(); }),
+      outerCheck_(GetSignalCheck()) {
+    SetSignalCheck(&check_);
+}
+
+CancelWatch::~CancelWatch() { SetSignalCheck(outerCheck_); }
+
+void CancelWatch::Repeat() {
+    if (outerCheck_) (*outerCheck_)();
+    if (!IsCancelled()) return;
+    const auto now = std::chrono::steady_clock::now();
+    const bool isFirst = next_ == decltype(next_){};  // whoever wished it has just asked
+    if (!isFirst && now < next_) return;
+    next_ = now + RepeatTime;
+    if (isFirst) return;
+    SetSignalCheck(outerCheck_);
+    try {
+        target_->SendCancelRequest();
+    } catch (const OperationCanceledException&) {
+        SetSignalCheck(&check_);
+        throw;
+    } catch (const std::exception&) {
+        // The server cannot be reached now. The next time it may.
+    }
+    SetSignalCheck(&check_);
 }

@@ -9,8 +9,10 @@ namespace {
 // "FATAL:  the database is gone" in the form of servers that do not speak the protocol (yet).
 EPgError ParseBareError(std::string_view text) {
     const auto colon = text.find(':');
-    if (colon == std::string_view::npos) return {TPgSeverity::sError, std::string(Trim(text))};
-    return {StrToSeverity(Trim(text.substr(0, colon))), std::string(Trim(text.substr(colon + 1)))};
+    const auto severity = colon == text.npos ? TPgSeverity::sUnknown : StrToSeverity(Trim(text.substr(0, colon)));
+    // A server that has no process for us says so without a severity.
+    if (severity == TPgSeverity::sUnknown) return {TPgSeverity::sError, std::string(Trim(text))};
+    return {severity, std::string(Trim(text.substr(colon + 1)))};
 }
 
 }  // namespace

@@ -34,10 +34,10 @@ std::array<std::byte, 4> ToWire(std::int32_t value) {
 constexpr std::string_view FunctionNames[]{"lo_creat", "lo_create", "lo_open",  "lowrite",   "loread",
                                            "lo_lseek", "lo_tell",   "lo_close", "lo_unlink", "lo_truncate"};
 
+// Finds some others, too.
 constexpr std::string_view FunctionsQuery =
-    "select proname, oid from pg_catalog.pg_proc where proname in ('lo_open','lo_close', 'lo_creat','lo_create', 'lo_unlink', "
-    "'lo_lseek','lo_tell','loread','lowrite','lo_truncate') and pronamespace = (select oid from pg_catalog.pg_namespace where "
-    "nspname = 'pg_catalog')";
+    "SELECT proname, oid FROM pg_catalog.pg_proc WHERE proname ~ '^lo'"
+    " AND pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = 'pg_catalog')";
 
 }  // namespace
 

@@ -86,7 +86,7 @@ void TPgSQLLogin::SendStartupMessage() {
         if (!applicationName_.empty()) write("application_name", applicationName_);
         net_.Out().AppendBE<char>(0);
     }
-    net_.Flush();
+    net_.FlushHello();
 }
 
 // Passwords

@@ -69,18 +69,51 @@ void TPgSQLNet::WriteCString(std::string_view text) { AppendText(out_, text); }
 
 bool TPgSQLNet::Flush(bool isSecret) {
     if (out_.IsEmpty()) return false;
-    const auto size = out_.Size();
+    const auto from = std::exchange(written_, 0);
+    try {
+        Write(out_.Data().subspan(from));
+    } catch (...) {
+        DropWritten(isSecret);
+        throw;
+    }
+    DropWritten(isSecret);
+    return true;
+}
+
+void TPgSQLNet::Write(std::span<const std::byte> bytes) {
     std::size_t written = 0;
     try {
-        written = vio_->Write(out_.Data());
+        written = vio_->Write(bytes);
     } catch (const SocketException&) {
         // Closed by another thread: told like any other loss.
     }
+    if (written != bytes.size()) RaiseTransportError();
+}
+
+void TPgSQLNet::DropWritten(bool isSecret) {
     if (isSecret) Wipe(out_.Data());
-    if (size > KeptCapacity) out_ = ByteBuffer();
+    if (out_.Size() > KeptCapacity) out_ = ByteBuffer();
     out_.Clear();
-    if (written != size) RaiseTransportError();
-    return true;
+}
+
+std::string TPgSQLNet::FlushWhile(const std::function<bool()>& isWanted) {
+    constexpr std::size_t partSize = 1 << 20;
+    while (out_.Size() - written_ > partSize) {
+        Write(out_.Data().subspan(written_, partSize));
+        written_ += partSize;
+        if (isWanted()) continue;
+
+        const auto* bytes = out_.Data().data();
+        const auto next = [&](std::size_t at) { return at + 1 + LoadBE<std::uint32_t>(bytes + at + 1); };
+        std::size_t end = 0;
+        while (end < written_) end = next(end);
+        std::string dropped;
+        for (auto at = end; at < out_.Size(); at = next(at)) dropped += static_cast<char>(bytes[at]);
+        out_.Truncate(end);
+        return dropped;
+    }
+    Flush();
+    return {};
 }
 
 ServerMessage TPgSQLNet::ReadMessage() {
@@ -130,6 +163,19 @@ ServerMessage TPgSQLNet::ReadBareError() {
     const std::span<const std::byte> text(start(), std::find(start(), start() + size, std::byte{0}));
     position_ = end_;
     return {BareError, text};
+}
+
+void TPgSQLNet::FlushHello() {
+    try {
+        Flush();
+    } catch (const EPgError&) {
+        if (!vio_->HasData()) throw;
+    }
+}
+
+char TPgSQLNet::PeekByte() {
+    Require(1);
+    return static_cast<char>(buffer_[position_]);
 }
 
 char TPgSQLNet::ReadByte() {

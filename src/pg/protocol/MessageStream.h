@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -67,8 +68,15 @@ public:
     void WriteString(std::string_view text);   // encoded, then a zero byte; a text with a zero byte inside raises
     void WriteCString(std::string_view text);  // the same, always UTF-8: for start-up and passwords
     bool Flush(bool isSecret = false);         // one write; false when nothing was waiting. A failure raises EPgError
+    // Flush for what may take long: between two megabytes it asks whether to go on. If not, the messages behind the one that is
+    // under way are dropped, and their codes returned. The server waits for the rest of that one: it stays in Out.
+    std::string FlushWhile(const std::function<bool()>& isWanted);
 
     ServerMessage ReadMessage();
+    // For what begins a session. A server that has no place for it says so and hangs up, perhaps before it has read a word: then
+    // the reason is there to be read, though the flush has failed.
+    void FlushHello();
+    char PeekByte();  // the first one of the next message
     char ReadByte();  // the bare answer to an SSL request
     // Messages of more than 64 KB, which no login needs.
     void AllowLongMessages() { allowsLong_ = true; }
@@ -93,11 +101,14 @@ private:
     ServerMessage ReadLongMessage(std::size_t size);
     ServerMessage ReadBareError();
     std::size_t Receive(std::span<std::byte> to);
+    void Write(std::span<const std::byte> bytes);
+    void DropWritten(bool isSecret);
     [[noreturn]] void RaiseTransportError() const;
 
     std::unique_ptr<TVkVio> vio_;
     const Encoding* encoding_;
     ByteBuffer out_;
+    std::size_t written_ = 0;  // of out_, when FlushWhile has stopped
     std::unique_ptr<std::byte[]> buffer_;
     std::size_t position_ = 0;
     std::size_t end_ = 0;

@@ -2,6 +2,7 @@
 
 #include "net/Transport.h"
 #include "net/Vio.h"
+#include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/PgError.h"
 
 namespace {
@@ -18,7 +19,8 @@ void StartTls(TPgSQLNet& net, TSSLMode mode) {
         auto message = net.Message(0);
         net.Out().AppendBE<std::int32_t>(SslRequestCode);
     }
-    net.Flush();
+    net.FlushHello();
+    if (net.PeekByte() == 'E') throw EPgError(ReadErrorResponse(net.ReadMessage(), net.TextEncoding()));
     if (net.ReadByte() != 'S') {
         if (DemandsTls(mode)) throw EPgError(TPgSeverity::sFatal, "SSL connection is not allowed");
         return;

@@ -37,5 +37,5 @@ struct PlainStatement {
 std::string TextLiteral(std::string_view text, bool knowsEscapeStrings);
 std::string BytesLiteral(std::span<const std::byte> bytes, bool knowsEscapeStrings);
 
-// The name of a type that decides what an operator does with a value. For others "unknown", which leaves that to the server.
+// The server's name of a type that decides what an operator does with a value. For others "unknown", which leaves that to it.
 std::string_view GetTypeName(std::uint32_t typeOid);

@@ -43,7 +43,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
 
 void TPgSQLProtocol::Terminate() noexcept {
     const Farewell farewell;
-    if (!IsBroken() && !IsInherited()) {
+    if (!IsBroken() && !IsInherited() && !IsCatchingUp()) {
         try {
             Stream().Out().Clear();
             { auto message = Stream().Message('X'); }
@@ -70,7 +70,7 @@ bool TPgSQLProtocol::KeepsPlans() {
 std::string TPgSQLProtocol::NewCursorName() { return stem_ + std::to_string(cursorCounter_++); }
 
 void TPgSQLProtocol::ReadServerVersion() {
-    const auto result = AskForRows(*this, "SELECT VERSION()", 1);
+    const auto result = AskForRows(*this, "SELECT pg_catalog.version()", 1);
     if (result.RowCount() != 1) throw Exception("Unable to get server version");
 
     ServerVersionFull = result.GetValue(0, 0);

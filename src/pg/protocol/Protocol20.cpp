@@ -7,6 +7,7 @@
 
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/MessageStream.h"
+#include "pg/protocol/Question.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Encoding.h"
 #include "runtime/Text.h"
@@ -23,9 +24,14 @@ constexpr std::size_t MaxCommands = 1000;
 constexpr std::size_t MaxTextSize = 16 << 20;
 
 // What a newer server tells in the login and after each change. Other parameters are not asked for: nobody reads them.
-constexpr const char* ParametersQuery =
-    "SELECT name, setting FROM pg_catalog.pg_settings WHERE lower(name) IN "
-    "('client_encoding', 'datestyle', 'integer_datetimes', 'server_version', 'standard_conforming_strings', 'timezone')";
+std::string GetParametersQuestion() {
+    std::string conditions;
+    for (const std::string name :
+         {"client_encoding", "datestyle", "integer_datetimes", "server_version", "standard_conforming_strings", "timezone"}) {
+        AddToList(conditions, "pg_catalog.lower(name) = '" + name + "'", " OR ");
+    }
+    return QualifyQuestion("SELECT name, setting FROM pg_catalog.pg_settings WHERE " + conditions);
+}
 
 void AppendField(ByteBuffer& out, std::string_view text, std::size_t size) {
     const auto field = out.Extend(size);
@@ -274,11 +280,11 @@ void TPgSQLProtocol20::Bind(WireReader body) {
         if (!IsBinary(formats, i)) {
             literals[i] = TextLiteral(Decode(AsText(value.Rest())), knowsEscapeStrings);
             const auto typeName = GetTypeName(type);
-            if (typeName != "unknown") literals[i].append("::").append(typeName);
+            if (typeName != "unknown") literals[i].append("::pg_catalog.").append(typeName);
             continue;
         }
         if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
-        literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::bytea";
+        literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::pg_catalog.bytea";
     }
     const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0];
     portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
@@ -303,11 +309,12 @@ void TPgSQLProtocol20::Describe(WireReader body) {
 void TPgSQLProtocol20::AskForTypes(const Statement& statement) {
     const auto name = "described_" + std::to_string(++described_);
     std::string types;
-    for (const auto type : statement.DeclaredTypes) AddToList(types, GetTypeName(type));
+    for (const auto type : statement.DeclaredTypes) AddToList(types, "pg_catalog." + std::string(GetTypeName(type)));
     if (!types.empty()) types = "(" + types + ")";
     Add({}, "PREPARE " + name + types + " AS " + statement.Text);
-    Add({From::Description},
-        "SELECT parameter_types::pg_catalog.oid[] FROM pg_catalog.pg_prepared_statements WHERE name = '" + name + "'");
+    Add({From::Description}, QualifyQuestion("SELECT parameter_types::pg_catalog.oid[]"
+                                             " FROM pg_catalog.pg_prepared_statements WHERE name = '" +
+                                             name + "'"));
     Add({}, "DEALLOCATE " + name);
 }
 
@@ -722,7 +729,7 @@ void TPgSQLProtocol20::ReadReady() {
             return;
         }
     }
-    if (std::exchange(asksForParameters_, false)) return Ask({Asked::Own}, ParametersQuery);
+    if (std::exchange(asksForParameters_, false)) return Ask({Asked::Own}, GetParametersQuestion());
     if (status_ == 'I') {
         std::erase_if(portals_, [](const auto& portal) { return !portal.second.IsHeld; });
         if (!closeLater_.empty()) {

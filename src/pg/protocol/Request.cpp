@@ -67,6 +67,21 @@ PgRequest::PgRequest(SessionState& session, ResultHandler& handler)
     session_.Take(*this);
 }
 
+// What another request has left to be sent and answered.
+PgRequest::PgRequest(PgRequest& rest, ResultHandler& nobody)
+    : session_(rest.session_),
+      use_(rest.use_),
+      net_(rest.net_),
+      handler_(nobody),
+      state_(State::Building),
+      messages_(std::exchange(rest.messages_, {})),
+      sent_(rest.sent_),
+      answered_(std::exchange(rest.answered_, 0)),
+      progress_(rest.progress_),
+      failure_(rest.failure_) {
+    for (auto& message : messages_) message.Taker = nullptr;
+}
+
 PgRequest::~PgRequest() {
     if (state_ == State::Done || use_.expired()) return;
     if (session_.TakeStarted(*this)) Settle();
@@ -259,6 +274,7 @@ bool PgRequest::HasFailed() {
 }
 
 void PgRequest::Settle() {
+    if (state_ == State::Building && !session_.IsBroken()) Send();  // left behind
     if (!session_.IsInherited()) ReadAnswersWhile([this] { return IsAwaiting(); });
     if (IsAwaiting()) Fail(std::make_exception_ptr(EPgError(TPgSeverity::sFatal, ServerClosedConnection)));
     state_ = State::Done;
@@ -275,7 +291,8 @@ void PgRequest::Send() {
     sent_ = messages_.size();
     if (!session_.IsTakenBy(*this)) return;  // it was closed meanwhile
     try {
-        net_.Flush();
+        const auto dropped = net_.FlushWhile([this] { return !session_.IsCancelled(); });
+        if (!dropped.empty()) HasStopped(dropped);
     } catch (...) {
         // The server may have said why it left, also in the middle of a request or a COPY.
         if (!net_.Vio()->IsTimeout()) {
@@ -287,10 +304,26 @@ void PgRequest::Send() {
     }
 }
 
+// The statement was cancelled in the middle of a long value. It will not run, but the server waits for the rest of the value.
+// That goes with the next request: nobody is to wait for it now.
+void PgRequest::HasStopped(const std::string& dropped) {
+    for (const char code : dropped) {
+        if (code != 'H') messages_.pop_back();
+        if (code == 'Q' || code == 'F') messages_.pop_back();
+    }
+    sent_ = messages_.size();
+    Fail(std::make_exception_ptr(CancelledError()));
+    Undo();
+    static struct final : ResultHandler {
+    } nobody;
+    session_.LeaveStarted(std::unique_ptr<PgRequest>(new PgRequest(*this, nobody)));
+}
+
 void PgRequest::SendPart() {
     { auto message = net_.Message('H'); }  // so that the server holds no answer back
     Send();
     ReadArrived();
+    if (session_.IsCancelled()) Fail(std::make_exception_ptr(CancelledError()));
     if (failure_) {
         GiveUp();
         Finish();
@@ -306,20 +339,25 @@ void PgRequest::SendPart() {
 // goes to its log.
 void PgRequest::GiveUp() {
     Fail(std::make_exception_ptr(OperationCanceledException("The request was given up")));
-    if (session_.IsBroken()) return;
+    if (session_.IsBroken() || !session_.IsTakenBy(*this)) return;
     net_.Out().Clear();
     messages_.resize(sent_);
     if (state_ == State::InCopy) {
         auto message = net_.Message('f');
         net_.WriteCString("the client gave up");
     }
+    Undo();
+    Send();
+    Settle();
+}
+
+// Ends what was sent so that it has no effect.
+void PgRequest::Undo() {
     const auto runs = [this](const Message& message) { return message.What == Kind::Execute && message.Taker == &handler_; };
     const auto open = std::ranges::find(messages_ | std::views::reverse, Kind::End, &Message::What).base();
     // Under protocol 2.0 the server sees only what is executed.
     if (std::any_of(open, messages_.end(), runs)) Prelude("request given up by the client");
     Sync();
-    Send();
-    Settle();
 }
 
 // Reading

@@ -183,9 +183,13 @@ private:
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
     void Sync();
 
+    PgRequest(PgRequest& rest, ResultHandler& nobody);
+
     void Send();
     void SendPart();
+    void HasStopped(const std::string& dropped);
     void GiveUp();
+    void Undo();
     void Finish();
 
     bool IsAwaiting() const { return answered_ < messages_.size(); }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "net/Vio.h"
+#include "pg/protocol/CancelRequest.h"
 #include "pg/protocol/ErrorResponse.h"
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
@@ -19,6 +20,9 @@ CommandTag ParseCommandTag(std::string_view tag) {
     }
     return result;
 }
+
+SessionState::SessionState() = default;
+SessionState::~SessionState() = default;
 
 void SessionState::Open(TPgSQLLogin::Result login) {
     net_ = std::move(login.Stream);
@@ -87,12 +91,22 @@ bool SessionState::TakeStarted(const PgRequest& request) {
     return true;
 }
 
+void SessionState::LeaveStarted(std::unique_ptr<PgRequest> request) {
+    leftBehind_ = std::move(request);
+    LeaveStarted(*leftBehind_);
+}
+
+void SessionState::UndoLater() { leftBehind_->Query("ROLLBACK"); }
+
 void SessionState::SettleStarted() {
     auto* request = started_;
     if (!request || !TakeStarted(*request)) return;
     request->Settle();
     user_ = nullptr;
+    leftBehind_.reset();
 }
+
+bool SessionState::IsCancelled() const { return Watch && Watch->IsCancelled(); }
 
 char SessionState::TransactionStatus() {
     SettleStarted();
@@ -144,7 +158,7 @@ void SessionState::CloseDone() {
     if (!closeLater_.empty()) closeLater_.pop_front();  // else they were forgotten meanwhile
 }
 
-static const std::string unknown;
+static constinit const std::string unknown;
 
 const std::string& SessionState::GetParameterStatus(std::string_view name) const {
     const auto found = parameters_.find(name);

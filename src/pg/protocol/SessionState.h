@@ -16,6 +16,7 @@
 #include "pg/protocol/PgError.h"
 #include "runtime/Sync.h"
 
+class CancelWatch;
 class PgRequest;
 
 // What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
@@ -81,6 +82,9 @@ public:
     }
     bool IsNextSetHarmless = false;  // the next SET changes no meaning, as its sender knows
 
+    const CancelWatch* Watch = nullptr;  // of the statement that runs
+    bool IsCancelled() const;            // somebody wants it to end
+
     // The rest is for requests. One of them at a time has the session.
 
     TPgSQLNet& Stream() { return net_; }
@@ -92,6 +96,9 @@ public:
 
     // Leaves the session to others while the answers to this request are on their way. Whoever is next has them read first.
     void LeaveStarted(PgRequest& request);
+    void LeaveStarted(std::unique_ptr<PgRequest> request);  // with nobody left who wants to know
+    bool IsCatchingUp() const { return leftBehind_ != nullptr; }
+    void UndoLater();                            // what the request that was left behind has begun: a transaction
     bool TakeStarted(const PgRequest& request);  // back, when it was left and nobody has come
     void SettleStarted();
 
@@ -118,8 +125,8 @@ public:
     bool IsInherited() const { return forkMark_.Inherited(); }  // a child process leaves the session to its parent
 
 protected:
-    SessionState() = default;
-    ~SessionState() = default;
+    SessionState();
+    ~SessionState();
 
     void Open(TPgSQLLogin::Result login);
     void Close() noexcept;  // without a word to the server
@@ -140,7 +147,8 @@ private:
     bool broken_ = true;
     const void* user_ = nullptr;  // who reads answers now
     PgRequest* started_ = nullptr;
-    std::uint64_t requests_ = 0;  // without the harmless ones
+    std::unique_ptr<PgRequest> leftBehind_;  // which is then started_
+    std::uint64_t requests_ = 0;             // without the harmless ones
     char transactionStatus_ = 'I';
     std::uint64_t transactions_ = 0;
     std::shared_ptr<TransactionFate> fate_;  // when somebody watches the open transaction

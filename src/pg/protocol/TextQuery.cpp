@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "pg/protocol/Question.h"
 #include "pg/protocol/Request.h"
 #include "runtime/Number.h"
 
@@ -51,11 +52,11 @@ TPgSQLResultSet QueryText(SessionState& session, std::string_view query) { retur
 TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns) {
     TextResult result(session);
     result.Columns = columns;
-    return result.Run(session, question);
+    return result.Run(session, QualifyQuestion(question));
 }
 
 std::string AskForValue(SessionState& session, std::string_view question) {
     TextResult result(session);
     result.Columns = result.Rows = 1;
-    return result.Run(session, question).GetValue(0, 0);
+    return result.Run(session, QualifyQuestion(question)).GetValue(0, 0);
 }

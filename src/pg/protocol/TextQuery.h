@@ -23,10 +23,10 @@ private:
     int fieldCount_ = 0;
 };
 
-// Several statements give the last result with columns.
+// Runs commands as they are written. Several statements give the last result with columns.
 TPgSQLResultSet QueryText(SessionState& session, std::string_view query);
 
-// The same for one question, whose answer must have so many columns. Any other answer ends the session.
+// For one question, see QualifyQuestion, whose answer must have so many columns. Any other answer ends the session.
 TPgSQLResultSet AskForRows(SessionState& session, std::string_view question, int columns);
 // For a question with one row and one column.
 std::string AskForValue(SessionState& session, std::string_view question);

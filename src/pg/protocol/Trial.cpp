@@ -1,5 +1,6 @@
 #include "pg/protocol/Trial.h"
 
+#include "pg/protocol/Question.h"
 #include "pg/protocol/TextQuery.h"
 
 void UndoTrial(SessionState& session) {
@@ -7,10 +8,14 @@ void UndoTrial(SessionState& session) {
 }
 
 bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
+    return TryRunning(session, QualifyQuestion(question), handler, alsoDescribe);
+}
+
+bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
     const bool isInside = session.TransactionStatus() == 'T';
     PgRequest request(session, handler);
     if (isInside) request.Prelude(BeginTrial);
-    request.Parse("", question);
+    request.Parse("", statement);
     request.Bind();
     if (session.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
     request.Execute("");

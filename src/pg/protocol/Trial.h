@@ -9,8 +9,10 @@ inline constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the drive
 inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
 void UndoTrial(SessionState& session);
 
-// Runs a question of the driver's own, whose columns come in binary form. False when the server refuses it: that harms nothing.
+// Runs a statement, whose columns come in binary form. False when the server refuses it: that harms nothing.
 // The description of another statement may come along.
+bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe = {});
+// The same for a question of the driver's own, see QualifyQuestion.
 bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe = {});
 
 // For questions with one row and one column.

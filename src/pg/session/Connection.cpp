@@ -1,5 +1,6 @@
 #include "pg/session/Connection.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "net/Socket.h"
@@ -29,6 +30,42 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
+std::string TPgSQLConnection::IdentifyDatabase() const {
+    const auto plan = GetLoginPlan();
+    return (plan ? plan->Settings : Settings).IdentifyDatabase();
+}
+
+void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
+    TakeSettings(first);
+    OnError = nullptr;
+    const auto plan = first.GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    // These lead nowhere else.
+    Settings.ApplicationName = first.Settings.ApplicationName;
+    Settings.Timeout = first.Settings.Timeout;
+}
+
+void TPgSQLConnection::ForgetUser() {
+    OnError = nullptr;
+    OnReconnected = nullptr;
+    OnConnectionLost = nullptr;
+    OnNotice = nullptr;
+    OnNotification = nullptr;
+    MapRules = TVkMapRules(PgDBTypeInfos);
+    AutoCommit = true;
+    LastInsertOID = 0;
+    transaction_.IsolationLevel.reset();
+    transaction_.ReadOnly = false;
+    others_.clear();
+    const auto plan = GetLoginPlan();
+    if (!plan) return;
+    Settings = plan->Settings;
+    Handlers = plan->Handlers;
+    session_->Protocol.ImmediateNotices = Settings.ImmediateNotices;
+}
+
 void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
     if (version == Settings.ProtocolVersion) return;
     Disconnect();
@@ -36,10 +73,6 @@ void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
 }
 
 // The session
-
-std::shared_ptr<const TransportPlan> TPgSQLConnection::MakeTransportPlan() const {
-    return std::make_shared<TransportPlan>(TransportPlan{Settings.GetTransport(), Handlers});
-}
 
 void TPgSQLConnection::Connect() {
     if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
@@ -51,10 +84,13 @@ void TPgSQLConnection::Connect() {
     }
     Disconnect();
     try {
+        const auto plan = std::make_shared<const PgLoginPlan>(PgLoginPlan{Settings, Handlers});
         const TimeLimit limit(AfterSeconds(Settings.Timeout));
         login_ = ++session_->Logins;
-        session_->Protocol.Connect(MakeTransportPlan(), Settings);
+        auto way = std::make_shared<const TransportPlan>(TransportPlan{plan->Settings.GetTransport(), plan->Handlers});
+        session_->Protocol.Connect(std::move(way), plan->Settings);
         connected_ = true;
+        plan_ = plan;
         SessionOpened();
         cancelTarget_ = session_->Protocol.GetCancelTarget();
         SetUpSession();
@@ -74,9 +110,13 @@ void TPgSQLConnection::Connect() {
 }
 
 void TPgSQLConnection::Disconnect() {
+    others_.clear();
     if (!connected_) return;
     connected_ = false;
-    if (!IsInherited()) cancelTarget_.store(nullptr);
+    if (!IsInherited()) {
+        cancelTarget_.store(nullptr);
+        plan_.store(nullptr);
+    }
     transaction_.SessionClosed();
     if (session_ == ownSession_) {
         session_->Protocol.Terminate();
@@ -98,6 +138,7 @@ void TPgSQLConnection::AssignConnect(TPgSQLConnection& source) {
     session_ = source.session_;
     ForgetServer();
     cancelTarget_ = source.cancelTarget_.load();
+    plan_ = source.plan_.load();
     login_ = session_->Logins;
     connected_ = true;
     transaction_.AssignConnect();
@@ -136,13 +177,30 @@ bool TPgSQLConnection::CheckIsValid() noexcept {
 
 void TPgSQLConnection::CancelQuery() {
     if (IsInherited()) return;
-    if (const auto target = cancelTarget_.load()) target->SendCancelRequest();
+    for (const auto* place : {&cancelTarget_, &otherTarget_}) {
+        if (const auto target = place->load()) target->Cancel();
+    }
 }
 
 void TPgSQLConnection::ProcessPgError(const EPgError& error) {
     const EPgError raised = error;  // the handler may do anything with the connection
     if (!tellsErrors_) DoError(raised);
     throw raised;
+}
+
+std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
+    const auto isFree = [](const auto& other) { return other.use_count() == 1; };
+    const auto found = std::ranges::find_if(others_, isFree);
+    if (found != others_.end()) return *found;
+    const auto& other = others_.emplace_back(std::make_shared<TPgSQLConnection>(nullptr));
+    other->StandBeside(*this);
+    return other;
+}
+
+void TPgSQLConnection::LeaveTables() {
+    for (const auto& reader : std::exchange(sideReaders_, {})) {
+        if (const auto reading = reader.lock()) reading->LeaveTables();
+    }
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }

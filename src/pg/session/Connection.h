@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "access/Connection.h"
 #include "pg/format/TypeRegistry.h"
@@ -14,6 +15,13 @@
 #include "runtime/FlagWhile.h"
 
 const TVkRecordObjects* GetPgRecordObjects();
+
+// Reads a query on another session of a connection.
+class PgSideReader {
+public:
+    virtual ~PgSideReader() = default;
+    virtual void LeaveTables() = 0;  // so that nobody has to wait for them
+};
 
 // A connection to a PostgreSQL server.
 //
@@ -42,6 +50,30 @@ public:
     void TakeSettings(const TPgSQLConnection& source);  // for a further connection of the same user
 
     void Connect() override;
+    // What the open session was opened with, whatever Settings and Handlers say by now; nullptr when closed. Any thread may ask.
+    std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
+    std::string IdentifyDatabase() const;  // the one that is open, or would be
+    // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
+    void StandBeside(const TPgSQLConnection& first);
+    // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
+    // nobody has it any more, and ends with the open one.
+    std::shared_ptr<TPgSQLConnection> GetSecond();
+    // While it lives, CancelQuery ends what the other session does, too.
+    class WorkBeside {
+    public:
+        WorkBeside(TPgSQLConnection& first, const TPgSQLConnection& other) : first_(first) {
+            first_.otherTarget_ = other.cancelTarget_.load();
+        }
+        ~WorkBeside() { first_.otherTarget_.store(nullptr); }
+        WorkBeside(const WorkBeside&) = delete;
+
+    private:
+        TPgSQLConnection& first_;
+    };
+    void AddSideReader(const std::shared_ptr<PgSideReader>& reader) { sideReaders_.push_back(reader); }
+    // To be called before a statement that may want a table for itself.
+    void LeaveTables();
+    bool HasSideReaders() const { return !sideReaders_.empty(); }
     // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
@@ -52,6 +84,8 @@ public:
     bool CheckIsValid() noexcept override;
     void CancelQuery() override;
 
+    // Makes all that the program has set here as it was when the session was opened. For the next user of a pooled connection.
+    void ForgetUser();
     // Makes the session as it was after Connect: the server forgets settings, locks, temporary tables... Its answer is read
     // later: call Connect before the session is used again. That opens a new session when the reset has failed.
     void ResetSession();
@@ -95,7 +129,6 @@ public:
 private:
     void CheckSession();  // raises when it is lost
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
-    std::shared_ptr<const TransportPlan> MakeTransportPlan() const;
 
     // SessionSetup.cpp
     void SetUpSession();
@@ -109,7 +142,10 @@ private:
     std::shared_ptr<PgSession> session_ = ownSession_;  // or that of another connection
     std::optional<PgKnowledge> known_;
     TPgSQLTransaction transaction_{*this, session_};
-    std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_;
+    std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_, otherTarget_;
+    std::atomic<std::shared_ptr<const PgLoginPlan>> plan_;
+    std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
+    std::vector<std::weak_ptr<PgSideReader>> sideReaders_;
     std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
     bool connected_ = false;
@@ -119,10 +155,12 @@ private:
 
 template <class Action> auto TPgSQLConnection::TellErrors(Action&& action) {
     if (!OnError || tellsErrors_) return action();
+    const auto plan = GetLoginPlan();
     try {
         const FlagWhile tellsErrors(tellsErrors_);
         return action();
     } catch (const EPgError& error) {
+        if (GetLoginPlan() != plan) throw;  // the program has left that session meanwhile
         ProcessPgError(error);
     }
 }

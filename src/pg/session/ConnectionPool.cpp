@@ -4,20 +4,26 @@
 
 #include "runtime/TimeLimit.h"
 
-// For the server, Sales is another database than sales.
-bool TPgConnectionParameters::IsLogin(const PgSettings& settings) const {
-    return settings.Username == Settings.Username && settings.Database == Settings.Database;
+// Names of users, servers and databases count without case: they share a pool, but no session.
+bool TPgConnectionParameters::SharesPool(const PgLoginPlan& other) const {
+    constexpr std::string PgSettings::*names[] = {&PgSettings::Username, &PgSettings::Host, &PgSettings::Database};
+    const PgLoginPlan& own = *this;
+    if (other == own) return true;
+    PgLoginPlan renamed = other;
+    for (const auto name : names) {
+        if (!EqualsNoCase(renamed.Settings.*name, Settings.*name)) return false;
+        renamed.Settings.*name = Settings.*name;
+    }
+    return renamed == own;
 }
 
-// Names of users, servers and databases count without case: they share a pool, but no session.
+bool TPgConnectionParameters::IsLogin(const PgLoginPlan& plan) const {
+    return plan.Settings.Username == Settings.Username && plan.Settings.Database == Settings.Database && SharesPool(plan);
+}
+
 bool TPgConnectionParameters::Equals(const TPgConnectionParameters& other) const {
-    if (&other == this) return true;
-    const auto fold = [](PgSettings settings) {
-        for (auto* name : {&settings.Username, &settings.Host, &settings.Database}) *name = LowerAscii(*name);
-        return settings;
-    };
-    const TVkConnectionParameters& pool = *this;
-    return pool == other && Handlers == other.Handlers && (Settings == other.Settings || fold(Settings) == fold(other.Settings));
+    const TVkConnectionParameters &pool = *this, &otherPool = other;
+    return pool == otherPool && SharesPool(other);
 }
 
 std::string TPgConnectionParameters::AsString() const {
@@ -27,26 +33,18 @@ std::string TPgConnectionParameters::AsString() const {
                         MaxPoolSize, ConnectionLifeTime, Validate ? "True" : "False");
 }
 
-// Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user.
+// Neither an open transaction nor SET ROLE, a temporary table or a lock may reach the next user, and no session that he could not
+// have opened. With Overflow the programs open the sessions, and GetConnection has a look at them.
 void TPgConnectionParameters::Reset(TPgSQLConnection& connection) const {
     if (connection.SharesSession()) throw Exception("Another connection uses the session, too");
-    if (!Overflow && !IsLogin(connection.Settings)) throw Exception("The session is that of another name");
-    connection.OnError = nullptr;
-    connection.OnReconnected = nullptr;
-    connection.OnConnectionLost = nullptr;
-    connection.OnNotice = nullptr;
-    connection.OnNotification = nullptr;
-    connection.MapRules.Clear();
-    connection.AutoCommit = true;
+    const auto plan = connection.GetLoginPlan();
+    if (!plan || !(Overflow || SharesPool(*plan))) throw Exception("The session was opened in another way");
+    connection.ForgetUser();
     if (connection.IsResetting()) return;  // nobody has used it
 
     // The program waits for this. A server that takes longer is not worth it.
     const TimeLimit limit(Deadline(5000));
     auto& transaction = connection.GetInternalTransaction();
     if (transaction.GetInTransaction()) transaction.Rollback();
-    transaction.IsolationLevel.reset();
-    transaction.ReadOnly = false;
-
-    if (!Overflow) connection.Settings = Settings;  // otherwise its owner chose them
     connection.ResetSession();
 }

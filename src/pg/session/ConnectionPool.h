@@ -7,11 +7,8 @@
 #include "net/IdlePool.h"
 #include "pg/session/Connection.h"
 
-struct TPgConnectionParameters final : TVkConnectionParameters {
-    PgSettings Settings;  // of new connections
-    // Those that are plain functions are compared. Of others nobody knows whether they do the same: connections share a pool only
-    // when they were asked for with the same parameters object.
-    TransportHandlers Handlers;
+// Settings and Handlers are those of new connections.
+struct TPgConnectionParameters final : TVkConnectionParameters, PgLoginPlan {
     decltype(TVkConnection::OnError) OnError;  // of every user's connection, from before it connects
 
     bool Equals(const TPgConnectionParameters& other) const;
@@ -22,7 +19,10 @@ struct TPgConnectionParameters final : TVkConnectionParameters {
     static constexpr bool KeepsMinimum = true;
     static bool LooksOpen(TPgSQLConnection& connection) { return connection.LooksOpen(); }
     void Reset(TPgSQLConnection& connection) const;
-    bool IsLogin(const PgSettings& settings) const;
+    bool IsLogin(const PgLoginPlan& plan) const;  // a new session would be the same
+
+private:
+    bool SharesPool(const PgLoginPlan& other) const;
 };
 
 // Pools of PostgreSQL connections.
@@ -37,20 +37,23 @@ class TPgConnectionPoolManager : public IdlePools<TPgSQLConnection, TPgConnectio
 public:
     using IdlePools::IdlePools;
 
-    // An open connection with these settings. Waits while MaxPoolSize are in use.
+    // An open connection with these settings. Waits while MaxPoolSize are in use. The parameters are copied first: the program
+    // may change its own at any time afterwards, for the next connection.
     Lease GetConnection(const std::shared_ptr<const TPgConnectionParameters>& parameters);
 };
 
 // Inline, so that only programs that call it are linked with what a connection of theirs can make.
 inline TPgConnectionPoolManager::Lease TPgConnectionPoolManager::GetConnection(
     const std::shared_ptr<const TPgConnectionParameters>& parameters) {
-    Lease lease = FindPool(parameters)->Take();
+    const auto wanted = std::make_shared<const TPgConnectionParameters>(*parameters);
+    Lease lease = FindPool(wanted)->Take();
     if (!lease.Connection) lease.Connection = std::make_shared<TPgSQLConnection>();
-    if (!parameters->IsLogin(lease.Connection->Settings)) lease.Connection->Disconnect();
-    lease.Connection->Settings = parameters->Settings;
-    lease.Connection->Handlers = parameters->Handlers;
-    lease.Connection->OnError = parameters->OnError;
+    auto& connection = *lease.Connection;
+    if (const auto plan = connection.GetLoginPlan(); plan && !wanted->IsLogin(*plan)) connection.Disconnect();
+    connection.Settings = wanted->Settings;
+    connection.Handlers = wanted->Handlers;
+    connection.OnError = wanted->OnError;
     const BusyTime busy;
-    lease.Connection->Connect();
+    connection.Connect();
     return lease;
 }

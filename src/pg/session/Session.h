@@ -4,12 +4,21 @@
 #include <cstdint>
 #include <optional>
 
+#include "net/Transport.h"
 #include "pg/catalog/Routine.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
 #include "pg/values/CodecSettings.h"
+
+// All that a session is opened with. Whoever would open one with an equal plan can use this one instead.
+struct PgLoginPlan {
+    PgSettings Settings;
+    TransportHandlers Handlers;
+
+    bool operator==(const PgLoginPlan&) const = default;
+};
 
 // A login at a server, and what the server says by itself. Connections may share it. The next login reuses this object.
 struct PgSession {

@@ -83,12 +83,12 @@ void TPgSQLConnection::AskForSettings() {
     if (Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
     std::string names;
     for (const char* name : {"DateStyle", "TimeZone", "integer_datetimes", "standard_conforming_strings"}) {
-        if (session_->Protocol.GetParameterStatus(name).empty()) AddToList(names, PgSQLInfo.QuoteStr(name), ", ");
+        if (session_->Protocol.GetParameterStatus(name).empty()) AddToList(names, name, ",");
     }
     if (names.empty()) return;
     if (VersionIsEqualOrHigher(8, 0)) {
         const auto found =
-            AskForRows(GetProtocol(), "SELECT name, setting FROM pg_catalog.pg_settings WHERE name IN (" + names + ")", 2);
+            AskForRows(GetProtocol(), "SELECT name, setting FROM pg_catalog.pg_settings WHERE name = ANY ('{" + names + "}')", 2);
         for (int row = 0; row < found.RowCount(); ++row) {
             session_->Protocol.SetParameterStatus(found.GetValue(0, row), found.GetValue(1, row));
         }
@@ -132,6 +132,7 @@ bool TPgSQLConnection::LooksOpen() noexcept {
     if (!connected_ || IsInherited() || session_->Protocol.IsBroken()) return false;
     try {
         if (reset_) return !reset_->HasFailed();
+        if (session_->Protocol.IsCatchingUp()) return true;
         session_->Protocol.Listen(0);  // a server that ends a session says so, and that waits in the socket
         return true;
     } catch (const std::exception&) {
@@ -182,14 +183,14 @@ void TPgSQLConnection::SetSearchPath(std::string_view names) {
 }
 
 void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) {
-    std::string sql("SELECT set_config('");
+    std::string sql("SELECT pg_catalog.set_config('");
     sql.append(name).append("', ").append(PgSQLInfo.QuoteStr(value)).append(", false)");
-    QueryText(GetProtocol(), sql);
+    AskForRows(GetProtocol(), sql, 1);
     session_->Protocol.MeaningChanged();
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
-    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT CURRENT_SCHEMA()"); });
+    return TellErrors([this] { return AskForValue(GetProtocol(), "SELECT pg_catalog.current_schema()"); });
 }
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {

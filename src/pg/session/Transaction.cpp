@@ -73,7 +73,13 @@ void TPgSQLTransaction::StatementFailed(bool hasBegun) noexcept {
     // With the session the transaction is lost, too, and a commit must say so.
     if (session_->Protocol.IsBroken()) return;
     try {
-        if (hasBegun && hasStatementsOwn_ && GetInTransaction()) End("ROLLBACK");
+        if (!hasBegun || !hasStatementsOwn_) return;
+        if (session_->Protocol.IsCatchingUp()) {
+            waitingBegin_.clear();
+            session_->Protocol.UndoLater();
+        } else if (GetInTransaction()) {
+            End("ROLLBACK");
+        }
     } catch (const std::exception&) {
         // The session is lost, and the transaction with it.
     }

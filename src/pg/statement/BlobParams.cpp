@@ -1,5 +1,8 @@
 #include "pg/statement/BlobParams.h"
 
+#include <algorithm>
+#include <span>
+
 #include "pg/format/Encoders.h"
 #include "pg/session/Connection.h"
 #include "pg/statement/LargeObject.h"
@@ -32,10 +35,16 @@ Variant GetSentValue(const Variant& value, std::uint32_t typeOid, TPgSQLConnecti
     return GetContent(value, typeOid);
 }
 
-BlobKind FindBlobs(const TParamDescs& params) {
+static std::span<const Variant> GetItems(const TParamDesc& param, int item, int items) {
+    const std::span all(param.GetValues());
+    const auto first = std::min<std::size_t>(all.size(), item);
+    return all.subspan(first, std::min<std::size_t>(all.size() - first, items));
+}
+
+BlobKind FindBlobs(const TParamDescs& params, int item, int items) {
     auto kind = BlobKind::None;
     for (const auto& param : params) {
-        for (const auto& value : param->GetValues()) {
+        for (const auto& value : GetItems(*param, item, items)) {
             const auto* blob = BlobOf(value);
             if (!blob) continue;
             const bool knowsType = blob->IsUnicode() || blob->IsNull() || param->DataType != dtUnknown;
@@ -46,14 +55,20 @@ BlobKind FindBlobs(const TParamDescs& params) {
     return kind;
 }
 
-TParamDescs GetSentParams(const TParamDescs& params, const std::vector<std::uint32_t>& types, TPgSQLConnection& connection) {
+TParamDescs GetSentParams(const TParamDescs& params, int item, int items, const std::vector<std::uint32_t>& types,
+                          TPgSQLConnection& connection) {
     TParamDescs sent;
-    for (const auto& param : params) sent.Add(std::make_unique<TParamDesc>(*param));
-    for (int index = 0; index < sent.Count(); ++index) {
-        const auto place = static_cast<std::size_t>(index);
-        auto values = sent[index].GetValues();
-        for (auto& value : values) value = GetSentValue(value, place < types.size() ? types[place] : 0, connection);
-        sent[index].SetValueArray(std::move(values));
+    for (const auto& param : params) {
+        const auto place = static_cast<std::size_t>(sent.Count());
+        const auto type = place < types.size() ? types[place] : 0;
+        std::vector<Variant> values;
+        for (const auto& value : GetItems(*param, item, items)) values.push_back(GetSentValue(value, type, connection));
+        auto& copy = sent.Add(std::make_unique<TParamDesc>(param->Name));
+        copy.DataType = param->DataType;
+        copy.SubDataType = param->SubDataType;
+        copy.Direction = param->Direction;
+        copy.Size = param->Size;
+        copy.SetValueArray(std::move(values));
     }
     return sent;
 }

@@ -81,14 +81,9 @@ void BindToParams(ParsedSql& sql, const TParamDescs& params) {
 
 // Text
 
-TMergeParamsByName& TMergeParamsByName::operator=(bool value) {
-    const bool isNew = std::exchange(value_, value) != value;
-    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
-    return *this;
-}
-
 void TPgSQLCommand::SetSQL(std::string_view text) {
-    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, true, connection_.HasEscapesInTexts()));
+    const auto markers = SkipParamParsing ? SqlMarkers::None : SqlMarkers::All;
+    auto sql = std::make_shared<ParsedSql>(ParseSql(text, MergeParamsByName, markers, connection_.HasEscapesInTexts()));
     if (!AutoCreateParams) BindToParams(*sql, Params);
     SetSQL(std::move(sql), std::string(text));
 }
@@ -106,9 +101,26 @@ void TPgSQLCommand::SetSQL(std::shared_ptr<const ParsedSql> sql, std::string use
 // The program may have made the parameters after the text.
 void TPgSQLCommand::FindParams() {
     const auto hasName = [](const auto& param, const auto& name) { return param->Name == name; };
-    if (AutoCreateParams || IsRunning() || std::ranges::equal(Params, parsed_->Params, hasName)) return;
+    if (IsRunning()) return;
+    if (SkipParamParsing && !parsed_->IsCall) return BindInOrder();
+    if (AutoCreateParams || std::ranges::equal(Params, parsed_->Params, hasName)) return;
     auto sql = std::make_shared<ParsedSql>(*parsed_);
     BindToParams(*sql, Params);
+    parsed_ = std::move(sql);
+}
+
+// The text has the server's own markers: $1 is the first parameter that goes there.
+void TPgSQLCommand::BindInOrder() {
+    std::vector<int> bound;
+    for (int i = 0; i < Params.Count(); ++i) {
+        const auto direction = Params[i].Direction;
+        if (!Params[i].IsOutput() || direction == TParamDirection::pdInputOutput) bound.push_back(i);
+    }
+    if (bound == parsed_->Bound) return;
+    auto sql = std::make_shared<ParsedSql>(*parsed_);
+    sql->Bound = std::move(bound);
+    sql->Params.clear();
+    for (const auto& param : Params) sql->Params.push_back(param->Name);
     parsed_ = std::move(sql);
 }
 
@@ -187,11 +199,22 @@ void TPgSQLCommand::Unprepare() {
 
 // Running
 
+TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
+    Add(1);
+    auto& protocol = session_->Protocol;
+    if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
+}
+
+TPgSQLCommand::Running::~Running() {
+    if (watch_) session_->Protocol.Watch = nullptr;
+    Add(-1);
+}
+
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     connection_.TellErrors([&] { AskServer(result, options); });
 }
 
-void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) {
+void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     FindParams();
     CheckText();
     if (options.Items <= 0) return Finished(result, 0);
@@ -201,6 +224,9 @@ void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) 
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
+    if (connection_.HasSideReaders() && !(parsed_->IsQuery() && CallsOnlyKnownFunctions(parsed_->Text, parsed_->HasEscapes))) {
+        connection_.LeaveTables();
+    }
     result.Begin(parsed_);
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
@@ -212,8 +238,9 @@ void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) 
 
     const TimeLimit limit(deadline);
     std::optional<TParamDescs> sent;
-    if (const auto kind = FindBlobs(Params); kind != BlobKind::None) {
-        sent = GetSentParams(Params, GetBlobTypes(kind), connection_);
+    if (const auto kind = FindBlobs(Params, options.Item, options.Items); kind != BlobKind::None) {
+        for (const int param : parsed_->Bound) Params[param].GetItemValue(options.Item + options.Items - 1);  // raises if missing
+        sent = GetSentParams(Params, std::exchange(options.Item, 0), options.Items, GetBlobTypes(kind), connection_);
     }
     const auto& params = sent ? *sent : Params;
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
@@ -295,9 +322,12 @@ void TPgSQLCommand::Execute(RowReader& reader, int items) {
             CheckBatch(items);
             return ExecuteItems(reader, {.Items = items}, true);
         }
+        FindParams();
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        const Running running(*this);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
+            if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
             ExecuteItems(reader, {.Item = item}, items > 1);
             rowsAffected += rowsAffected_;
         }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -11,31 +12,20 @@
 
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/protocol/CancelRequest.h"
 #include "pg/statement/StatementRun.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
 class TPgSQLCommand;
 class RowReader;
+struct Item;
 class TFieldDesc;
 class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
+struct PgSession;
 struct PgRoutineCall;
-
-// Whether markers of one name share a parameter. When that changes, the present text is read again.
-class TMergeParamsByName {
-public:
-    explicit TMergeParamsByName(TPgSQLCommand& command) : command_(command) {}
-    TMergeParamsByName(const TMergeParamsByName&) = delete;
-
-    operator bool() const { return value_; }
-    TMergeParamsByName& operator=(bool value);
-
-private:
-    TPgSQLCommand& command_;
-    bool value_ = true;
-};
 
 // An SQL statement of a PostgreSQL connection, which must outlive it.
 //
@@ -44,7 +34,7 @@ class TPgSQLCommand final : public TVkCommand {
 public:
     explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
 
-    TMergeParamsByName MergeParamsByName{*this};
+    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Who reads the rows anyway may turn it off.
@@ -110,8 +100,8 @@ private:
     // instead.
     class Running {
     public:
-        explicit Running(TPgSQLCommand& command) : command_(command) { Add(1); }
-        ~Running() { Add(-1); }
+        explicit Running(TPgSQLCommand& command);
+        ~Running();
         Running(const Running&) = delete;
         Running& operator=(const Running&) = delete;
 
@@ -121,13 +111,15 @@ private:
             command_.runs_ += runs;
         }
         TPgSQLCommand& command_;
+        const std::shared_ptr<PgSession> session_;
+        std::optional<CancelWatch> watch_;  // of the outermost one
     };
     bool IsRunning();  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void AskServer(CommandResult& result, const RunOptions& options);
+    void AskServer(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
     void StopLate() noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
@@ -145,8 +137,11 @@ private:
     void ExecuteItems(RowReader& reader, RunOptions options, bool isBatch);
     void CheckOutput(const TParamDesc& param, const TFieldDesc& field) const;
     void SetOutputs(const RowReader& reader, const RunOptions& options, bool isBatch);
+    void AddOutputs(const RowReader& reader, std::size_t firstRow);  // of rows that have come later
+    void ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place, bool keepsOthers);
 
     void FindParams();
+    void BindInOrder();
     void CheckText() const;
     bool UsesSimpleProtocol() const;
     std::string WriteValuesIntoSQL(const TParamDescs& params, int item) const;

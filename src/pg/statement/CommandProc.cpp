@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "data/CellValue.h"
+#include "data/convert/ConvertCopy.h"
 #include "pg/catalog/RoutineCall.h"
 #include "pg/format/ValueObject.h"
 #include "pg/session/Connection.h"
@@ -218,6 +219,17 @@ std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vect
     return first;
 }
 
+// Bytes and texts in the form that the parameter's type names.
+Variant AsOutput(Variant value, TDataType type) {
+    const auto* bytes = value.Get<Bytes>();
+    if (!bytes && !value.IsText()) return value;
+    const bool isWide = IsWideText(type) || type == dtFixedWideChar;
+    if (IsBytesType(type)) return bytes ? std::move(value) : Variant(ToBytes(AsBytes(value.ToText())));
+    if (!isWide && !IsStringType(type) && !IsMemoType(type)) return value;
+    const std::string text = bytes ? std::string(AsText(*bytes)) : value.ToText();
+    return isWide ? Variant(DecodeUtf8(text)) : Variant(text);
+}
+
 }  // namespace
 
 // The type counts as it is stored by default, whatever a record set's options make of it.
@@ -234,24 +246,33 @@ void TPgSQLCommand::SetOutputs(const RowReader& reader, const RunOptions& option
     std::vector<const Item*> items(rows.Items.begin(), rows.Items.end());
     if (isBatch) items = GetFirstRows(rows, reader.Counts, options.Items);
     if (items.empty()) items.push_back(nullptr);
+    ReadOutputs(reader, items, isBatch ? static_cast<std::size_t>(options.Item) : 0, isBatch);
+}
 
+void TPgSQLCommand::AddOutputs(const RowReader& reader, std::size_t firstRow) {
+    const auto& items = reader.GetRecords().Items;
+    const auto isOutput = [](const auto& param) { return param->IsOutput(); };
+    const auto first = std::ranges::find_if(Params, isOutput);
+    if (!HasOutputs() || firstRow >= items.size()) return;
+    ReadOutputs(reader, {items.begin() + static_cast<std::ptrdiff_t>(firstRow), items.end()}, (*first)->GetValues().size(), true);
+}
+
+// The values get places from `place` on. Those of other runs and rows stay, or go.
+void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place,
+                                bool keepsOthers) {
+    const auto& rows = reader.GetRecords();
     int index = 0;
     for (const auto& param : Params) {
         if (!param->IsOutput()) continue;
         while (index < rows.Fields.Count() && rows.Fields[index].ParentField) ++index;  // members come with their row
         const auto* field = index < rows.Fields.Count() ? &rows.Fields[index++] : nullptr;
         if (field && !rows.Items.empty()) CheckOutput(*param, *field);
-        std::vector<Variant> values;
-        for (const auto* row : items) {
-            auto value = row && field ? CellToVariant(row->Cells()[field->FieldNo - 1], *field) : Variant::NullValue();
-            values.push_back(connection_.Settings.LineBreakConversion ? ConvertEOL(value) : std::move(value));
-        }
-        if (isBatch) {  // the values of other items stay
-            auto all = param->GetValues();
-            const auto first = static_cast<std::size_t>(options.Item);
-            all.resize(std::max(all.size(), first + values.size()));
-            std::ranges::move(values, all.begin() + options.Item);
-            values = std::move(all);
+        auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
+        values.resize(std::max(values.size(), place + items.size()));
+        for (std::size_t i = 0; i < items.size(); ++i) {
+            auto value = items[i] && field ? reader.ReadValue(*items[i], *field) : Variant::NullValue();
+            if (connection_.Settings.LineBreakConversion) value = ConvertEOL(value);
+            values[place + i] = AsOutput(std::move(value), param->DataType);
         }
         param->SetValueArray(std::move(values));
     }

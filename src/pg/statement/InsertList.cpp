@@ -35,9 +35,10 @@ std::string RepeatValues(const ParsedSql& insert, int rows) {
 std::string GetListQuestion(const ParsedSql& insert) {
     return "SELECT (relkind = 'r' AND NOT relhasrules AND NOT pg_catalog.row_security_active(c.oid) "
            "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal) "
-           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part JOIN pg_catalog.pg_depend used USING (classid, objid) "
+           "AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_depend part"
+           " JOIN pg_catalog.pg_depend used ON used.classid = part.classid AND used.objid = part.objid "
            "JOIN pg_catalog.pg_proc f ON f.oid = used.refobjid WHERE part.refclassid = '1259' AND part.refobjid = c.oid "
-           "AND part.classid <> '1259' AND used.refclassid = '1255' AND f.provolatile <> 'v' AND f.prolang NOT IN ('12', '13')))"
+           "AND part.classid <> '1259' AND used.refclassid = '1255' AND f.provolatile <> 'v' AND f.prolang <> ALL ('{12,13}')))"
            " FROM pg_catalog.pg_class c WHERE oid = " +
            PgSQLInfo.QuoteStr(insert.InsertTable) + "::pg_catalog.regclass::pg_catalog.oid";
 }

@@ -14,17 +14,10 @@ namespace {
 constexpr std::size_t PieceSize = 256 * 1024;
 constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 
-// An OID means another object elsewhere.
-std::string GetDatabase(const TPgSQLConnection& connection) {
-    const auto& settings = connection.Settings;
-    const auto& name = settings.Database.empty() ? settings.Username : settings.Database;
-    return LowerAscii(settings.Host) + ':' + std::to_string(settings.Port) + '/' + name;
-}
-
 }  // namespace
 
 TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid, bool isUnicode)
-    : TBlob(isUnicode), connection_(&connection), database_(GetDatabase(connection)), oid_(oid) {
+    : TBlob(isUnicode), connection_(&connection), database_(connection.IdentifyDatabase()), oid_(oid) {
     isNull_ = oid == 0;
 }
 
@@ -73,6 +66,9 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
 
 void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
     auto descriptor = IsOpen() ? descriptor_ : -1;
+    if (descriptor < 0 && connection_->IdentifyDatabase() != database_) {
+        throw Exception("The large object is in another database");
+    }
     Ask(*connection_, [&](auto& api) {
         if (descriptor < 0) {
             descriptor = api.LOOpen(oid_, ReadAndWrite);
@@ -115,7 +111,7 @@ void TPgSQLLargeObject::CreateObject() {
     CloseObject();
     Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
     unlinked_ = 0;
-    database_ = GetDatabase(*connection_);
+    database_ = connection_->IdentifyDatabase();
     isNull_ = false;
     loaded_ |= Cached;
     hasChanges_ = !content_.empty();
@@ -186,7 +182,7 @@ bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != und
 // In another database, or written by a transaction that others do not see yet.
 bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
     if (oid_ == 0) return false;
-    if (GetDatabase(connection) != database_) return true;
+    if (connection.IdentifyDatabase() != database_) return true;
     return hasWritten_ && fate_->IsOpen && connection.GetProtocol().WatchTransaction() != fate_;
 }
 
@@ -208,7 +204,7 @@ void TPgSQLLargeObject::FindAgain(TPgSQLConnection& connection, bool startsAnew)
     const bool wasWritten = HasChanges();
     if (isThere) {
         const auto question = "SELECT 1 FROM pg_catalog.pg_largeobject_metadata WHERE oid = " + std::to_string(oid_);
-        Ask(connection, [&](auto&) { isThere = QueryText(connection.GetProtocol(), question).RowCount() > 0; });
+        Ask(connection, [&](auto&) { isThere = AskForRows(connection.GetProtocol(), question, 1).RowCount() > 0; });
     } else if (&connection != connection_) {
         Load();
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "pg/format/ValueObject.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
@@ -324,6 +325,23 @@ void RowReader::ReadRow(std::span<const std::byte> row) {
         ++cell;
     }
     if (completesRecords_) CompleteRecord(cells);
+}
+
+Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field) const {
+    const auto& cell = record.Cells()[field.FieldNo - 1];
+    const auto& column = static_cast<const TPgSQLFieldDesc&>(field.Stored());
+    if (!options_.AllFieldsAsText || cell.IsNull) return CellToVariant(cell, column);
+    const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
+    const auto decode = FindDecoder(type.DataType, type.WireType, false);
+    if (!decode) return CellToVariant(cell, column);
+    TPgSQLFieldDesc own = column;
+    own.DataType = type.DataType;
+    own.SubDataType = type.SubDataType;
+    auto settings = settings_;
+    settings.ClientEncoding = nullptr;  // the text has been decoded by now
+    Cell value{};
+    decode(cell.Text(), value, {settings, storage_->Memory});
+    return CellToVariant(value, own);
 }
 
 void RowReader::OnWait() {

@@ -49,6 +49,8 @@ public:
 
     const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
+    // The value of a column with its own type, however the options show it.
+    Variant ReadValue(const Item& record, const TFieldDesc& field) const;
 
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);

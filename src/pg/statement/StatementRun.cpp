@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pg/catalog/RoutineCall.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
@@ -30,8 +31,8 @@ bool MayBeOurFault(const std::exception_ptr& failure) {
 }
 
 // Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
-// the error says how to write one.
-[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql) {
+// the error says how to write one that fits the value.
+[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
@@ -51,11 +52,14 @@ bool MayBeOurFault(const std::exception_ptr& failure) {
         char* end = nullptr;
         const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
         if (number == 0 || number > sql.Bound.size() || std::string_view(end).starts_with("::")) throw;
-        const auto& name = sql.Params[static_cast<std::size_t>(sql.Bound[number - 1])];
-        const auto marker = name == 'p' + std::to_string(number) ? std::string("?") : ':' + name;
+        const int param = sql.Bound[number - 1];
+        const auto& name = sql.Params[static_cast<std::size_t>(param)];
+        const bool hasName = name != 'p' + std::to_string(number);
+        const auto marker = hasName ? ':' + name : std::string("?");
+        if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
         message += isUnclear ? ". Write its type behind the marker, such as "
                              : ". If a marker is meant as another type, write the type behind it, such as ";
-        message += marker + "::int";
+        message += marker + "::" + GetTypeNameFor(params[param].GetItemValue(item));
         throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
                        error.ProcedureName, error.Position, error.LineNumber);
     }
@@ -175,9 +179,9 @@ bool StatementRun::InOneTrip() {
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
         const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
-        if (!mayHelp) RaiseRefusal(failure, sql_);
+        if (!mayHelp) RaiseRefusal(failure, sql_, params_, options_.Item);
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure, sql_);
+        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure, sql_, params_, options_.Item);
         result_.Restart();
         return false;
     }
@@ -296,7 +300,7 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     } answer;
     const PlainStatement statement(sql_.Text, sql_.HasEscapes);
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
-    TryAsking(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
+    TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
     return answer.Columns;
 }
 
@@ -307,7 +311,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
     try {
         description = request->Describe(text, declaredTypes);
     } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_);
+        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
     }
     if (description.ParamTypes.size() != sql_.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();

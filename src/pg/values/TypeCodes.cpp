@@ -116,7 +116,9 @@ constexpr DeclaredType DeclaredTypes[] = {
     {dtPythonTimeStampTime, oidTime},
     {dtPgTimeTZ, oidTimeTZ},
     {dtDateTime, oidTimeStamp},
+    {dtSQLTimeStamp, oidTimeStamp},
     {dtPgTimeStamp, oidTimeStamp},
+    {dtSQLTimeStampOffset, oidTimeStampTZ},
     {dtPgTimeStampTZ, oidTimeStampTZ},
     {dtBoolean, oidBool},
     {dtBlob, oidBytea},
@@ -154,8 +156,9 @@ constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};
 
 std::uint32_t GetTypeOid(TDataType type, std::uint16_t subType) {
     if (type == dtInt32 && subType == dtPgOid) return oidOid;
-    if (subType == dtPgTimeTZ && GetTypeOid(type, 0) == oidTime) return oidTimeTZ;
-    if (subType == dtPgTimeStampTZ && GetTypeOid(type, 0) == oidTimeStamp) return oidTimeStampTZ;
+    const bool isMoment = FamilyOf(type) == PgFamily::Moment || FamilyOf(type) == PgFamily::ServerMoment;
+    if (isMoment && subType == dtPgTimeTZ) return oidTimeTZ;
+    if (isMoment && subType == dtPgTimeStampTZ) return oidTimeStampTZ;
     const DeclaredType* declared = std::ranges::find(DeclaredTypes, type, &DeclaredType::DataType);
     return declared != std::end(DeclaredTypes) ? declared->Oid : std::uint32_t{oidVarChar};
 }

@@ -10,13 +10,13 @@ namespace {
 
 std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
     const bool isRedshift = connection.GetProtocol().IsRedshift;
-    std::string isKeyColumn = "a.attnum = ANY (i.indkey)";
+    std::string isKeyColumn;
     if (isRedshift) {
-        isKeyColumn = "a.attnum IN (i.indkey[0]";
-        for (int i = 1; i < 16; ++i) isKeyColumn += ", i.indkey[" + std::to_string(i) + "]";
-        isKeyColumn += ")";
+        for (int i = 0; i < 16; ++i) AddToList(isKeyColumn, "a.attnum = i.indkey[" + std::to_string(i) + "]", " OR ");
     } else if (connection.VersionIsEqualOrHigher(11, 0)) {
-        isKeyColumn = "a.attnum = ANY ((i.indkey::int2[])[0:i.indnkeyatts - 1])";  // without INCLUDE columns
+        isKeyColumn = "a.attnum = ANY ((i.indkey::pg_catalog.int2[])[0:i.indnkeyatts - 1])";  // without INCLUDE columns
+    } else {
+        isKeyColumn = "a.attnum = ANY (i.indkey)";
     }
     std::string sql =
         "SELECT a.attrelid, a.attnum, a.attname, c.relname, n.nspname,"
@@ -30,8 +30,8 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
         " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum"
-        " LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary AND " +
-        isKeyColumn;
+        " LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary AND (" +
+        isKeyColumn + ")";
     // A key that is checked at the end of a transaction may be there twice until then.
     if (!isRedshift && connection.VersionIsEqualOrHigher(9, 0)) sql += " AND i.indimmediate";
     return sql + " WHERE a.attnum > 0 AND NOT a.attisdropped AND (" + tables + ") ORDER BY a.attrelid, a.attnum";
@@ -63,9 +63,9 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::uint32_t>& tables) {
     if (tables.empty()) return {};
-    std::string list;
-    for (const auto table : tables) AddToList(list, "'" + std::to_string(table) + "'");
-    return Read(connection, "a.attrelid IN (" + list + ")");
+    std::string conditions;
+    for (const auto table : tables) AddToList(conditions, "a.attrelid = '" + std::to_string(table) + "'", " OR ");
+    return Read(connection, conditions);
 }
 
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<std::string>& tables) {
@@ -89,12 +89,13 @@ bool TPgExtFieldsInfoThread::Request(std::set<std::uint32_t> tables) {
     if (answer_.valid()) return false;
     auto answer = std::make_shared<std::promise<PgColumnInfos>>();
     answer_ = answer->get_future();
-    worker_.emplace([this, answer, tables = std::move(tables)](std::stop_token) {
+    worker_.emplace([answer, other = connection_.GetSecond(), tables = std::move(tables)](std::stop_token) mutable {
+        const auto session = std::move(other);  // free for others as soon as this is done
         try {
-            connection_.Connect();
-            answer->set_value(ReadColumnInfos(connection_, tables));
+            session->Connect();
+            answer->set_value(ReadColumnInfos(*session, tables));
         } catch (...) {
-            connection_.Disconnect();
+            session->Disconnect();
             answer->set_exception(std::current_exception());
         }
     });

@@ -33,10 +33,10 @@ PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::set<std::
 // The same for tables by their names, as SQL text.
 PgColumnInfos ReadColumnInfos(TPgSQLConnection& connection, const std::vector<std::string>& tables);
 
-// Reads column infos on a connection of its own, while the caller goes on.
+// Reads column infos on the second session of a connection, while the caller goes on.
 class TPgExtFieldsInfoThread {
 public:
-    explicit TPgExtFieldsInfoThread(const TPgSQLConnection& settings) { connection_.TakeSettings(settings); }
+    explicit TPgExtFieldsInfoThread(TPgSQLConnection& connection) : connection_(connection) {}
 
     bool Request(std::set<std::uint32_t> tables);  // false while an answer waits to be taken
     // Waits for the answer. Raises what made the query fail; without a request there are no columns.
@@ -44,7 +44,7 @@ public:
     void Drop() { answer_ = {}; }  // nobody wants the answer any more
 
 private:
-    TPgSQLConnection connection_;
+    TPgSQLConnection& connection_;
     std::future<PgColumnInfos> answer_;
     std::optional<WorkerThread> worker_;
 };

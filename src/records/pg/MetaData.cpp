@@ -4,6 +4,7 @@
 #include <array>
 
 #include "pg/catalog/Routine.h"
+#include "pg/protocol/Question.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
@@ -29,14 +30,16 @@ struct CatalogQuery {
 };
 
 constexpr std::string_view ofTable =
-    "current_database() AS TABLE_CATALOG, n.nspname AS TABLE_SCHEMA, c.relname AS TABLE_NAME, c.oid AS TABLE_OID, ";
+    "pg_catalog.current_database() AS TABLE_CATALOG,"
+    " n.nspname AS TABLE_SCHEMA, c.relname AS TABLE_NAME, c.oid AS TABLE_OID, ";
 constexpr std::string_view ofIndex =
-    "current_database() AS INDEX_CATALOG, n.nspname AS INDEX_SCHEMA, x.relname AS INDEX_NAME, x.oid AS INDEX_OID, ";
+    "pg_catalog.current_database() AS INDEX_CATALOG,"
+    " n.nspname AS INDEX_SCHEMA, x.relname AS INDEX_NAME, x.oid AS INDEX_OID, ";
 
 constexpr CatalogQuery queries[] = {
     {"tables",
      {ofTable, "",
-      "CASE WHEN c.relkind IN ('r', 'p') THEN 'TABLE' WHEN c.relkind = 'v' THEN 'VIEW' END::varchar(5) AS TABLE_TYPE"},
+      "CASE WHEN c.relkind = ANY ('{r,p}') THEN 'TABLE' WHEN c.relkind = 'v' THEN 'VIEW' END::varchar(5) AS TABLE_TYPE"},
      "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
      "",
      "n.nspname, c.relname",
@@ -52,14 +55,14 @@ constexpr CatalogQuery queries[] = {
      " JOIN pg_catalog.pg_attribute a ON a.attrelid = c.oid"
      " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum",
      // Indexes and sequences have attributes, too.
-     "c.relkind NOT IN ('i', 'I', 'S', 't') AND a.attnum > 0 AND NOT a.attisdropped",
+     "c.relkind <> ALL ('{i,I,S,t}') AND a.attnum > 0 AND NOT a.attisdropped",
      "n.nspname, c.relname, a.attnum",
      {{{"TABLE_NAME", "c.relname"}, {"TABLE_OID", "c.oid"}, {"COLUMN_NAME", "a.attname"}}},
      "TABLE_SCHEMA"},
     {"procedures",
      {"", "",
-      "current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
-      " CASE p.kind WHEN 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE"},
+      "pg_catalog.current_database() AS PROCEDURE_CATALOG, n.nspname AS PROCEDURE_SCHEMA, p.proname AS PROCEDURE_NAME,"
+      " CASE WHEN p.kind = 'p' THEN 'PROCEDURE' ELSE 'FUNCTION' END::varchar(50) AS PROCEDURE_TYPE"},
      "(SELECT *, prokind AS kind FROM pg_catalog.pg_proc) p JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace",
      "",
      "n.nspname, p.proname, p.oid",
@@ -91,9 +94,9 @@ constexpr CatalogQuery queries[] = {
      "TABLE_SCHEMA"},
     {"constraints",
      {ofTable, "",
-      "s.conname AS CONSTRAINT_NAME, CASE s.contype WHEN 'n' THEN 'NOT NULL' WHEN 'c' THEN 'CHECK'"
-      " WHEN 'f' THEN 'FOREIGN KEY' WHEN 'p' THEN 'PRIMARY KEY' WHEN 'u' THEN 'UNIQUE' END::varchar(11) AS "
-      "CONSTRAINT_TYPE"},
+      "s.conname AS CONSTRAINT_NAME, CASE WHEN s.contype = 'n' THEN 'NOT NULL' WHEN s.contype = 'c' THEN 'CHECK'"
+      " WHEN s.contype = 'f' THEN 'FOREIGN KEY' WHEN s.contype = 'p' THEN 'PRIMARY KEY' WHEN s.contype = 'u' THEN 'UNIQUE'"
+      " END::varchar(11) AS CONSTRAINT_TYPE"},
      "pg_catalog.pg_constraint s JOIN pg_catalog.pg_class c ON c.oid = s.conrelid"
      " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
      "",
@@ -116,9 +119,10 @@ constexpr CatalogQuery queries[] = {
      "TABLE_SCHEMA"},
     {"datatypes",
      {"", "",
-      "current_database() AS DATATYPE_CATALOG, n.nspname AS DATATYPE_SCHEMA, t.typname AS DATATYPE_NAME,"
-      " t.oid AS DATATYPE_OID, t.typlen AS DATATYPE_LENGTH, CASE t.typtype WHEN 'b' THEN 'base' WHEN 'c' THEN 'composite'"
-      " WHEN 'd' THEN 'domain' WHEN 'e' THEN 'enum' WHEN 'p' THEN 'pseudo' END::varchar(9) AS DATATYPE_TYPE,"
+      "pg_catalog.current_database() AS DATATYPE_CATALOG, n.nspname AS DATATYPE_SCHEMA, t.typname AS DATATYPE_NAME,"
+      " t.oid AS DATATYPE_OID, t.typlen AS DATATYPE_LENGTH, CASE WHEN t.typtype = 'b' THEN 'base'"
+      " WHEN t.typtype = 'c' THEN 'composite' WHEN t.typtype = 'd' THEN 'domain' WHEN t.typtype = 'e' THEN 'enum'"
+      " WHEN t.typtype = 'p' THEN 'pseudo' END::varchar(9) AS DATATYPE_TYPE,"
       " t.typrelid AS TABLE_OID, t.typbasetype AS DATATYPE_BASETYPE"},
      "pg_catalog.pg_type t JOIN pg_catalog.pg_namespace n ON n.oid = t.typnamespace",
      "",
@@ -127,14 +131,15 @@ constexpr CatalogQuery queries[] = {
      ""},
     {"sequences",
      {"", "",
-      "current_database() AS TABLE_CATALOG, n.nspname AS SEQUENCE_SCHEMA, c.relname AS SEQUENCE_NAME, c.oid AS SEQUENCE_OID"},
+      "pg_catalog.current_database() AS TABLE_CATALOG,"
+      " n.nspname AS SEQUENCE_SCHEMA, c.relname AS SEQUENCE_NAME, c.oid AS SEQUENCE_OID"},
      "pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace",
      "c.relkind = 'S'",
      "n.nspname, c.relname",
      {{{"SEQUENCE_NAME", "c.relname"}, {"SEQUENCE_OID", "c.oid"}}},
      "SEQUENCE_SCHEMA"},
     {"schemas",
-     {"", "", "current_database() AS SCHEMA_CATALOG, n.nspname AS SCHEMA_NAME, n.oid AS SCHEMA_OID"},
+     {"", "", "pg_catalog.current_database() AS SCHEMA_CATALOG, n.nspname AS SCHEMA_NAME, n.oid AS SCHEMA_OID"},
      "pg_catalog.pg_namespace n",
      "",
      "n.nspname",
@@ -166,7 +171,7 @@ struct WordRestriction {
 constexpr WordRestriction wordRestrictions[] = {
     {"tables",
      "TABLE_TYPE",
-     {{{"table", "c.relkind IN ('r', 'p')"}, {"view", "c.relkind = 'v'"}, {"", "c.relkind IN ('r', 'v', 'p')"}}},
+     {{{"table", "c.relkind = ANY ('{r,p}')"}, {"view", "c.relkind = 'v'"}, {"", "c.relkind = ANY ('{r,v,p}')"}}},
      "c.relkind = ?"},
     {"procedures", "PROCEDURE_TYPE", {{{"procedure", "p.kind = 'p'"}, {"function", "p.kind = 'f'"}}}, ""},
     {"indexcolumns", "UNIQUE", {{{"1", "i.indisunique"}, {"0", "NOT i.indisunique"}}}, ""},
@@ -176,7 +181,7 @@ constexpr WordRestriction wordRestrictions[] = {
        {"foreign key", "s.contype = 'f'"},
        {"primary key", "s.contype = 'p'"},
        {"unique", "s.contype = 'u'"}}},
-     "s.contype = pg_catalog.lower(?)::\"char\""},
+     "s.contype = pg_catalog.lower(?)::pg_catalog.\"char\""},
     {"datatypes",
      "DATATYPE_TYPE",
      {{{"base", "t.typtype = 'b'"},
@@ -184,10 +189,10 @@ constexpr WordRestriction wordRestrictions[] = {
        {"domain", "t.typtype = 'd'"},
        {"enum", "t.typtype = 'e'"},
        {"pseudo", "t.typtype = 'p'"}}},
-     "t.typtype = pg_catalog.lower(?)::\"char\""},
+     "t.typtype = pg_catalog.lower(?)::pg_catalog.\"char\""},
     {"datatypes", "DATATYPE_CATEGORY", {}, "t.typcategory = ?"},
-    {"datatypes", "TYPINPUT", {}, "t.typinput = ?::regproc"},
-    {"datatypes", "TYPOUTPUT", {}, "t.typoutput = ?::regproc"},
+    {"datatypes", "TYPINPUT", {}, "t.typinput = ?::pg_catalog.regproc"},
+    {"datatypes", "TYPOUTPUT", {}, "t.typoutput = ?::pg_catalog.regproc"},
 };
 
 std::string_view GetValue(const NameValues& restrictions, std::string_view name) {
@@ -212,8 +217,10 @@ public:
         if (isLocal) return Add("n.nspname = ANY (pg_catalog.current_schemas(false))");
         if (value.find(',') == value.npos || PgSQLInfo.IsQuoted(value)) return AddName("n.nspname", value);
         std::string list;
-        for (const auto& name : PgSQLInfo.SplitNameList(value)) AddToList(list, PgSQLInfo.QuoteStr(name));
-        Add("n.nspname IN (" + list + ")");
+        for (const auto& name : PgSQLInfo.SplitNameList(value)) {
+            AddToList(list, "n.nspname = " + PgSQLInfo.QuoteStr(name), " OR ");
+        }
+        Add("(" + list + ")");
     }
 
     void AddWord(const WordRestriction& restriction, std::string_view value) {
@@ -248,7 +255,7 @@ std::string GetSQL(const CatalogQuery& query, const NameValues& restrictions, bo
     for (const auto part : query.Select) sql += part;
     sql.append(" FROM ").append(query.From);
     // Servers before 11 have functions only.
-    if (const auto kind = sql.find("prokind"); kind != sql.npos && !hasProcedures) sql.replace(kind, 7, "'f'::text");
+    if (const auto kind = sql.find("prokind"); kind != sql.npos && !hasProcedures) sql.replace(kind, 7, "'f'::pg_catalog.text");
     sql.append(where.Text()).append(" ORDER BY ").append(query.OrderBy);
     const auto overload = TryParseDecimal<std::uint32_t>(GetValue(restrictions, "PROCEDURE_OVERLOAD"));
     if (query.Kind == "procedures" && overload) sql += " OFFSET " + std::to_string(*overload) + " LIMIT 1";
@@ -282,7 +289,7 @@ TMemData& TPgSQLMetaData::InternalGetMetaData(std::string_view kind, const NameV
     records_->MapRules.Enabled = false;
     records_->FieldOptions.OidAsInteger = true;
     records_->FieldOptions.InRecordStrings = false;
-    records_->GetCommand().SetSQL(GetSQL(*query, restrictions, connection_.VersionIsEqualOrHigher(11, 0)));
+    records_->GetCommand().SetSQL(QualifyQuestion(GetSQL(*query, restrictions, connection_.VersionIsEqualOrHigher(11, 0))));
     records_->Execute();
     return *records_;
 }

@@ -19,11 +19,22 @@ TPgSQLNotificationsHandler::TPgSQLNotificationsHandler(TPgSQLConnection& owner) 
     };
 }
 
+// Another session with equal settings is no reason to miss events.
+bool TPgSQLNotificationsHandler::HasOwnerMoved() const {
+    const auto plan = owner_.GetLoginPlan();
+    return plan && !(ownersPlan_ && *plan == *ownersPlan_);
+}
+
 void TPgSQLNotificationsHandler::OpenSession() {
-    if (session_.GetConnected() && !session_.GetProtocol().IsBroken()) return;
-    session_.TakeSettings(owner_);
-    session_.OnError = nullptr;  // a loss is told by DispatchPending
+    if (session_.GetConnected() && !session_.GetProtocol().IsBroken() && !HasOwnerMoved()) return;
+    session_.Disconnect();
+    {
+        const std::lock_guard lock(owner_.Mutex);
+        ownersPlan_ = owner_.GetLoginPlan();
+        session_.StandBeside(owner_);
+    }
     session_.Connect();
+    if (!ownersPlan_) ownersPlan_ = session_.GetLoginPlan();  // the owner will be opened with the same
     protocol_ = &session_.GetProtocol();
     for (auto event = events_.begin(); event != events_.end(); event = events_.upper_bound(event->first)) {
         Run("LISTEN ", event->first);
@@ -74,6 +85,7 @@ void TPgSQLNotificationsHandler::UnregisterEvents(const TPgSQLAlerter& alerter) 
 
 bool TPgSQLNotificationsHandler::DispatchPending(int milliseconds) {
     if (stopWanted_.exchange(false)) milliseconds = 0;
+    if (!events_.empty() && (HasOwnerMoved() || !session_.GetConnected())) OpenSession();
     if (pending_.empty() && !events_.empty()) session_.GetProtocol().Listen(milliseconds);
     if (pending_.empty()) return false;
     while (!pending_.empty()) {

@@ -15,7 +15,8 @@ struct TPgSQLNotification {
     std::string Payload;
 };
 
-// Listens for the alerters of a connection, on a session of its own that is open while an alerter is active.
+// Listens for the alerters of a connection, on a session of its own that is open while an alerter is active. When the connection
+// has been opened elsewhere, it follows with the next Start or DispatchPending.
 //
 //     TPgSQLNotificationsHandler handler(connection);
 //     TPgSQLAlerter alerter(handler);
@@ -41,6 +42,7 @@ private:
 
     void RegisterEvents(const std::vector<std::string>& names, TPgSQLAlerter& alerter);
     void UnregisterEvents(const TPgSQLAlerter& alerter);
+    bool HasOwnerMoved() const;
     void OpenSession();
     void Run(std::string_view command, std::string_view channel);
     void Dispatch(const TPgSQLNotification& notification);
@@ -48,6 +50,7 @@ private:
 
     TPgSQLConnection& owner_;
     TPgSQLConnection session_;
+    std::shared_ptr<const PgLoginPlan> ownersPlan_;      // when session_ was opened
     std::atomic<TPgSQLProtocol*> protocol_ = nullptr;    // of the session, once there was one
     std::atomic<bool> stopWanted_ = false;               // before that
     std::multimap<std::string, TPgSQLAlerter*> events_;  // by channel, as the server spells it

@@ -31,6 +31,7 @@ public:
     using Reader = std::function<void(const CodecSettings& settings, RowBatch& rows)>;
     void ReadRows(int count, const Reader& read);
 
+    bool IsSessionOver() const { return use_.expired(); }
     bool HasData() const { return request_ || hasMore_ || rowCount_ > 0 || failure_; }  // or may have; certain after Await
 
 private:

@@ -10,6 +10,8 @@
 #include "pg/statement/LargeObject.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/ColumnInfo.h"
+#include "records/pg/FieldOrigins.h"
+#include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
 
@@ -29,8 +31,7 @@ std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
     copy->FieldOptions = FieldOptions;
     copy->TrimFixedChar = TrimFixedChar;
     copy->FieldEncryption = FieldEncryption;
-    for (std::size_t i = 0; i < MapRules.Count(); ++i) copy->MapRules.AddRule(MapRules[i]);
-    copy->MapRules.Enabled = MapRules.Enabled;
+    copy->MapRules = MapRules;
     return copy;
 }
 
@@ -170,7 +171,9 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     // Only a transaction keeps a portal open between two requests.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
-    const bool isCursor = isHeld && RunAsCursor(*reader, options.Portal);
+    const bool canStandBeside = isHeld && !hasTransaction && !WithHold;
+    const bool isCursor =
+        (canStandBeside && RunBeside(*reader, options.Portal)) || (isHeld && RunAsCursor(*reader, options.Portal));
     if (!isCursor) {
         if (hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
@@ -178,10 +181,16 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
     returnsRows_ = reader->HasFields;
     rowsAffected_ = command_.GetRowsAffected();
-    if (!reader->IsSuspended) return;
+    if (!reader->IsSuspended) {
+        // An open portal would keep others from changing the table.
+        if (!isCursor) connection.GetProtocol().ClosePortalLater(options.Portal);
+        side_ = nullptr;
+        return;
+    }
     CountReturned(storage_->Items.size());
-    stream_ = std::make_shared<TPgSQLReadStream>(connection.GetProtocol(), std::move(options.Portal), isCursor,
-                                                 [&connection] { return connection.GetCodecSettings(); });
+    auto& source = side_ ? side_->GetConnection() : connection;
+    stream_ = std::make_shared<TPgSQLReadStream>(source.GetProtocol(), std::move(options.Portal), isCursor,
+                                                 [&source] { return source.GetCodecSettings(); });
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);
@@ -208,18 +217,49 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
         return false;
     }
     try {
-        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
-        const TPgSQLCommand::Running running(command_);
-        PgRequest request(connection.GetProtocol(), reader);
-        request.DescribePortal(name);
-        request.Execute(name, FetchRows);
-        request.Run();
-        reader.Finish();
+        ReadFirstBlock(command_, reader, name);
     } catch (...) {
-        connection.GetProtocol().ClosePortalLater(name);
         HandleFetchError();
     }
-    if (!reader.IsSuspended) connection.GetProtocol().ClosePortalLater(name);
+    return true;
+}
+
+void TPgSQLRecordSet::ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, const std::string& name) {
+    auto& protocol = command.GetConnection().GetProtocol();
+    const OnFailure close([&] { protocol.ClosePortalLater(name); });
+    const TimeLimit limit(AfterSeconds(command.CommandTimeout));
+    const TPgSQLCommand::Running running(command);
+    PgRequest request(protocol, reader);
+    request.DescribePortal(name);
+    request.Execute(name, FetchRows);
+    request.Run();
+    reader.Finish();
+    if (!reader.IsSuspended) protocol.ClosePortalLater(name);
+}
+
+// The same on another session. When that fails, the query has done nothing, and runs once more where its errors belong.
+bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
+    auto side = TPgSideReading::Begin(command_);
+    if (!side) return false;
+    TPgSQLCommand twin(side->GetConnection());
+    twin.CommandTimeout = command_.CommandTimeout;
+    twin.DescribeParamTypes = command_.DescribeParamTypes;
+    twin.AutoCreateParams = false;
+    for (const auto& param : command_.Params) twin.Params.Add(std::make_unique<TParamDesc>(*param));
+    twin.SetSQL(command_.GetParsedSQL(), command_.GetUserSQL());
+    const TPgSQLCommand::Running running(command_);
+    const TPgSQLConnection::WorkBeside work(command_.GetConnection(), side->GetConnection());
+    try {
+        CommandResult declared;
+        twin.Run(declared, {.Cursor = name});
+        if (!side->SeesTheSame()) return false;
+        ReadFirstBlock(twin, reader, name);
+    } catch (const EPgError& error) {
+        if (error.ErrorCode == "57014") throw;  // cancelled
+        reader.Restart();
+        return false;
+    }
+    side_ = std::move(side);
     return true;
 }
 
@@ -278,6 +318,7 @@ void TPgSQLRecordSet::ExecuteCursor(std::string_view name) {
 void TPgSQLRecordSet::ClosePortal() {
     stream_.reset();
     reader_.reset();
+    side_.reset();
 }
 
 // Reading in blocks
@@ -288,6 +329,7 @@ void TPgSQLRecordSet::StartReadAhead() {
 }
 
 void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
+    CheckDatabase();
     if (UniDirectional) largeObjects_.clear();
     auto& connection = command_.GetConnection();
     auto& transaction = connection.GetInternalTransaction();
@@ -336,10 +378,19 @@ bool TPgSQLRecordSet::Fetch() {
     const std::weak_ptr<RecordStorage> records = storage_;
     auto before = storage_->Items.size();
     bool hasArrived = false;
+    const bool isBeside = side_ != nullptr;
     try {
         const auto lock = command_.GetConnection().GetProtocol().Lock();
         const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
         const TPgSQLCommand::Running running(command_);
+        std::optional<TPgSQLConnection::WorkBeside> work;
+        if (side_) {
+            if (side_->IsOver()) {
+                ClosePortal();
+                throw EPgError(TPgSeverity::sError, "34000", "The session of these rows is over");
+            }
+            work.emplace(command_.GetConnection(), side_->GetConnection());
+        }
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
         stream->Await(count);
         if (stream_ != stream) return false;
@@ -357,6 +408,7 @@ bool TPgSQLRecordSet::Fetch() {
             ClosePortal();
         }
         CountReturned(storage_->Items.size() - before);
+        command_.AddOutputs(*reader, before);
         if (FieldEncryption) FieldEncryption->Decrypt(*storage_, before);
         if (FetchLargeObjects) ReadLargeObjects(before);
     } catch (...) {
@@ -364,6 +416,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
         if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         if (OnAfterFetch) OnAfterFetch();
+        if (stream->IsSessionOver() || isBeside) throw;  // the session of the connection has not failed
         HandleFetchError();
     }
     const bool hasCome = storage_->Items.size() > before;

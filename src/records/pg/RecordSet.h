@@ -19,6 +19,8 @@
 
 class TPgExtFieldsInfoThread;
 class TPgSQLLargeObject;
+class TPgSideReading;
+struct PgRecordOrigin;
 
 // The rows of a PostgreSQL statement. The connection must outlive it.
 //
@@ -106,16 +108,21 @@ private:
     bool ReadsInBlocks() const;
     void RunInBlocks(std::unique_ptr<RecordReader> reader);
     bool RunAsCursor(RowReader& reader, const std::string& name);
+    void ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, const std::string& name);
+    bool RunBeside(RowReader& reader, const std::string& name);
     bool IsCanceled() const { return OnCheckCancel && OnCheckCancel(); }
     void StartReadAhead();
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    std::shared_ptr<PgRecordOrigin> MakeOrigin(std::string_view query) const;
+    const PgRecordOrigin* FindOrigin() const;
+    void CheckDatabase() const;  // raises when the records are from another one
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
+    std::shared_ptr<TPgSideReading> side_;      // where the rows of stream_ come from, unless it is the connection itself
     std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
     std::shared_ptr<RecordReader> reader_;      // reads the rows of stream_
     TFieldDescs keptFields_;                    // of the prepared statement, or as the program wants them

@@ -115,6 +115,7 @@ Ref<TBlob> TPgSQLRecordSet::ReadBlob(const TFieldDesc& field, const Item& record
     const auto oid = cell.IsNull ? 0 : static_cast<std::uint32_t>(cell.Integer);
     const auto read = largeObjects_.find(oid);
     if (read != largeObjects_.end()) return New<TPgSQLLargeObject>(*read->second);
+    if (oid != 0) CheckDatabase();
     return New<TPgSQLLargeObject>(command_.GetConnection(), oid);
 }
 

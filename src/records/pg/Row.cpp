@@ -8,6 +8,7 @@
 #include "pg/values/Spelling.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Error.h"
+#include "runtime/Sync.h"
 #include "runtime/Text.h"
 
 namespace {
@@ -82,7 +83,10 @@ CodecSettings TPgRow::GetLocalSettings() {
 
 // Attributes
 
-static const Variant null = Variant::NullValue();
+static const Variant& GetNull() {
+    static std::atomic<const Variant*> null;
+    return MakeOnce(null, [] { return std::make_unique<const Variant>(Variant::NullValue()); });
+}
 
 static TPgRow* RowOf(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
@@ -91,9 +95,9 @@ static TPgRow* RowOf(const Variant& value) {
 
 const Variant& TPgRow::GetAttributeValue(std::string_view path) const {
     const TPgRow* row = this;
-    const Variant* value = &null;
+    const Variant* value = &GetNull();
     for (std::size_t step : type_->FindPath(path)) {
-        if (!row) return null;  // the row on the way is null
+        if (!row) return GetNull();  // the row on the way is null
         value = &row->values_[step];
         row = RowOf(*value);
     }
@@ -143,7 +147,7 @@ Variant TPgRow::ToAttribute(const TAttribute& attribute, const Variant& given) c
     const bool isPlainNull = value.IsNull() && !row;
     if (attribute.ObjectType ? !isRightRow && !isPlainNull : row != nullptr) throw EConvertError("Cannot convert type");
     if (!value.IsNull()) ValueToText(value, attribute.WireType);  // raises for a value of another type
-    return value.IsNull() ? null : value;
+    return value.IsNull() ? GetNull() : value;
 }
 
 // Texts
@@ -163,7 +167,7 @@ std::string TPgRow::JoinTexts(SpellMember spell) const {
 }
 
 void TPgRow::SetAsString(std::string_view text) {
-    std::vector<Variant> values(type_->Attributes.size(), null);
+    std::vector<Variant> values(type_->Attributes.size(), GetNull());
     const auto texts = SplitRow(text, values.size());
     for (std::size_t i = 0; i < values.size(); ++i) {
         const auto& attribute = type_->Attributes[i];

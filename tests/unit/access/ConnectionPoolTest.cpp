@@ -240,6 +240,15 @@ TEST(ConnectionPoolTest, ASessionComesBackAfterItsPoolIsGone) {
     EXPECT_EQ(Session::Open, 0);
 }
 
+TEST(ConnectionPoolTest, TheProgramMayChangeItsKey) {
+    IdlePools<Session, Key> pools;
+    const auto key = std::make_shared<Key>();
+    const auto pool = pools.FindPool(key);
+    key->MaxPoolSize = 1;
+    EXPECT_NE(pools.FindPool(key), pool);
+    EXPECT_EQ(pools.FindPool(std::make_shared<Key>()), pool);
+}
+
 TEST(ConnectionPoolTest, ManyThreads) {
     constexpr int limit = 3;
     std::atomic<int> excess = 0;

@@ -387,6 +387,47 @@ TEST_F(CommandTest, BlobsAreBytesForByteaAndElseTexts) {
     EXPECT_EQ(Run("SELECT t = U&'\\00E9\\005C', b = '\\xc3a95c' FROM noted"), "True,True;");
 }
 
+// Scripts and the bodies of functions have ":" and "?" of their own.
+TEST_F(CommandTest, TakesTextsAsTheyAre) {
+    Run("CREATE TEMP TABLE notes (note text, tags jsonb)");
+    for (const bool isLate : {false, true}) {  // when the text is there already
+        const auto run = [&](const char* sql, const Values& values = {}) {
+            TPgSQLCommand command(connection);
+            command.SkipParamParsing = !isLate;
+            command.SetSQL(sql);
+            command.SkipParamParsing = true;
+            for (const auto& value : values) command.Params.Add(std::make_unique<TParamDesc>("p")).SetValue(value);
+            command.Execute();
+        };
+        run("CREATE OR REPLACE FUNCTION pg_temp.has(j jsonb) RETURNS boolean LANGUAGE sql AS $$ SELECT j ? 'a' $$");
+        run("INSERT INTO notes VALUES ($$Ready? Call :office$$, '{\"a\": 1}')");
+        run("INSERT INTO notes VALUES ($2, $1)", {std::string("{}"), std::string(":x")});
+        run("DELETE FROM notes WHERE NOT tags ? 'a' AND note <> $1", {std::string(":x")});
+        EXPECT_EQ(Run("SELECT note, pg_temp.has(tags) FROM notes"), "Ready? Call :office,True;:x,False;");
+        run("TRUNCATE notes");
+    }
+}
+
+// They have the types of moments as fields have them.
+TEST_F(CommandTest, DescribesItsParameters) {
+    for (const std::string type : {"date", "time", "timetz", "timestamp", "timestamptz"}) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT '2024-02-29 10:00+00'::" + type);
+        rows.Open();
+        const auto& field = rows.Fields()[0];
+        TPgSQLCommand command(connection);
+        command.DescribeParamTypes = true;
+        command.SetSQL("CREATE TEMP TABLE IF NOT EXISTS at_" + type + " (at " + type + ")");
+        command.Execute();
+        command.SetSQL("INSERT INTO at_" + type + " VALUES (:at)");
+        command.Params[0].DataType = field.DataType;
+        command.Params[0].SubDataType = field.SubDataType;
+        command.Params[0].SetValue(rows.GetFieldAsParam(field, *rows.GetNextRecord()));
+        command.Execute();
+        EXPECT_EQ(Run("SELECT at = '2024-02-29 10:00+00' FROM at_" + type), "True;") << type;
+    }
+}
+
 // Output parameters
 
 class OutputTest : public CommandTest {
@@ -464,6 +505,28 @@ TEST_F(OutputTest, ColumnsGoToTheNextParameter) {
                    &oid = AddOutput(command, "oid", dtPgLargeObject);
         hasRecordSet ? rows.Execute() : command.Execute();
         EXPECT_EQ(ValuesOf(home) + ValuesOf(number) + ValuesOf(text) + ValuesOf(price) + ValuesOf(oid), "(Bonn,53111)7-4.526");
+    }
+}
+
+// However the set shows its fields and reads its rows.
+TEST_F(OutputTest, HaveTheTypesOfTheirParameters) {
+    for (const bool inBlocks : {false, true}) {
+        for (const bool asText : {false, true}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = !inBlocks;
+            rows.FieldOptions.AllFieldsAsText = asText;
+            auto& command = rows.GetCommand();
+            command.SetSQL("SELECT i, i > 60, 'é'::bytea, 'é'::text FROM generate_series(1, 100) i");
+            const auto &number = AddOutput(command, "number", dtInt32), &flag = AddOutput(command, "flag", dtBoolean),
+                       &text = AddOutput(command, "text", dtWideString), &bytes = AddOutput(command, "bytes", dtBytes);
+            rows.Execute();
+            while (rows.GetNextRecord()) continue;
+            ASSERT_EQ(number.GetArraySize(), 100);
+            EXPECT_EQ(number.GetItemValue(61).ToInt64(), 62);
+            EXPECT_TRUE(flag.GetItemValue(61).ToBool() && !flag.GetItemValue(59).ToBool());
+            EXPECT_EQ(text.GetItemValue(99), Variant(std::u16string(u"é")));
+            EXPECT_EQ(bytes.GetItemValue(99), Variant(ToBytes(AsBytes(std::string_view("é")))));
+        }
     }
 }
 

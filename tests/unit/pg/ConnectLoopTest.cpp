@@ -24,6 +24,8 @@ const std::string Welcome = Message('R', "\0\0\0\0"s);
 const std::string Key = Message('K', "\0\0\0\1\0\0\0\2"s);
 const std::string Ready = Message('Z', "I");
 
+constexpr const char* NoPlace = "could not fork new process for connection: Cannot allocate memory";
+
 // A process of its own. For each connection it has a list of answers, one to each thing it receives, and then closes.
 class ScriptedServer {
 public:
@@ -126,7 +128,7 @@ TEST(ConnectLoop, OddServers) {
         {"connected", {{Welcome + refused}, {Welcome + Key + Ready}}},
         {"unrecognized parameter", {{Welcome + refused}, {Welcome + refused}}},
         {"the database system is starting up", {{"EFATAL:  the database system is starting up\n\0"s}}},
-        {"no memory", {{"Ecould not fork new process for connection: no memory\n"}}},
+        {"could not fork new process for connection: no memory", {{"Ecould not fork new process for connection: no memory\n"}}},
         {"Unknown auth method", {{Message('R', "\0\0\0\7"s)}}},
         {"Unknown auth method", {{Message('R', "\0\0\0\12OTHER\0\0"s)}}},
         {"Unexpected server response", {{"HTTP/1.1 400 Bad Request\r\n\r\n"}}},
@@ -157,6 +159,10 @@ TEST(ConnectLoop, AskingForTls) {
         {TSSLMode::smVerifyFull, "SSL connection is not allowed", {{"N", welcome}}},
         {TSSLMode::smAllow, "connected", {{welcome}}},
         {TSSLMode::smAllow, "no encryption", {{demandsTls}, {"N", demandsTls}, {"N", welcome}}},
+        // A server that has no process for us says so, whatever we ask for.
+        {TSSLMode::smDisable, NoPlace, {{"E" + std::string(NoPlace) + "\n\0"s}}},
+        {TSSLMode::smPrefer, NoPlace, {{"E" + std::string(NoPlace) + "\n\0"s}}},
+        {TSSLMode::smRequire, NoPlace, {{"E" + std::string(NoPlace) + "\n\0"s}}},
         // Put behind the answer by someone in the middle, to be taken for encrypted data.
         {TSSLMode::smRequire, "Unexpected server response", {{"S" + welcome}}},
     };

@@ -60,7 +60,7 @@ TEST(ConnectionPoolKeyTest, WhichSettingsShareAPool) {
         one.Handlers.Tls = other.Handlers.Tls = &OpenNothing;
         change(other);
         EXPECT_EQ(one.Equals(other), isSame) << name;
-        EXPECT_TRUE(other.Equals(other)) << name;
+        EXPECT_TRUE(Parameters(other).Equals(other)) << name;
     }
 }
 
@@ -130,6 +130,76 @@ TEST_F(ConnectionPoolTest, TheSettingsHoldForEveryUser) {
     const auto other = NewParameters();
     other->Settings.Database = "Postgres";
     EXPECT_THROW(pools.GetConnection(other), EPgError);  // not the session of the database postgres
+}
+
+// Be it that the program has changed its parameters, or that the last user has opened the session anew in his own way.
+TEST_F(ConnectionPoolTest, WhoGetsASessionWouldHaveOpenedIt) {
+    const std::string_view question =
+        "SELECT concat_ws(' ', session_user, current_database(), inet_server_addr(), current_setting('application_name'))";
+    const std::pair<const char*, void (*)(PgSettings&)> changes[] = {
+        {"address",
+         [](auto& s) {
+             s.Host = "::1";
+             s.IPVersion = TIPVersion::ivIPv6;
+         }},
+        {"user", [](auto& s) { s.Username = "login_trust"; }},
+        {"database", [](auto& s) { s.Database = "template1"; }},
+        {"program", [](auto& s) { s.ApplicationName = "another"; }},
+    };
+    for (const bool overflow : {false, true}) {
+        for (const auto& [name, change] : changes) {
+            const auto parameters = NewParameters();
+            parameters->Overflow = overflow;
+            TPgConnectionPoolManager pools;
+            auto lease = pools.GetConnection(parameters);
+            const auto answer = Ask(*lease.Connection, question);
+            lease.Connection->Disconnect();
+            change(lease.Connection->Settings);
+            lease.Connection->Connect();
+            EXPECT_NE(Ask(*lease.Connection, question), answer) << name;
+            lease.GiveBack();
+            lease = pools.GetConnection(parameters);
+            EXPECT_EQ(Ask(*lease.Connection, question), answer) << name;
+            lease.GiveBack();
+
+            change(parameters->Settings);
+            TPgSQLConnection fresh;
+            fresh.Settings = parameters->Settings;
+            fresh.Connect();
+            lease = pools.GetConnection(parameters);
+            EXPECT_EQ(Ask(*lease.Connection, question), Ask(fresh, question)) << name;
+        }
+    }
+    const auto parameters = NewParameters();
+    TPgConnectionPoolManager pools;
+    pools.GetConnection(parameters).GiveBack();
+    parameters->Settings.Password = "wrong";
+    EXPECT_THROW(pools.GetConnection(parameters), EPgError);
+}
+
+TEST_F(ConnectionPoolTest, NothingStaysOfWhatAUserHasSet) {
+    const auto parameters = NewParameters();
+    TPgConnectionPoolManager pools;
+    auto lease = pools.GetConnection(parameters);
+    auto& connection = *lease.Connection;
+    connection.Settings = PgSettings();
+    connection.Handlers.Tls = &OpenNothing;
+    connection.MapRules.IgnoreInvalidRules = true;
+    connection.MapRules.Enabled = connection.AutoCommit = false;
+    connection.GetProtocol().ImmediateNotices = true;
+    connection.GetInternalTransaction().ReadOnly = true;
+    connection.OnNotice = [](auto&) {};
+    EXPECT_TRUE(lease.GiveBack());
+
+    lease = pools.GetConnection(parameters);
+    EXPECT_EQ(lease.Connection.get(), &connection);
+    EXPECT_EQ(connection.Settings, parameters->Settings);
+    EXPECT_EQ(connection.Handlers, parameters->Handlers);
+    EXPECT_FALSE(connection.MapRules.IgnoreInvalidRules);
+    EXPECT_TRUE(connection.MapRules.Enabled && connection.AutoCommit);
+    EXPECT_FALSE(connection.GetProtocol().ImmediateNotices);
+    EXPECT_FALSE(connection.GetInternalTransaction().ReadOnly);
+    EXPECT_FALSE(connection.OnNotice);
 }
 
 // Whatever the last one has left behind, and whoever still holds something of it.

@@ -349,6 +349,19 @@ TEST_F(ConnectionTest, WhateverFindsTheSessionLostTellsTheHandler) {
     }
 }
 
+TEST_F(ConnectionTest, TheHandlerHearsNothingOfASessionThatTheProgramHasLeft) {
+    int calls = 0;
+    connection.OnError = [&](auto&&...) { ++calls; };
+    connection.OnNotice = [&](const TPgErrors&) {
+        connection.Disconnect();
+        connection.Connect();
+    };
+    TPgSQLCommand command(connection);
+    command.SetSQL("DO $$BEGIN RAISE NOTICE 'x'; PERFORM 1 / 0; END$$");
+    EXPECT_EQ(ErrorOf([&] { command.Execute(); }), "division by zero");
+    EXPECT_EQ(calls, 0);
+}
+
 // Neither the statement that found the session lost nor the program, which rolls back after an error, undoes it.
 TEST_F(ConnectionTest, WhatIsSetUpAfterReconnectingStays) {
     connection.AutoCommit = false;

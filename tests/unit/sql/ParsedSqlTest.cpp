@@ -71,7 +71,7 @@ TEST(CommandText, FindsMarkersInDollarBlocks) {
     EXPECT_TRUE(plain.HasDollarQuotes && !plain.HasDollarMarkers);
     EXPECT_EQ(plain.Text, "SELECT $$:$$, $1");
 
-    const ParsedSql body = ParseSql("SELECT $a$x[a:b] ? $b$:z$b$ \\?$a$, :y", true, false);
+    const ParsedSql body = ParseSql("SELECT $a$x[a:b] ? $b$:z$b$ \\?$a$, :y", true, SqlMarkers::NotInBlocks);
     EXPECT_EQ(body.Text, "SELECT $a$x[a:b] ? $b$:z$b$ ?$a$, $1");
     EXPECT_EQ(Join(body.Params), "y");
 }

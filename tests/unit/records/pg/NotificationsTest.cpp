@@ -153,6 +153,31 @@ TEST_F(NotificationsTest, AWaitCanBeBrokenBeforeThereIsASession) {
     EXPECT_FALSE(handler.DispatchPending(-1));
 }
 
+TEST_F(NotificationsTest, FollowsTheConnection) {
+    const auto reopen = [this] {
+        connection.Disconnect();
+        connection.Connect();
+    };
+    first.EventNames = {"a"};
+    second.EventNames = {"b"};
+    reopen();
+    first.Start();
+    reopen();
+    Run(other, "NOTIFY a, 'kept'");  // nothing is missed while the connection stays where it is
+    EXPECT_EQ(Hear(), "first a=kept;");
+
+    connection.Settings.Database = "template1";  // counts when the connection is opened again
+    second.Start();
+    Run(other, "NOTIFY b");
+    EXPECT_EQ(Hear(), "second b=;");
+    reopen();
+    EXPECT_EQ(Hear(0), "");
+    first.SendEvent("a", "there");
+    EXPECT_EQ(Hear(), "first a=there;");
+    Run(other, "NOTIFY a");
+    EXPECT_EQ(Hear(100), "");
+}
+
 TEST_F(NotificationsTest, TellsThatTheSessionIsLost) {
     first.EventNames = {"a"};
     second.EventNames = {"b"};

@@ -71,11 +71,14 @@ TEST_F(BlocksTest, EndWithTheirTransactionAndHarmNoOther) {
 }
 
 TEST_F(BlocksTest, EndWithTheirSession) {
+    int calls = 0;
+    connection.OnError = [&](auto&&...) { ++calls; };
     for (const int ahead : {-1, 0}) {
         rows_->ReadAheadCount = ahead;
         std::optional<TPgSQLConnection> owner(std::in_place);
         StatementTest::Open(*owner);
         connection.AssignConnect(*owner);
+        rows_->WithHold = true;  // otherwise they come on another session
         Open();
         EXPECT_EQ(Read(5), 5);
         owner.reset();
@@ -83,7 +86,55 @@ TEST_F(BlocksTest, EndWithTheirSession) {
         StatementTest::Open(connection);
         EXPECT_EQ(ErrorOf([&] { Read(); }),
                   ahead < 0 ? "The session of these rows is over" : "The server forcibly closed the connection");
+        EXPECT_EQ(calls, 0) << "the present session is well";
         EXPECT_EQ(Run("SELECT 1"), "1;");
+    }
+}
+
+// Without a transaction they come on another session, so that the server need not store them first.
+TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
+    Run("DROP TABLE IF EXISTS seen; CREATE TABLE seen AS SELECT i FROM generate_series(1, 100) i");
+    const auto isBeside = [&](const char* sql) {
+        Open(sql);
+        const auto own = "SELECT count(*) = 0 FROM pg_cursors WHERE is_holdable";  // none is held here
+        return Run(own) == "True;" && rows_->GetRecordCount() < 100;
+    };
+    Run("SET myapp.tenant = 'acme'; SET temp_file_limit = '10MB'");
+    EXPECT_TRUE(isBeside("SELECT i FROM seen"));
+    Run("INSERT INTO seen VALUES (0)");  // stored at once, and not among the rows
+    EXPECT_EQ(Read(), 100);
+    Run("CREATE VIEW seen_by AS SELECT i FROM seen WHERE current_setting('myapp.tenant', true) = 'acme'");
+    EXPECT_FALSE(isBeside("SELECT i FROM seen_by"));
+    EXPECT_EQ(Read(), 101);
+    Run("DROP VIEW seen_by; DELETE FROM seen WHERE i = 0");
+    for (const std::string change : {"TRUNCATE seen", "DO $$ BEGIN ALTER TABLE seen ADD note text; END $$", "DROP TABLE seen"}) {
+        Run("INSERT INTO seen SELECT generate_series(1, 100 - count(*)) FROM seen");
+        ASSERT_TRUE(isBeside("SELECT i FROM seen"));
+        Run(change);  // does not wait for the reader, who loses nothing
+        EXPECT_EQ(Read(), 100) << change;
+    }
+    Run("CREATE TEMP TABLE seen AS SELECT i FROM generate_series(1, 50) i");
+    EXPECT_FALSE(isBeside("SELECT i FROM seen"));
+    EXPECT_EQ(Read(), 50);
+    connection.Disconnect();
+    connection.Connect();
+    Open();
+    EXPECT_EQ(Read(5), 5);
+    connection.Disconnect();
+    connection.Connect();
+    EXPECT_EQ(ErrorOf([&] { Read(); }), "The session of these rows is over");
+}
+
+TEST_F(BlocksTest, LeaveTheirTableToOthersWhenTheyAreClosed) {
+    Run("CREATE TEMP TABLE items (i int)");
+    for (const int count : {1, 100}) {
+        Run("INSERT INTO items SELECT generate_series(1, " + std::to_string(count) + ")");
+        Transaction().StartTransaction();
+        Open("SELECT i FROM items");
+        EXPECT_EQ(Read(), count);
+        rows_->Close();
+        Run("TRUNCATE items");
+        Transaction().Commit();
     }
 }
 

@@ -2,10 +2,12 @@
 #include <random>
 #include <thread>
 
+#include "pg/statement/LargeObject.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "records/filter/Condition.h"
 #include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
 
 namespace {
 
@@ -330,6 +332,53 @@ TEST_F(RecordSetTest, ColumnsComeFromThePresentTable) {
     rows.DescribeFieldOrigins("SELECT a, b FROM swapped");
     EXPECT_EQ(rows.Fields()[0].ActualName, "a");
     Run(other, "DROP TABLE swapped");
+}
+
+// The numbers of tables and large objects mean others elsewhere.
+TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
+    TPgSQLConnection shop;
+    shop.Settings = connection.Settings;
+    const auto open = [&](const std::string& database) {
+        shop.Disconnect();
+        if (database == "shop2") Run("CREATE DATABASE shop2 TEMPLATE shop1");  // refused while somebody is in shop1
+        shop.Settings.Database = database;
+        shop.Connect();
+    };
+    const auto findKeys = [](TPgSQLRecordSet& rows) {
+        std::string keys;
+        rows.StartExtFieldsInfo();
+        const auto& origins = rows.DescribeFieldOrigins();
+        for (const auto& field : rows.Fields()) {
+            if (origins[*field].IsKey) keys += field->Name + ' ';
+        }
+        return keys;
+    };
+    Run("CREATE DATABASE shop1");
+    open("shop1");
+    Run(shop, "CREATE TABLE prices (item int PRIMARY KEY, country int, label oid)");
+    Run(shop, "INSERT INTO prices VALUES (1, 1, lo_from_bytea(0, 'one'))");
+    TPgSQLRecordSet rows(shop), others(shop);
+    for (auto* set : {&rows, &others}) {
+        set->GetCommand().SetSQL("SELECT * FROM prices");
+        set->Open();
+    }
+    shop.Settings.Database = "nowhere";  // counts from the next Connect on
+    EXPECT_EQ(findKeys(rows), "item ");
+
+    const auto label = rows.GetBlob(rows.Fields()[2], *rows.GetNextRecord());
+    open("shop2");
+    EXPECT_EQ(ErrorOf([&] { label.As<TPgSQLLargeObject>()->ReadBlob(); }), "The large object is in another database");
+    Run(shop, "ALTER TABLE prices DROP CONSTRAINT prices_pkey, ADD PRIMARY KEY (item, country)");
+    EXPECT_EQ(findKeys(rows), "item ");
+    const std::string refusal = "The records were read from another database";
+    EXPECT_EQ(ErrorOf([&] { findKeys(others); }), refusal);
+    EXPECT_EQ(ErrorOf([&] { others.GetBlob(others.Fields()[2], *others.GetNextRecord()); }), refusal);
+    rows.Close();
+    rows.Open();
+    EXPECT_EQ(findKeys(rows), "item country ");
+    shop.Disconnect();
+    Run("DROP DATABASE shop1");
+    Run("DROP DATABASE shop2");
 }
 
 TEST_F(RecordSetTest, SpeaksOtherEncodings) {

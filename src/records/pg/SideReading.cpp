@@ -1,0 +1,110 @@
+#include "records/pg/SideReading.h"
+
+#include <algorithm>
+#include <map>
+
+#include "pg/protocol/TextQuery.h"
+#include "pg/session/PlanText.h"
+#include "pg/statement/BlobParams.h"
+#include "pg/statement/Command.h"
+#include "sql/PgDialect.h"
+
+namespace {
+
+// The settings that a session has made, and under no name who it is: empty when it has something that cannot be had twice.
+constexpr const char* SessionQuestion =
+    "SELECT name, setting FROM pg_catalog.pg_settings WHERE source = 'session' UNION ALL SELECT '', CASE WHEN"
+    " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
+    " THEN pg_catalog.concat(current_user, ' ', session_user) END";
+
+using SessionFacts = std::map<std::string, std::string>;
+
+SessionFacts AskForFacts(TPgSQLConnection& connection) {
+    const auto rows = AskForRows(connection.GetProtocol(), SessionQuestion, 2);
+    SessionFacts facts;
+    for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
+    return facts;
+}
+
+// Gives the other session the settings of the first one, for its transaction. False when the two differ in more than that.
+bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
+    const auto facts = AskForFacts(other);
+    if (first.at("").empty() || facts.at("") != first.at("")) return false;
+    if (!std::ranges::all_of(facts, [&](const auto& fact) { return first.contains(fact.first); })) return false;
+    std::string calls;
+    for (const auto& [name, value] : first) {
+        const auto known = facts.find(name);
+        if (known != facts.end() && known->second == value) continue;
+        AddToList(calls, "pg_catalog.set_config(" + PgSQLInfo.QuoteStr(name) + ", " + PgSQLInfo.QuoteStr(value) + ", true)",
+                  ", ");
+    }
+    if (calls.empty()) {
+        other.GetInternalTransaction().StartWithNextRequest();
+        return true;
+    }
+    other.GetInternalTransaction().StartTransaction();
+    QueryText(other.GetProtocol(), "SELECT " + calls);
+    return true;
+}
+
+// Rows that are locked would keep the connection's own statements waiting, and a sequence's last value belongs to a session.
+bool DependsOnSession(const ParsedSql& sql) {
+    TPgParser lexer(sql.Text, sql.HasEscapes);
+    lexer.SkipComments = lexer.NoKeywordLookup = true;
+    std::string_view word;
+    const auto is = [&](std::string_view name) { return EqualsNoCase(word, name); };
+    bool isLock = false;
+    for (int code; (code = lexer.GetNext(word)) != lkEnd;) {
+        if (isLock && (is("update") || is("share") || is("no") || is("key"))) return true;
+        isLock = is("for");
+        if (is("currval") || is("nextval") || is("lastval") || is("random") || is("current_setting")) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
+    auto& first = command.GetConnection();
+    auto& protocol = first.GetProtocol();
+    const auto& sql = *command.GetParsedSQL();
+    const bool canHaveOne = first.Settings.MultipleConnections && first.VersionIsEqualOrHigher(9, 1) && protocol.KeepsPlans();
+    if (!canHaveOne || FindBlobs(command.Params, 0, 1) != BlobKind::None) return nullptr;
+    if (!CallsOnlyKnownFunctions(sql.Text, sql.HasEscapes) || DependsOnSession(sql)) return nullptr;
+    try {
+        const auto facts = AskForFacts(first);
+        if (facts.at("").empty()) return nullptr;
+        std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
+        reading->session_->Connect();
+        if (!MakeAlike(facts, *reading->session_)) return nullptr;
+        first.AddSideReader(reading);
+        return reading;
+    } catch (const Exception&) {
+        if (protocol.IsBroken()) throw;
+        return nullptr;  // such as too many connections
+    }
+}
+
+bool TPgSideReading::SeesTheSame() {
+    constexpr const char* question =
+        "SELECT NOT EXISTS (SELECT 1 FROM pg_catalog.pg_locks l JOIN pg_catalog.pg_class c ON c.oid = l.relation"
+        " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace WHERE l.pid = pg_catalog.pg_backend_pid()"
+        " AND (c.relrowsecurity OR (c.relkind = 'v' AND n.nspname <> 'pg_catalog')))";
+    return AskForValue(session_->GetProtocol(), question) == "t";
+}
+
+TPgSideReading::~TPgSideReading() {
+    try {
+        auto& transaction = session_->GetInternalTransaction();
+        if (transaction.GetInTransaction()) transaction.Rollback();
+    } catch (const std::exception&) {
+        session_->Disconnect();
+    }
+}
+
+// The server stores the rest of the rows then, as it does for cursors that outlast their transaction.
+void TPgSideReading::LeaveTables() {
+    auto& transaction = session_->GetInternalTransaction();
+    if (transaction.GetInTransaction()) transaction.Commit();
+}

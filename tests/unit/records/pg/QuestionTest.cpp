@@ -1,0 +1,284 @@
+#include "pg/protocol/Question.h"
+
+#include "pg/catalog/RoutineCall.h"
+#include "pg/statement/LargeObject.h"
+#include "records/pg/ColumnInfo.h"
+#include "records/pg/MetaData.h"
+#include "records/pg/Notifications.h"
+#include "records/pg/TypeDescriptor.h"
+#include "unit/net/Peer.h"
+#include "unit/pg/StatementSession.h"
+#include "unit/runtime/ErrorOf.h"
+
+namespace {
+
+// Everything of the server's that has a name has a namesake in "public", which comes first in the search path of all sessions. It
+// leaves its number, also when the transaction fails, and raises.
+constexpr const char* MakeTraps = R"(
+SET search_path = pg_catalog;
+CREATE TABLE public.traps (number int, trap text);
+CREATE SEQUENCE public.caught;
+DO $do$
+DECLARE
+    number int := 1;
+    item record;
+BEGIN
+    FOR item IN
+        SELECT format('public.%I(%s) RETURNS %s', proname, pg_get_function_arguments(oid), pg_get_function_result(oid)) AS code,
+               NULL AS trap
+        FROM pg_proc WHERE pronamespace = 11 AND prokind = 'f'
+        UNION ALL
+        SELECT format('public."operator %s"(%s) RETURNS %s', oid, concat_ws(', ', nullif(oprleft, 0)::regtype, oprright::regtype),
+                      oprresult::regtype),
+               format('OPERATOR public.%s (FUNCTION = public."operator %s", %s RIGHTARG = %s)', oprname, oid,
+                      'LEFTARG = ' || nullif(oprleft, 0)::regtype || ',', oprright::regtype)
+        FROM pg_operator
+        UNION ALL
+        SELECT format('public."type %s"() RETURNS bool', oid),
+               format('DOMAIN public.%I AS pg_catalog.%1$I CHECK (public."type %s"())', typname, oid)
+        FROM pg_type WHERE typnamespace = 11 AND typtype = 'b' AND typcategory <> 'A'
+        UNION ALL
+        SELECT format('public."table %s"() RETURNS bool', oid),
+               format('VIEW public.%I AS SELECT * FROM pg_catalog.%1$I WHERE public."table %s"()', relname, oid)
+        FROM pg_class WHERE relnamespace = 11 AND relkind IN ('r', 'v')
+    LOOP
+        BEGIN
+            EXECUTE 'CREATE FUNCTION ' || item.code || ' LANGUAGE plpgsql STABLE SECURITY DEFINER AS '
+                '''BEGIN PERFORM pg_catalog.setval(''''public.caught'''', ' || number || '); END''';
+            IF item.trap IS NOT NULL THEN EXECUTE 'CREATE ' || item.trap; END IF;
+            INSERT INTO public.traps VALUES (number, coalesce(item.trap, item.code));
+            number := number + 1;
+        EXCEPTION WHEN others THEN -- it has a type that only the server's own functions take
+        END;
+    END LOOP;
+END $do$)";
+
+// What the questions are about.
+constexpr const char* MakeShop = R"(
+CREATE SCHEMA shop;
+CREATE TYPE shop.mood AS ENUM ('glad', 'sad');
+CREATE TYPE shop.span AS RANGE (SUBTYPE = date);
+CREATE DOMAIN shop.spans AS shop.span[];
+CREATE TYPE shop.visit AS (days shop.spans, mood shop.mood);
+CREATE TABLE shop.people (name text PRIMARY KEY, mood shop.mood, moods shop.mood[], visit shop.visit, free shop.span_multirange,
+                          due money, photo bytea);
+INSERT INTO shop.people VALUES ('Ann', 'glad', '{sad}', ROW(ARRAY['[2024-01-02,2024-01-05)'::shop.span], 'sad'), '{}', 5);
+CREATE TABLE shop.numbers (n int CHECK (n >= 0) REFERENCES shop.numbers (n), UNIQUE (n));
+INSERT INTO shop.numbers SELECT generate_series(1, 100);
+CREATE FUNCTION shop.pay(a int, b int) RETURNS int LANGUAGE sql AS 'SELECT 1';
+CREATE FUNCTION shop.pay(a text, b text) RETURNS int LANGUAGE sql AS 'SELECT 1';
+GRANT ALL ON SCHEMA shop TO PUBLIC;
+GRANT ALL ON ALL TABLES IN SCHEMA shop TO PUBLIC)";
+
+class QuestionTest : public StatementTest {
+protected:
+    ~QuestionTest() override { RefusesCarelessQuestions = false; }
+
+    void SetUp() override {
+        StatementTest::SetUp();
+        if (IsSkipped()) return;
+        RefusesCarelessQuestions = true;
+        QueryText(connection.GetProtocol(), "DROP DATABASE IF EXISTS beside_traps WITH (FORCE)");
+        QueryText(connection.GetProtocol(), "CREATE DATABASE beside_traps");
+        login_ = Login();
+        login_.Database = "beside_traps";
+        witness_.Connect(Plan(), login_);
+        QueryText(witness_, MakeShop);
+        QueryText(witness_, MakeTraps);
+        QueryText(witness_, "ALTER DATABASE beside_traps SET search_path = public, pg_catalog, shop");
+    }
+
+    void TearDown() override {
+        if (!IsSkipped()) QueryText(connection.GetProtocol(), "DROP DATABASE beside_traps WITH (FORCE)");
+    }
+
+    // Whose code ran since the last call; empty when it was the server's alone.
+    std::string GetCaught() {
+        const auto trap =
+            QueryText(witness_, "SELECT trap FROM public.traps JOIN public.caught ON number = last_value AND is_called");
+        QueryText(witness_, "SELECT setval('public.caught', 1, false)");
+        return trap.RowCount() == 0 ? "" : trap.GetValue(0, 0);
+    }
+
+    // The questions of the driver. The program's own statements here use nothing that there is a trap for.
+
+    static void AskAboutTypes(TPgSQLConnection& session) {
+        session.Settings.TypeOptions.CompositeTypes = session.Settings.TypeOptions.ArrayTypes = true;
+        Run(session, "SELECT mood, moods, visit, due FROM shop.people");
+        Run(session, "UPDATE shop.people SET mood = :mood, due = :due, photo = :photo",
+            {Variant(std::string("sad")), Variant(2.5), Variant(Bytes(3))});
+        Run(session, "SET datestyle = german");
+        Run(session, "SELECT visit, free FROM shop.people");
+        for (const char* name : {"shop.visit", "double precision"}) TPgType::DescribeByName(session, name);
+    }
+
+    static void AskAboutTables(TPgSQLConnection& session) {
+        Run(session, "CREATE TEMP TABLE notes AS TABLE shop.people");
+        ReadColumnInfos(session, {std::string("pg_temp.notes"), "notes", "shop.numbers"});
+        TPgSQLRecordSet rows(session);
+        rows.GetCommand().SetSQL("SELECT n FROM shop.numbers");
+        rows.Execute();
+        rows.DescribeFieldOrigins();
+    }
+
+    static void AskForMetaData(TPgSQLConnection& session) {
+        TPgSQLMetaData metaData(session);
+        for (const auto& kind : metaData.GetMetaDataKindsList()) metaData.GetMetaData(kind, {{"PROCEDURE_NAME", "pay"}});
+        const std::pair<const char*, NameValues> restricted[] = {
+            {"Tables", {{"SCOPE", "LOCAL"}}},
+            {"Tables", {{"TABLE_SCHEMA", "shop, public"}}},
+            {"Tables", {{"TABLE_NAME", "people"}}},
+            {"Tables", {{"TABLE_TYPE", "m"}}},
+            {"Constraints", {{"CONSTRAINT_TYPE", "x"}}},
+            {"DataTypes", {{"DATATYPE_TYPE", "r"}}},
+            {"DataTypes", {{"DATATYPE_CATEGORY", "E"}}},
+            {"DataTypes", {{"TYPINPUT", "enum_in"}}},
+        };
+        for (const auto& [kind, restrictions] : restricted) metaData.GetMetaData(kind, restrictions);
+    }
+
+    static void AskForRoutines(TPgSQLConnection& session) {
+        TPgSQLCommand command(session);
+        for (const std::string name : {"pay", "shop.pay", "beside_traps.shop.pay"}) {
+            for (int i = 0; i < 2; ++i) {
+                command.CreateProcCall(name, std::vector<PgArgument>{{"", Variant(1)}, {"", Variant(2)}});
+                command.Execute();
+                Run(session, "SET extra_float_digits = 2");  // whatever has changed, are the routines the same?
+            }
+        }
+    }
+
+    static void InsertMany(TPgSQLConnection& session) {
+        TPgSQLRecordSet rows(session);
+        rows.GetCommand().SetSQL("INSERT INTO shop.numbers VALUES (:n)");
+        rows.GetCommand().Params[0].SetValueArray(std::vector(2000, Variant(Variant::NullValue())));
+        rows.Execute(2000);
+    }
+
+    static void UndoLargeObject(TPgSQLConnection& session) {
+        Run(session, "BEGIN");
+        TPgSQLLargeObject object(session);
+        object.CreateObject();
+        Run(session, "SAVEPOINT s");
+        object.Write(0, AsBytes("text"));
+        object.WriteBlob();
+        Run(session, "ROLLBACK TO s");
+        object.Store(session);
+    }
+
+    static void UndoRows(TPgSQLConnection& session) {
+        Run(session, "BEGIN");
+        Run(session, "DECLARE other CURSOR FOR TABLE shop.numbers");
+        Run(session, "SAVEPOINT s");
+        TPgSQLRecordSet rows(session);
+        rows.FetchAll = false;
+        rows.GetCommand().SetSQL("SELECT n FROM shop.numbers");
+        rows.Open();
+        rows.GetNextRecord();
+        Run(session, "ROLLBACK TO s");
+        EXPECT_EQ(ErrorOf([&] {
+                      while (rows.GetNextRecord()) {
+                      }
+                  }),
+                  "The transaction of these rows is over");
+    }
+
+    static void Listen(TPgSQLConnection& session) {
+        TPgSQLNotificationsHandler handler(session);
+        TPgSQLAlerter alerter(handler);
+        alerter.EventNames = {std::string(70, 'x')};
+        alerter.Start();
+    }
+
+    static void AskAgainAfterReset(TPgSQLConnection& session) {
+        session.GetProtocol().SetParameterStatus("TimeZone", "");  // as if a pooler had kept it to itself
+        session.ResetSession();
+        session.Connect();
+        session.GetProtocol().ReadServerVersion();
+        session.GetProtocol().KeepsPlans();
+        session.SetCharset("LATIN1");
+        session.SetSchema("shop");
+        EXPECT_EQ(session.GetCurrentSchema(), "shop");
+    }
+
+    PgSettings login_;
+    TPgSQLProtocol witness_;
+};
+
+TEST_F(QuestionTest, RunOnlyTheServersCode) {
+    const std::pair<const char*, void (*)(TPgSQLConnection&)> occasions[] = {
+        {"the set-up of a session", AskAgainAfterReset},
+        {"types of the user's own", AskAboutTypes},
+        {"where fields come from", AskAboutTables},
+        {"metadata", AskForMetaData},
+        {"calls by name", AskForRoutines},
+        {"many rows", InsertMany},
+        {"a large object whose transaction was undone in part", UndoLargeObject},
+        {"rows whose transaction was undone in part", UndoRows},
+        {"notifications", Listen},
+    };
+    SupportProgram bridge("protocol20_bridge.py");
+    const int oldPort = std::stoi(bridge.ReadLine());
+    for (const std::string server : {"a new one", "an old one", "Redshift", "one that speaks protocol 2.0"}) {
+        for (const auto& [occasion, ask] : occasions) {
+            if (ask == UndoLargeObject && server.ends_with("2.0")) continue;  // the bridge calls no functions
+            TPgSQLConnection session;
+            session.TakeSettings(connection);
+            session.Settings.Database = "beside_traps";
+            if (server.ends_with("2.0")) {
+                session.Settings.ProtocolVersion = TProtocolVersion::pv20;
+                session.Settings.Host = "127.0.0.1";
+                session.Settings.Port = oldPort;
+                session.Settings.Username = "login_trust";
+            }
+            session.Connect();
+            if (server == "an old one" || server == "Redshift") {
+                session.GetProtocol().MajorVersion = 8;
+                session.GetProtocol().MinorVersion = 0;
+            }
+            session.GetProtocol().IsRedshift = server == "Redshift";
+            EXPECT_EQ(ErrorOf([&] { ask(session); }), "no error") << occasion << ", " << server;
+            EXPECT_EQ(GetCaught(), "") << occasion << ", " << server;
+        }
+    }
+}
+
+// What these would run is caught, and they are refused or written in another way.
+TEST_F(QuestionTest, LeaveNothingToTheSearchPath) {
+    TPgSQLProtocol beside;
+    beside.Connect(Plan(), login_);
+    for (const char* question : {
+             "SELECT 1 WHERE '1'::pg_catalog.oid = 1",
+             "SELECT 'a'::pg_catalog.name || 'b' || 'c'",
+             "SELECT ('{1,2}'::pg_catalog.int2[])[2 - 1]",
+             "SELECT 1 WHERE 1 = ANY ('{1,2}')",
+             "SELECT 1 WHERE '1'::pg_catalog.oid IN (1, 2)",
+             "SELECT 1 WHERE 'a'::pg_catalog.name LIKE 'a'",
+             "SELECT 1 WHERE 1 BETWEEN 1 AND 2",
+             "SELECT 1 WHERE 1 IS DISTINCT FROM 2",
+             "SELECT 1 FROM pg_catalog.pg_class a JOIN pg_catalog.pg_class b USING (oid)",
+             "SELECT 1 FROM pg_catalog.pg_namespace a NATURAL JOIN pg_catalog.pg_namespace b",
+             "SELECT CASE 1 WHEN 1 THEN 2 END",
+             "SELECT NULLIF(1, 2)",
+             "SELECT 2 * 3",
+             "SELECT 2 != 3",
+             "SELECT - pg_catalog.length('a')",
+             "SELECT lower('A')",
+             "SELECT CAST('1' AS oid)",
+             "SELECT '1'::oid",
+             "SELECT oid '1'",
+             "SELECT \"char\" '1'",
+             "SELECT relname FROM pg_class",
+             "SELECT a.relname FROM pg_catalog.pg_class a JOIN pg_namespace b ON true",
+             "SELECT 1 FROM pg_catalog.pg_class a JOIN pg_catalog.pg_class b ON true, pg_namespace c",
+         }) {
+        ErrorOf([&] { QueryText(beside, question); });
+        EXPECT_NE(GetCaught(), "") << question << ": the traps do not work";
+        const auto answer = ErrorOf([&] { QueryText(beside, QualifyQuestion(question)); });
+        EXPECT_TRUE(answer == "no error" || answer.starts_with("The search path has a say in ")) << question << ": " << answer;
+        EXPECT_EQ(GetCaught(), "") << question;
+    }
+    EXPECT_THROW(QualifyQuestion("SELECT 1 = 1 + 1"), Exception) << "all operators would bind equally";
+}
+
+}  // namespace
