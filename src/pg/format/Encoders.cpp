@@ -93,6 +93,14 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
     return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
 }
 
+// Whether the decimal text of a float has to say which way to round: 2.675 is meant, not the binary fraction next to it. Large
+// floats have no room for half a cent, and their texts leave digits out.
+bool IsNextToHalf(long double cents) {
+    constexpr long double everyCent = 0x1p52L;
+    const long double size = std::fabs(cents);
+    return size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
+}
+
 std::int64_t ToCents(const Variant& value, int unit) {
     if (value.IsWhole()) {
         std::int64_t cents = 0;
@@ -103,12 +111,8 @@ std::int64_t ToCents(const Variant& value, int unit) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
     if (const auto* number = value.Get<double>()) {
-        // Of an amount that is next to half a cent the decimal text counts: 2.675 is meant, not the binary fraction. Floats from
-        // everyCent on have no digits for that, and their texts leave out some that they have.
-        constexpr long double everyCent = 0x1p52L;
-        const long double cents = static_cast<long double>(*number) * unit, size = std::fabs(cents);
-        const bool isHalf = size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
-        if (!isHalf) return RoundToInt64(std::round(cents));
+        const long double exact = static_cast<long double>(*number) * unit;
+        if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
     }
     const auto numeric = ToNumeric(value);
     const std::int64_t whole = numeric->TruncateToInt64();

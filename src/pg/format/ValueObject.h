@@ -30,10 +30,10 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
 // The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.
 void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 
-// Whether the cells that a field shows are those of a numeric column, of which its type may not have room for all digits.
+// Whether the cells of a field are those of a numeric column. Its type may not have room for all their digits.
 bool ShowsNumeric(const TFieldDesc& field);
 
-// The same for a column of type money. A float shows the amount, unless it is also the nearest one to others.
+// The same for a cell of a money column. A float shows the amount, unless it is also the nearest one to others.
 inline bool IsMoney(const Cell& cell, TDataType type) { return type == dtCurrency && cell.Length != 0; }
 inline double MoneyToFloat(const Cell& cell) { return static_cast<double>(static_cast<long double>(cell.Integer) / cell.Length); }
 bool IsFloatEnough(const Cell& money);

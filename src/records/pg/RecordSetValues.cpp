@@ -261,7 +261,7 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
             PutDataFromVariant(mapping.Shown(), record, value, true);
         }
         const Cell shown = std::exchange(cell, before);
-        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), noRounding);
     } catch (const EDataMappingError&) {
         throw;
     } catch (const Exception&) {

@@ -197,7 +197,7 @@ TEST_F(PutBackTest, NumbersAreRoundedAsTheServerRounds) {
                                         &PgTypeOptions::PgNumericObjects}) {
         options = {};
         options.*option = true;
-        for (const auto rule : {dtUnknown, dtFloat, dtFMTBCD}) {
+        for (const auto rule : {dtUnknown, dtFloat, dtBCD, dtFMTBCD, dtString}) {
             for (const std::string type :
                  {"numeric(10,2)", "numeric(20,5)", "numeric(10)", "numeric(6,-2)", "numeric", "money"}) {
                 TPgSQLRecordSet rows(connection);
