@@ -63,7 +63,7 @@ bool HttpUrl::IsSecure() const { return EqualsNoCase(Scheme, "https") || EqualsN
 int HttpUrl::Port() const {
     if (PortText.size() > 1) {
         const auto port = TryParseDecimal<std::uint16_t>(std::string_view(PortText).substr(1));
-        if (!port) throw EConvertError("\"" + PortText.substr(1) + "\" is an invalid integer");
+        if (!port) throw EConvertError("The port of an address is no number");  // but perhaps a password
         return *port;
     }
     for (const auto& [scheme, port] : schemePorts) {

@@ -9,14 +9,16 @@
 
 #include "net/Proxy.h"
 #include "runtime/Error.h"
+#include "runtime/SecretText.h"
 #include "runtime/TimeLimit.h"
 
 namespace {
 
 [[noreturn]] void FailToReach(const std::string& host, const char* action, int error) {
     if (error == ECANCELED) throw SocketException("Socket was aborted", 0);
-    if (error == EAGAIN) throw SocketException(fmt::sprintf("%s '%s': Connection timed out", action, host), 0);
-    RaiseSocketError(fmt::sprintf("%s '%s'", action, host), error);
+    const auto what = fmt::sprintf("%s '%s'", action, ShowSetting(host));
+    if (error == EAGAIN) throw SocketException(what + ": Connection timed out", 0);
+    RaiseSocketError(what, error);
 }
 
 constexpr auto connecting = "Cannot connect to server on host";
@@ -27,8 +29,8 @@ SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_toke
     auto address = ResolveHost(to.Host, version, error, stop);
     if (!address) {
         if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
-        const auto text = fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", to.Host, error, error);
-        throw SocketException(text, error);
+        const auto host = ShowSetting(to.Host);
+        throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
     }
     address->SetPort(to.Port);
     return *address;

@@ -369,9 +369,8 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     open("shop2");
     EXPECT_EQ(ErrorOf([&] { label.As<TPgSQLLargeObject>()->ReadBlob(); }), "The large object is in another database");
     Run(shop, "ALTER TABLE prices DROP CONSTRAINT prices_pkey, ADD PRIMARY KEY (item, country)");
-    EXPECT_EQ(findKeys(rows), "item ");
     const std::string refusal = "The records were read from another database";
-    EXPECT_EQ(ErrorOf([&] { findKeys(others); }), refusal);
+    for (auto* set : {&rows, &others}) EXPECT_EQ(ErrorOf([&] { findKeys(*set); }), refusal);
     EXPECT_EQ(ErrorOf([&] { others.GetBlob(others.Fields()[2], *others.GetNextRecord()); }), refusal);
     rows.Close();
     rows.Open();
