@@ -27,6 +27,9 @@ public:
     virtual const TFieldDesc& Stored() const { return *this; }
     virtual const Cell& Show(const Cell& cell) const { return cell; }  // valid until the next call
 
+    // DataType, unless that shows less of a value than the cell holds. Then cells are compared by this type, as they are.
+    virtual TDataType ExactType() const { return DataType; }
+
     // Whether the query has it: members of a row change with that, and what the program has added is calculated here.
     bool IsColumn() const { return !ParentField && Kind == TFieldDescKind::fdkData; }
 

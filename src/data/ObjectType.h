@@ -20,11 +20,12 @@ struct TAttribute {
     std::uint16_t SubDataType = 0;
     int Length = 0;
     int Scale = 0;
-    bool Fixed = false;           // fixed-length characters
-    std::uint32_t TypeOID = 0;    // the provider's number for the type...
-    std::uint32_t WireType = 0;   // ...and for the one in whose form values travel
-    Ref<TObjectType> ObjectType;  // of a member that is structured itself
-    int AttributeNo = 0;          // 1 for the first member of its type
+    bool Fixed = false;              // fixed-length characters
+    std::uint32_t TypeOID = 0;       // the provider's number for the type...
+    std::uint32_t WireType = 0;      // ...and for the one in whose form values travel
+    std::int32_t TypeModifier = -1;  // the provider's form of the declared length and scale
+    Ref<TObjectType> ObjectType;     // of a member that is structured itself
+    int AttributeNo = 0;             // 1 for the first member of its type
 };
 
 // The shape of a structured value: a row with its columns.

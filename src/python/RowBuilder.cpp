@@ -22,11 +22,11 @@ PyObject* BuildUnsigned(const Cell& cell, const Column&) {
 }
 PyObject* BuildFloat(const Cell& cell, const Column&) { return PyFloat_FromDouble(cell.Number); }
 PyObject* BuildMoney(const Cell& cell, const Column&) {
-    if (cell.Length == 0) [[likely]]
-        return PyFloat_FromDouble(cell.Number);
+    if (IsFloatEnough(cell)) [[likely]]
+        return PyFloat_FromDouble(MoneyToFloat(cell));
     return Guard([&] {
         ByteBuffer wire;
-        ExactMoney(cell, dtCurrency)->WriteWire(wire);
+        CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>()->WriteWire(wire);
         return Check(NewNumeric(AsText(wire.Data())));
     });
 }

@@ -12,9 +12,9 @@ class TVkRecordSet;
 
 // How the condition of a statement finds a value again. Types are SQL text.
 struct TFieldComparison {
-    enum Result { No, Alike, Same } Finds = Same;  // Alike: other values may meet the condition, too
-    std::string ValueType;                         // of the value, where the server would not see it; else empty
-    std::string ComparedAs;                        // what the column and the value become before, if anything
+    enum Result { No, Same } Finds = Same;
+    std::string ValueType;   // of the value, where the server would not see it; else empty
+    std::string ComparedAs;  // what the column and the value become before, if anything
 
     std::string GetValue(std::string_view marker) const;
     std::string GetCondition(std::string_view column, std::string_view marker) const;

@@ -82,9 +82,7 @@ void TSmartFetch::InternalOpen() {
     storage_ = query_->GetStorage();  // which has the fields, and will have the records
     all_ = GetColumns(Fields());
     keyFields_ = FindUpdatingTable(*query_, subquery_->GetText(), info_, {{}, KeyFields, {}}).QueryKeyFields;
-    const auto isKnown = [this](const auto* field) {
-        return !field->Encryption && (query_->HasExactValue(*field) || !GetComparedType(*field).empty());
-    };
+    const auto isKnown = [this](const auto* field) { return !field->Encryption && query_->HasExactValue(*field); };
     if (keyFields_.empty() || !std::ranges::all_of(keyFields_, isKnown)) throw ESmartFetchError("Key fields not found");
 
     firstFields_ = keyFields_;
@@ -100,18 +98,6 @@ void TSmartFetch::AfterOpen() {
     const std::weak_ptr<RecordStorage> records = storage_;
     if (query_->OnAfterFetch) query_->OnAfterFetch();
     if (query_->OnAfterOpen && active_ && records.lock() == storage_) query_->OnAfterOpen(true);
-}
-
-// Of a key that the program sees rounded: what it has to be rounded to, to be found. Empty for others.
-std::string TSmartFetch::GetComparedType(const TFieldDesc& field) const {
-    const auto& comparison = query_->DescribeFieldOrigins()[field].Comparison;
-    return comparison.Finds == TFieldComparison::Alike ? comparison.ComparedAs : "";
-}
-
-std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
-    const auto type = GetComparedType(field);
-    const auto column = TSubquery::GetColumnName(field);
-    return type.empty() ? column : "CAST(" + column + " AS " + type + ")";
 }
 
 void TSmartFetch::ReadKeys() {
@@ -298,8 +284,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     std::string conditions;
     if (keyFields_.size() > 1 && group.size() <= fewRecords) {
         for (const auto index : group) {
-            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index],
-                                                 [this](const auto& field) { return GetKeyColumn(field); });
+            const auto condition = GetConditions(sql, *query_, keyFields_, *items_[index], &TSubquery::GetColumnName);
             AddToList(conditions, "(" + condition + ")", " OR ");
         }
         return conditions;
@@ -308,7 +293,7 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     const auto isTaken = [&](const auto& param) { return EqualsNoCase(param.Name.substr(0, prefix.size()), prefix); };
     while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
     for (const auto* field : keyFields_) {
-        const auto column = GetKeyColumn(*field);
+        const auto column = TSubquery::GetColumnName(*field);
         std::string values;
         bool hasNull = false;
         for (const auto index : group) {

@@ -89,8 +89,6 @@ private:
     }
     void Run(const TGeneratedSql& sql);
     void CheckFields(const TFieldList& fields) const;
-    std::string GetComparedType(const TFieldDesc& field) const;
-    std::string GetKeyColumn(const TFieldDesc& field) const;
     void ReadKeys();
     void FindFirstFields();
     std::vector<std::size_t> GetGroup(std::size_t index) const;

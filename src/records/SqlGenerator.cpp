@@ -124,7 +124,7 @@ void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TF
         const auto& changed = FindNewValue(**column, isNew, record);
         for (const auto* field : {*column, copy}) {
             const auto &from = changed.Stored(), &to = field->Stored();
-            const bool isSameForm = from.DataType == to.DataType && from.SubDataType == to.SubDataType;
+            const bool isSameForm = from.ExactType() == to.ExactType() && from.SubDataType == to.SubDataType;
             if (field != &changed && isNew(changed) && isSameForm) record.Records().CopyValue(cellOf(changed), cellOf(*field));
         }
     }

@@ -186,6 +186,8 @@ class ValueTest(DatabaseTest):
                 ("numeric", postgresql.NaN, "NaN"), ("numeric", postgresql.Numeric("1e20"), "1" + "0" * 20),
                 ("money", postgresql.Numeric("92233720368547758.07"), "$92,233,720,368,547,758.07"),
                 ("money", postgresql.Numeric("-0.005"), "-$0.01"), ("money", postgresql.Numeric("0.00004"), "$0.00"),
+                ("money", 2.675, "$2.68"), ("money", -8.345, "-$8.35"), ("money", 1.1149999, "$1.11"),
+                ("money", 10000000000.005, "$10,000,000,000.01"),
                 ("float8", 7, "7"), ("float8", 0.1 + 0.2, "0.30000000000000004"), ("int4", "7", "7"), ("int4", True, "1"),
                 ("text", 7, "7"), ("text", date(2024, 1, 2), "2024-01-02"), ("text", clock(1, 2, 3, 4), "01:02:03.000004"),
                 ("text", datetime(2024, 1, 2, 3, 4, 5, 678901), "2024-01-02 03:04:05.678901"),

@@ -111,36 +111,19 @@ std::int64_t TextMoney(std::string_view value, const DecodeContext&) {
 void StoreInteger(std::int64_t value, Cell& cell, const DecodeContext&) { cell.SetInteger(value); }
 void StoreNumber(double value, Cell& cell, const DecodeContext&) { cell.SetNumber(value); }
 void StoreMoney(std::int64_t cents, Cell& cell, const DecodeContext& context) {
-    SetMoney(cell, cents, context.Settings.Money.Unit);
+    cell.SetInteger(cents, static_cast<std::uint32_t>(context.Settings.Money.Unit));
 }
 
 // Numeric
-
-TPgNumeric BinaryNumeric(std::string_view value, const DecodeContext&) {
-    TPgNumeric numeric;
-    numeric.ReadWire(value);
-    return numeric;
-}
-TPgNumeric TextNumeric(std::string_view value, const DecodeContext&) { return TPgNumeric(value); }
-
-void StoreNumericInteger(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetInteger(value.GetAsInt64()); }
-void StoreNumericFloat(const TPgNumeric& value, Cell& cell, const DecodeContext&) { cell.SetNumber(value.GetAsFloat()); }
-// Ten-thousandths; what lies below them is dropped.
-void StoreNumericBcd(TPgNumeric value, Cell& cell, const DecodeContext&) {
-    ++value.Weight;
-    cell.SetInteger(value.TruncateToInt64());
-}
-void StoreNumericFmtBcd(const TPgNumeric& value, Cell& cell, const DecodeContext& context) {
-    const TBcd bcd = value.GetAsBCD();
-    cell.SetSlice(context.Memory.Copy({reinterpret_cast<const char*>(&bcd), sizeof bcd}));
-}
 
 std::string_view NumericWire(std::string_view value, const DecodeContext& context) {
     if (value.size() < 8 || value.size() != 8 + std::size_t{LoadBE<std::uint16_t>(value.data())} * 2) RaiseMalformed();
     if (LoadBE<std::uint16_t>(value.data() + 4) <= TPgNumeric::Negative) [[likely]]
         return value;
     ByteBuffer wire;  // without the scale that the server gives infinity
-    BinaryNumeric(value, context).WriteWire(wire);
+    TPgNumeric numeric;
+    numeric.ReadWire(value);
+    numeric.WriteWire(wire);
     return KeepBytes(wire, context);
 }
 std::string_view NumericWireOfText(std::string_view value, const DecodeContext& context) {
@@ -503,12 +486,13 @@ Decoder FindIntegerDecoder(std::uint32_t typeOid, bool binary) {
             return ForFormat<BinaryInteger<std::int64_t>, TextInteger, StoreInteger>(binary);
         case oidOid:
             return ForFormat<BinaryInteger<std::uint32_t>, TextInteger, StoreInteger>(binary);
-        case oidNumeric:
-            return ForFormat<BinaryNumeric, TextNumeric, StoreNumericInteger>(binary);
         default:
             return nullptr;
     }
 }
+
+// The same for every type that shows numbers.
+Decoder NumericDecoder(bool binary) { return ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary); }
 
 Decoder FindFloatDecoder(std::uint32_t typeOid, bool binary) {
     switch (typeOid) {
@@ -519,7 +503,7 @@ Decoder FindFloatDecoder(std::uint32_t typeOid, bool binary) {
         case oidMoney:
             return ForFormat<BinaryMoney, TextMoney, StoreMoney>(binary);
         case oidNumeric:
-            return ForFormat<BinaryNumeric, TextNumeric, StoreNumericFloat>(binary);
+            return NumericDecoder(binary);
         default:
             return nullptr;
     }
@@ -537,10 +521,6 @@ template <auto StoreTimeValue> Decoder FindTimeDecoder(std::uint32_t typeOid, bo
 template <auto StorePlain, auto StoreZoned> Decoder FindTimeStampDecoder(std::uint32_t typeOid, bool binary) {
     if (typeOid == oidTimeStamp) return ForFormat<BinaryTimeStamp, TextTimeStamp, StorePlain>(binary);
     return typeOid == oidTimeStampTZ ? ForFormat<BinaryTimeStamp, TextTimeStamp, StoreZoned>(binary) : nullptr;
-}
-
-template <auto Store> Decoder FindNumericDecoder(std::uint32_t typeOid, bool binary) {
-    return typeOid == oidNumeric ? ForFormat<BinaryNumeric, TextNumeric, Store>(binary) : nullptr;
 }
 
 // The dates and times of the common types, then the server's own.
@@ -602,10 +582,8 @@ Decoder FindDecoder(TDataType type, std::uint32_t typeOid, bool binary) {
         case PgFamily::Float:
             return FindFloatDecoder(typeOid, binary);
         case PgFamily::Decimal:
-            return type == dtBCD ? FindNumericDecoder<StoreNumericBcd>(typeOid, binary)
-                                 : FindNumericDecoder<StoreNumericFmtBcd>(typeOid, binary);
         case PgFamily::Numeric:
-            return typeOid == oidNumeric ? ForFormat<NumericWire, NumericWireOfText, StoreSlice>(binary) : nullptr;
+            return typeOid == oidNumeric ? NumericDecoder(binary) : nullptr;
         case PgFamily::Boolean:
             return typeOid == oidBool ? ForFormat<BinaryBool, TextBool, StoreInteger>(binary) : nullptr;
         case PgFamily::Bytes:

@@ -90,7 +90,15 @@ Ref<TPgNumeric> ToNumeric(const Variant& value) {
         if (Ref<TPgNumeric> numeric = object->As<TPgNumeric>()) return numeric;
     }
     if (!value.IsWhole() && !IsFractionKind(value)) RaiseCannotConvert("a numeric takes a number or a text");
-    return New<TPgNumeric>(SpellNumber(value));
+    return New<TPgNumeric>(value.Get<float>() ? value.ToText() : SpellNumber(value));
+}
+
+// Whether the decimal text of a float has to say which way to round: 2.675 is meant, not the binary fraction next to it. Large
+// floats have no room for half a cent, and their texts leave digits out.
+bool IsNextToHalf(long double cents) {
+    constexpr long double everyCent = 0x1p52L;
+    const long double size = std::fabs(cents);
+    return size < everyCent && std::fabs(size - std::trunc(size) - 0.5L) <= size / everyCent;
 }
 
 std::int64_t ToCents(const Variant& value, int unit) {
@@ -102,18 +110,19 @@ std::int64_t ToCents(const Variant& value, int unit) {
     if (const Currency* currency = value.Get<Currency>()) {
         return std::llround(static_cast<long double>(currency->Units) * unit / 10000);
     }
-    if (ObjectOf<TPgNumeric>(value) || value.Type() == VarType::Bcd) {  // which may have more digits than a float
-        const auto numeric = ToNumeric(value);
-        const std::int64_t whole = numeric->TruncateToInt64();
-        const auto next = static_cast<std::size_t>(numeric->Weight + 1);
-        const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
-        std::int64_t cents = 0;
-        if (__builtin_mul_overflow(whole, unit, &cents) ||
-            __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
-            RaiseOutOfRange();
-        return cents;
+    if (const auto* number = value.Get<double>()) {
+        const long double exact = static_cast<long double>(*number) * unit;
+        if (!IsNextToHalf(exact)) return RoundToInt64(std::round(exact));
     }
-    return RoundToInt64(static_cast<long double>(ToFloat(value)) * unit);
+    const auto numeric = ToNumeric(value);
+    const std::int64_t whole = numeric->TruncateToInt64();
+    const auto next = static_cast<std::size_t>(numeric->Weight + 1);
+    const int rest = next < numeric->Digits.size() ? (numeric->Digits[next] * unit + 5000) / 10000 : 0;
+    std::int64_t cents = 0;
+    if (__builtin_mul_overflow(whole, unit, &cents) ||
+        __builtin_add_overflow(cents, numeric->Sign == TPgNumeric::Negative ? -rest : rest, &cents))
+        RaiseOutOfRange();
+    return cents;
 }
 
 // Dates and times
@@ -491,8 +500,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
     }
-    const auto* single = value.Get<float>();
-    if (single && (typeOid == oidFloat4 || IsTextType(typeOid))) return value.ToText();  // which is that float, and short
+    const bool isDecimal = typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid);
+    if (value.Get<float>() && isDecimal) return value.ToText();  // which is that float, and short
     return SpellValue(value);
 }
 

@@ -21,4 +21,5 @@ public:
 
     const TPgSQLFieldDesc& Stored() const override;
     const Cell& Show(const Cell& cell) const override;
+    TDataType ExactType() const override;  // dtPgNumeric for numeric and money, when they are shown as numbers
 };

@@ -27,6 +27,11 @@
 using enum TConvertStatus;
 
 const TPgSQLFieldDesc& TPgSQLFieldDesc::Stored() const { return Mapping ? Mapping->Stored() : *this; }
+TDataType TPgSQLFieldDesc::ExactType() const {
+    const auto& column = Stored();
+    const bool isExact = ShowsNumeric(column) || column.DataType == dtCurrency;
+    return isExact && IsNumber(FamilyOf(DataType)) ? dtPgNumeric : DataType;
+}
 const Cell& TPgSQLFieldDesc::Show(const Cell& cell) const { return cell.IsNull || !Mapping ? cell : Mapping->Read(cell); }
 
 const TVkMapRule* FindMapRule(const TPgSQLFieldDesc& field, const TVkMapRules& own, const TVkMapRules& connection) {
@@ -242,6 +247,13 @@ MappedColumn::MappedColumn(std::shared_ptr<const TPgSQLFieldDesc> column, const 
 
 void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::int32_t shownZoneOffset) {
     const auto modifier = DecodeTypeModifier(field.TypeOID, field.TypeModifier);
+    // A rule gets all digits, whatever the options make of a number. Only as bytes a number is what it is to the options.
+    if (ShowsNumeric(field) && field.DataType != dtPgNumeric && !IsBytesType(rule.FieldType)) {
+        field.DataType = dtPgNumeric;
+        field.Length = modifier.Length;
+        field.Scale = modifier.Scale;
+        field.Size = GetFieldDataSize(field.DataType, field.Length);
+    }
     const bool hasLength = rule.FieldLength != -1 && rule.FieldLength != modifier.Length;
     const bool hasScale = rule.FieldScale != -1 && rule.FieldScale != modifier.Scale;
     const auto wanted = TypeForRule(field, rule.FieldType);
@@ -316,11 +328,12 @@ TDataType TypeForConverters(const TPgSQLFieldDesc& side) {
 MappedColumn::Source MappedColumn::SourceOf(const Cell& cell, const TPgSQLFieldDesc& side) {
     Source source{TypeForConverters(side), cell};
     if (source.Type == dtMemo) source.Value.SetSlice(TextOf(cell, side));
-    if (const auto money = ExactMoney(cell, side.DataType)) {
-        ByteBuffer wire;
-        money->WriteWire(wire);
-        source.Type = dtPgNumeric;
-        source.Value.SetSlice(memory_->Copy(AsText(wire.Data())));
+    if (IsMoney(cell, side.DataType)) {
+        if (!IsFloatEnough(cell)) return {dtPgNumeric, cell};
+        source.Value.SetNumber(MoneyToFloat(cell));
+    } else if (source.Type != dtPgNumeric && ShowsNumeric(side)) {
+        if (const auto status = Convert({dtPgNumeric, cell}, source.Type); status != csSuccess) Fail(status, cell, side);
+        source.Value = value_;
     }
     return source;
 }
@@ -463,7 +476,8 @@ std::string_view MappedColumn::TextOf(const Cell& cell, const TPgSQLFieldDesc& s
         const auto days = dynamic_cast<const TPgTime*>(moment.Get()) ? Day1899 : moment->Days;
         return memory_->Copy(FormatTimeStamp(days, moment->Ticks, std::nullopt, format));
     }
-    if (const auto money = ExactMoney(cell, type)) return memory_->Copy(money->GetServerText());
+    const bool isExact = ShowsNumeric(side) || (IsMoney(cell, type) && !IsFloatEnough(cell));
+    if (isExact) return memory_->Copy(CellToObject(cell, dtPgNumeric, dtPgNumeric)->GetServerText());
     if (cell.Kind == CellKind::Inline || family == PgFamily::Decimal || type == dtExtended) {
         Convert(SourceOf(cell, side), dtHeapString);
         return value_.Text();
@@ -475,7 +489,11 @@ std::string_view MappedColumn::TextOf(const Cell& cell, const TPgSQLFieldDesc& s
 // Reading
 
 const Cell& MappedColumn::Read(const Cell& cell) {
-    if (isOfWantedKind_) return cell;
+    if (isOfWantedKind_) {
+        if (!IsMoney(cell, column_->DataType)) return cell;
+        value_.SetNumber(MoneyToFloat(cell));
+        return value_;
+    }
     memory_->Clear();
     const auto wanted = shown_.DataType;
     const bool isImage = FamilyOf(column_->DataType) == PgFamily::Bytes && IsMomentType(wanted) && !isCast_;

@@ -112,6 +112,7 @@ void TPgSQLTypes::DescribeRowType(TObjectType& type, std::uint32_t oid, const Ca
         attribute.AttributeNo = static_cast<int>(i) + 1;
         attribute.TypeOID = oids[i];
         attribute.WireType = GetWireType(oids[i]);
+        attribute.TypeModifier = modifier;
         attribute.DataType = field.DataType;
         attribute.SubDataType = field.SubDataType;
         attribute.Length = field.Length;
@@ -388,8 +389,7 @@ void TPgSQLTypes::SetOwnLength(PgFieldType& field) const {
     }
 }
 
-PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
-                                      TDataType mappedType) const {
+PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options) const {
     const PgTypeModifier modifier = DecodeTypeModifier(oid, typeModifier);
     const PgBuiltInType type = Identify(oid);
     PgFieldType field;
@@ -400,16 +400,11 @@ PgFieldType TPgSQLTypes::GetFieldType(std::uint32_t oid, std::int32_t typeModifi
     field.DatabaseType = type.DatabaseType;
     field.WireType = type.Oid;
 
-    if (mappedType != dtUnknown) {
-        field.DataType = mappedType;
-        if (mappedType == dtString && !Options.HasUtf16Texts()) field.Length *= 4;
-    } else {
-        field.DataType = GetStorageType(type.DataType, options);
-        if (IsNumeric(field.DataType)) SetNumericType(field, options);
-        SetStringType(field, options);
-        // The server's text, whatever the type. The padding of char(n) is no part of it.
-        if (options.AllFieldsAsText && type.Oid != oidBpChar) field.WireType = oidText;
-    }
+    field.DataType = GetStorageType(type.DataType, options);
+    if (IsNumeric(field.DataType)) SetNumericType(field, options);
+    SetStringType(field, options);
+    // The server's text, whatever the type. The padding of char(n) is no part of it.
+    if (options.AllFieldsAsText && type.Oid != oidBpChar) field.WireType = oidText;
     SetOwnLength(field);
 
     const bool isBounded = field.SubDataType == dtString || field.SubDataType == dtWideString ||

@@ -79,9 +79,7 @@ public:
     std::uint32_t GetWireType(std::uint32_t oid) const { return Identify(oid).Oid; }
     bool HasMoney(std::uint32_t oid) const;  // also as a member of a row
 
-    // mappedType is the type that a mapping rule reads the column in, dtUnknown without a rule.
-    PgFieldType GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options,
-                             TDataType mappedType = dtUnknown) const;
+    PgFieldType GetFieldType(std::uint32_t oid, std::int32_t typeModifier, const PgFieldOptions& options) const;
 
 private:
     struct UserType {

@@ -85,6 +85,16 @@ Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
 
 namespace {
 
+Ref<TVkSharedObject> NewNumeric(const Cell& cell) {
+    auto value = New<TPgNumeric>();
+    if (cell.Kind == CellKind::Slice) {
+        value->ReadWire(cell.Text());
+    } else {
+        value->SetAsString(MoneyToText(cell.Integer, static_cast<std::int32_t>(cell.Length)));
+    }
+    return value;
+}
+
 template <class T> Ref<TVkSharedObject> FromWire(const Cell& cell) {
     auto value = New<T>();
     value->ReadWire(cell.Text());
@@ -126,7 +136,7 @@ Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_
     if (cell.IsNull) return nullptr;
     switch (std::uint16_t{type}) {
         case dtPgNumeric:
-            return FromWire<TPgNumeric>(cell);
+            return NewNumeric(cell);
         case dtPgPoint:
             return FromWire<TPgPoint>(cell);
         case dtPgLSeg:
@@ -234,28 +244,16 @@ void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell) 
     }
 }
 
-namespace {
-
-// A long double has room for all cents, and for some more.
-long double NearestCents(double number, std::int32_t unit) { return std::rint(static_cast<long double>(number) * unit); }
-
-}  // namespace
-
-// At most 1024 of the smallest unit are missing, so they and the unit fit into Length.
-void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit) {
-    cell.SetNumber(static_cast<double>(static_cast<long double>(cents) / unit));
-    constexpr std::int64_t everyCent = std::int64_t{1} << 52;  // up to there, each has a number of its own
-    if (cents > -everyCent && cents < everyCent) return;
-    const double size = std::fabs(cell.Number), gap = std::nextafter(size, HUGE_VAL) - size;
-    if (gap * unit < 1 || static_cast<long double>(cell.Number) * unit == cents) return;
-    const auto missing = static_cast<std::int32_t>(cents - NearestCents(cell.Number, unit));
-    cell.Length = static_cast<std::uint32_t>(missing) << 16 | static_cast<std::uint16_t>(unit);
+bool ShowsNumeric(const TFieldDesc& field) {
+    const bool isNumeric = field.SubDataType == dtPgNumeric || field.SubDataType == dtPgNumericUnconstrained;
+    return isNumeric && IsNumber(FamilyOf(field.DataType));  // otherwise it is read as text
 }
 
-Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type) {
-    if (type != dtCurrency || cell.Length == 0) return nullptr;
-    const std::int32_t unit = cell.Length & 0xFFFF, missing = static_cast<std::int16_t>(cell.Length >> 16);
-    return New<TPgNumeric>(MoneyToText(static_cast<std::int64_t>(NearestCents(cell.Number, unit) + missing), unit));
+bool IsFloatEnough(const Cell& money) {
+    constexpr std::int64_t everyCent = std::int64_t{1} << 52;  // up to there, each has a number of its own
+    if (money.Integer > -everyCent && money.Integer < everyCent) return true;
+    const double number = MoneyToFloat(money), size = std::fabs(number), gap = std::nextafter(size, HUGE_VAL) - size;
+    return gap * money.Length < 1 || static_cast<long double>(number) * money.Length == money.Integer;
 }
 
 std::string MoneyToText(std::int64_t cents, std::int32_t unit, char point) {
@@ -273,13 +271,27 @@ void ValueToCell(const Variant& value, TDataType type, std::uint32_t typeOid, Ce
     FindDecoder(type, typeOid, isBinary)(context.Memory.Copy(AsText(bytes.Data())), cell, context);
 }
 
+namespace {
+
+// With as many digits as the type has room for.
+Variant ShowNumber(const Cell& cell, TDataType type) {
+    const auto number = CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>();
+    if (type == dtFMTBCD) return number->GetAsBCD();
+    if (type != dtBCD) return number->GetAsFloat();
+    ++number->Weight;
+    return Currency{number->TruncateToInt64()};
+}
+
+}  // namespace
+
 Variant PlainCellToVariant(const Cell& cell, const TFieldDesc& field) {
     const bool isOid = field.DataType == dtPgLargeObject || (field.DataType == dtInt32 && field.SubDataType == dtPgOid);
     if (isOid) return static_cast<std::uint32_t>(cell.Integer);
     if (field.DataType == dtSQLTimeStamp && cell.Integer < 0) {
         throw EConvertError("The time stamp in " + field.Name + " is infinite or beyond the years 1 to 9999");
     }
-    if (const auto money = ExactMoney(cell, field.DataType)) return money->GetAsBCD();
+    if (ShowsNumeric(field)) return ShowNumber(cell, field.DataType);
+    if (IsMoney(cell, field.DataType)) return IsFloatEnough(cell) ? Variant(MoneyToFloat(cell)) : ShowNumber(cell, dtFMTBCD);
     return GetDataAsVariant(cell, field.DataType);
 }
 

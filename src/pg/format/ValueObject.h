@@ -19,7 +19,8 @@ Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type);
 // Whether a field or column shows values that have a time zone.
 inline bool IsZoned(const TFieldDesc& field) { return field.SubDataType == dtPgTimeStampTZ || field.SubDataType == dtPgTimeTZ; }
 
-// The value of a cell as such an object; nullptr for null, and where no class stands for the type.
+// The value of a cell as such an object; nullptr for null, and where no class stands for the type. With dtPgNumeric, that of a
+// cell of any numeric or money column.
 Ref<TVkSharedObject> CellToObject(const Cell& cell, TDataType type, std::uint16_t subType);
 
 // The date or time of a cell of any type that has one, infinite and far ones included; nullptr for other types. Of the common
@@ -29,11 +30,13 @@ Ref<TCustomPgTimeStamp> CellToMoment(const Cell& cell, TDataType type, std::uint
 // The reverse. Only dtDate, dtDateTime and the server's types hold an infinite one.
 void MomentToCell(const TCustomPgTimeStamp& moment, TDataType type, Cell& cell);
 
-// An amount of money, in cents or another smallest unit. Number is the nearest one; where that is not quite the amount and
-// nearest to others as well, the cell also keeps what is missing, and ExactMoney gives the amount. For all other cells it gives
-// nullptr.
-void SetMoney(Cell& cell, std::int64_t cents, std::int32_t unit);
-Ref<TPgNumeric> ExactMoney(const Cell& cell, TDataType type);
+// Whether the cells of a field are those of a numeric column. Its type may not have room for all their digits.
+bool ShowsNumeric(const TFieldDesc& field);
+
+// The same for a cell of a money column. A float shows the amount, unless it is also the nearest one to others.
+inline bool IsMoney(const Cell& cell, TDataType type) { return type == dtCurrency && cell.Length != 0; }
+inline double MoneyToFloat(const Cell& cell) { return static_cast<double>(static_cast<long double>(cell.Integer) / cell.Length); }
+bool IsFloatEnough(const Cell& money);
 std::string MoneyToText(std::int64_t cents, std::int32_t unit, char point = '.');  // 2.50
 
 // The value of a cell for which no class stands. Raises EConvertError for a time stamp that is infinite or too far away.

@@ -174,10 +174,8 @@ void RowReader::KeepLayout(const TPgSQLItemDescs& columns) {
 
 bool RowReader::SetType(TPgSQLFieldDesc& field) {
     const auto& types = connection_.GetTypes();
-    auto type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_);
+    const auto type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_);
     field.DatabaseType = type.DatabaseType;
-    field.DataType = type.DataType;
-    if (WantsDigits(field)) type = types.GetFieldType(field.TypeOID, field.TypeModifier, options_, dtPgNumeric);
     field.DataType = type.DataType;
     field.SubDataType = type.SubDataType;
     field.Length = type.Length;
@@ -194,7 +192,7 @@ bool RowReader::SetType(TPgSQLFieldDesc& field) {
     const auto decoder = FindDecoder(field.DataType, type.WireType, !field.TextFormat);
     if (!decoder) return false;
     readers_[static_cast<std::size_t>(field.ActualFieldNo)].Decode = decoder;
-    keepsRows_ |= !IsInline(FamilyOf(field.DataType));
+    keepsRows_ |= !IsInline(FamilyOf(field.DataType)) || type.WireType == oidNumeric;
     return true;
 }
 

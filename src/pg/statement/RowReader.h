@@ -71,8 +71,6 @@ public:
 protected:
     // The columns have become fields. They may be replaced by equal ones, and others added behind them.
     virtual void FieldsMade(TFieldDescs&) {}
-    // Whether the column is stored with all its digits, whatever the options make of a number.
-    virtual bool WantsDigits(const TPgSQLFieldDesc&) const { return false; }
     // The types of all columns are known, and rows are about to be read. True when there are fields that CompleteRecord fills.
     virtual bool FieldsDescribed() { return false; }
     // The first cells hold the columns.

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <span>
 
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -219,6 +220,33 @@ void TPgNumeric::SetAsBCD(const TBcd& value) {
     Scale = value.SignSpecialPlaces & 63;
 }
 
+void TPgNumeric::RoundTo(std::int32_t scale) {
+    if (!IsFinite() || GetIsNull()) return;
+    const std::int64_t kept = (std::int64_t{Weight} + 1) * GroupSize + scale;  // digits, from the first group on
+    const auto last = static_cast<std::size_t>(std::max<std::int64_t>(kept, 0) / GroupSize);
+    if (kept < 0) {
+        Digits.clear();
+    } else if (last < Digits.size()) {
+        int unit = 10000;  // of the last digit that stays
+        for (auto count = kept % GroupSize; count > 0; --count) unit /= 10;
+        const int rest = Digits[last] % unit;
+        Digits.resize(last + 1);
+        Digits[last] = static_cast<std::uint16_t>(Digits[last] - rest);
+        int carry = rest >= unit / 2 ? unit : 0;
+        for (auto i = last + 1; i-- > 0 && carry > 0;) {
+            const int sum = Digits[i] + carry;
+            Digits[i] = static_cast<std::uint16_t>(sum % 10000);
+            carry = sum / 10000;
+        }
+        if (carry > 0) {
+            Digits.insert(Digits.begin(), 1);
+            ++Weight;
+        }
+    }
+    Scale = std::max(scale, 0);
+    Normalize();
+}
+
 void TPgNumeric::ReadWire(std::string_view bytes) {
     const auto word = [bytes](std::size_t index) { return LoadBE<std::uint16_t>(bytes.data() + index * 2); };
     if (bytes.size() < 8 || bytes.size() != 8 + std::size_t{word(0)} * 2) RaiseInvalidValue();
@@ -254,35 +282,67 @@ void TPgNumeric::WriteWire(ByteBuffer& out) const {
 
 namespace {
 
+// Groups of the binary format.
+struct WireGroup {
+    std::uint8_t High, Low;
+    operator int() const { return High << 8 | Low; }
+};
+
+// A value where it lies.
+template <class Group> struct NumericView {
+    std::int32_t Weight;
+    std::int32_t Sign;
+    std::span<const Group> Digits;
+};
+
+NumericView<WireGroup> ViewWire(std::string_view bytes) {
+    const std::size_t count = bytes.size() < 8 ? 0 : LoadBE<std::uint16_t>(bytes.data());
+    if (bytes.size() != 8 + count * 2) RaiseInvalidValue();
+    return {LoadBE<std::int16_t>(bytes.data() + 2),
+            LoadBE<std::uint16_t>(bytes.data() + 4),
+            {reinterpret_cast<const WireGroup*>(bytes.data() + 8), count}};
+}
+
 // -1, 0 or 1; twice that for the infinities.
-int SignOf(const TPgNumeric& value) {
+template <class Group> int SignOf(const NumericView<Group>& value) {
     if (value.Sign == TPgNumeric::PositiveInfinity) return 2;
     if (value.Sign == TPgNumeric::NegativeInfinity) return -2;
-    const bool isZero = std::all_of(value.Digits.begin(), value.Digits.end(), [](std::uint16_t group) { return group == 0; });
+    const bool isZero = std::ranges::all_of(value.Digits, [](int group) { return group == 0; });
     return isZero ? 0 : value.Sign == TPgNumeric::Negative ? -1 : 1;
 }
 
 // Neither value is zero.
-std::strong_ordering CompareMagnitude(const TPgNumeric& a, const TPgNumeric& b) {
-    const auto firstGroup = [](const TPgNumeric& value) {
-        return std::find_if(value.Digits.begin(), value.Digits.end(), [](std::uint16_t group) { return group != 0; });
-    };
-    auto atA = firstGroup(a), atB = firstGroup(b);
+template <class Group> std::strong_ordering CompareMagnitude(const NumericView<Group>& a, const NumericView<Group>& b) {
+    const auto isDigit = [](int group) { return group != 0; };
+    auto atA = std::ranges::find_if(a.Digits, isDigit), atB = std::ranges::find_if(b.Digits, isDigit);
     const std::int64_t weightA = a.Weight - (atA - a.Digits.begin()), weightB = b.Weight - (atB - b.Digits.begin());
     if (weightA != weightB) return weightA <=> weightB;
     while (atA != a.Digits.end() || atB != b.Digits.end()) {
-        const int groupA = atA != a.Digits.end() ? *atA++ : 0, groupB = atB != b.Digits.end() ? *atB++ : 0;
+        const int groupA = atA != a.Digits.end() ? int{*atA++} : 0, groupB = atB != b.Digits.end() ? int{*atB++} : 0;
         if (groupA != groupB) return groupA <=> groupB;
     }
     return std::strong_ordering::equal;
 }
 
-}  // namespace
-
-std::partial_ordering Compare(const TPgNumeric& a, const TPgNumeric& b) {
+template <class Group> std::partial_ordering CompareViews(const NumericView<Group>& a, const NumericView<Group>& b) {
     if (a.Sign == TPgNumeric::NaN || b.Sign == TPgNumeric::NaN) return std::partial_ordering::unordered;
     const int signA = SignOf(a), signB = SignOf(b);
     if (signA != signB) return signA <=> signB;
     if (std::abs(signA) != 1) return std::partial_ordering::equivalent;
     return signA > 0 ? CompareMagnitude(a, b) : CompareMagnitude(b, a);
+}
+
+}  // namespace
+
+std::partial_ordering Compare(const TPgNumeric& a, const TPgNumeric& b) {
+    const auto view = [](const TPgNumeric& value) { return NumericView<std::uint16_t>{value.Weight, value.Sign, value.Digits}; };
+    return CompareViews(view(a), view(b));
+}
+
+int CompareNumericWire(std::string_view a, std::string_view b) {
+    const auto left = ViewWire(a), right = ViewWire(b);
+    const int nanOrder = (left.Sign == TPgNumeric::NaN) - (right.Sign == TPgNumeric::NaN);
+    if (nanOrder != 0) return nanOrder;
+    const auto order = CompareViews(left, right);
+    return (order > 0) - (order < 0);
 }

@@ -52,6 +52,9 @@ public:
     TBcd GetAsBCD() const;  // digits of the fraction beyond the 64th are dropped
     void SetAsBCD(const TBcd& value);
 
+    // As the server rounds for a column with that scale: halves away from zero. Below 0 there are zeros before the point.
+    void RoundTo(std::int32_t scale);
+
     // The server's binary format.
     void ReadWire(std::string_view bytes);
     void WriteWire(ByteBuffer& out) const;
@@ -64,3 +67,5 @@ private:
 
 // By value, whatever the layout. NaN is not comparable.
 std::partial_ordering Compare(const TPgNumeric& a, const TPgNumeric& b);
+// -1, 0 or 1 for two values in the binary format. NaN comes last, as the server sorts.
+int CompareNumericWire(std::string_view a, std::string_view b);

@@ -106,7 +106,7 @@ std::uint32_t ToOid(std::string_view text);
 //                                 in seconds east as int32, when the sub type is dtPgTimeTZ
 //   dtPgTimeStamp                 Integer: microseconds since 2000-01-01 00:00 UTC, or the two infinities;
 //                                 Length: the zone it is shown in, in seconds east as int32
-//   dtPgNumeric, dtPgPoint to dtPgCircle, dtPgLine, dtPgInterval    a slice: the wire form
+//   dtPgPoint to dtPgCircle, dtPgLine, dtPgInterval                 a slice: the wire form
 //   dtPgLargeObject               Integer: the OID, 0 to 4294967295
 //   vectors, dtPgArray, dtObject, dtCursor                          a slice: the server's text
 //   dtPgGeometry                  a slice: SRID=4326;POINT(1 2)
@@ -116,11 +116,15 @@ std::uint32_t ToOid(std::string_view text);
 //   dtGuid                        a slice: the text with its braces, when the connection wants them
 //   dtSQLTimeStamp                PackTimeStamp, or PackFarTicks beyond the years 1 to 9999. One of a timetz column has the day
 //                                 2000-01-01, or the next one for 24:00, and in Length its zone, in seconds east as int32
-//   dtCurrency                    Number, and what it lacks (pg/format/ValueObject.h)
 //   dtSingle, and dtFloat of a float4 column                        Number: the double that prints like the server's float4
 //   dtInt32 of an oid column      Integer: 0 to 4294967295
 //   dtBlob                        a slice: the bytes
 //   dtDate, dtDateTime            an infinite one is an infinite Number
+//
+// Columns of type numeric and money hold what the server has sent, exactly. The type of their field only says how it is shown:
+//
+//   numeric    a slice: the wire form
+//   money      Integer: the amount in cents, or whatever the smallest unit is; Length: how many of them make one, never 0
 inline constexpr TDataType dtHalfVector{43};
 inline constexpr TDataType dtVector{44};
 inline constexpr TDataType dtSparseVector{51};
@@ -178,6 +182,9 @@ enum class PgFamily : std::uint8_t {
 };
 PgFamily FamilyOf(TDataType type);
 inline bool IsInline(PgFamily family) { return family >= PgFamily::Integer && family <= PgFamily::ServerMoment; }
+inline bool IsNumber(PgFamily family) {
+    return family == PgFamily::Integer || family == PgFamily::Float || family == PgFamily::Decimal || family == PgFamily::Numeric;
+}
 inline bool HasParts(PgFamily family) { return family >= PgFamily::Vector; }
 
 inline constexpr std::int64_t PgInfinity = std::numeric_limits<std::int64_t>::max();

@@ -191,6 +191,9 @@ int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& f
     const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;
     if (aIsNull || bIsNull) return Order(bIsNull, aIsNull) * (options.Contains(coInvertNullOrder) ? -1 : 1);
     const auto& owner = GetOwner();
+    if (const auto type = field.ExactType(); type != field.DataType) {
+        return owner.InternalCompareFieldValue(a.Cells()[index], type, b.Cells()[index], type, options);
+    }
     Cell left = owner.AsCompared(field, field.Show(a.Cells()[index]));
     std::string text;  // its memory is used again for the other value
     if (left.Kind == CellKind::Slice && &field.Stored() != &field) left.SetSlice(text = left.Text());

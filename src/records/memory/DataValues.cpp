@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 
@@ -49,11 +51,18 @@ const Variant& CheckIsNumber(const Variant& value) {
 
 template <class T> std::int64_t IntegerOf(const Variant& value) { return NarrowTo<T>(CheckIsNumber(value).ToInt64()); }
 
-// Halves away from zero.
+// Halves away from zero, by the decimal text: 1.005 is meant, not the binary fraction next to it.
 double RoundToScale(int scale, double value) {
     if (scale <= 0 || !std::isnormal(value) || std::fabs(value) >= 0x1p50) return value;
-    const double factor = std::pow(10, scale), scaled = value * factor;
-    return scaled == std::trunc(scaled) ? value : std::trunc(scaled + std::copysign(0.5, scaled)) / factor;
+    std::array<char, 64> text;
+    const char* end = std::to_chars(text.begin(), text.end(), value, std::chars_format::scientific).ptr;
+    char* exponent = std::find(text.begin(), text.end(), 'e') + 1;
+    int power = 0;
+    std::from_chars(exponent + (*exponent == '+'), end, power);
+    end = std::to_chars(exponent, text.end(), power + scale).ptr;
+    double scaled = 0;
+    std::from_chars(text.begin(), end, scaled);
+    return scaled == std::trunc(scaled) ? value : std::round(scaled) / std::pow(10, scale);
 }
 
 double FloatOf(const Variant& value, int scale) {
@@ -238,7 +247,7 @@ void TData::SetChanged(const TFieldDesc& field, RecBuf& record, bool value) cons
 bool TData::IsShown(const TFieldDesc& field, const Item& record, const Variant& value) const {
     const bool isText = IsTextType(field.DataType) && (TrimVarChar || NeedConvertEOL());
     const bool hasOwnClass = field.DataType > dtGuid;  // and is shown as a text, which may be rounded
-    const bool isRounded = field.DataType == dtCurrency || field.DataType == dtSQLTimeStamp;
+    const bool isRounded = field.DataType == dtSQLTimeStamp || field.ExactType() != field.DataType;
     const bool showsLess = isText || hasOwnClass || isRounded || &field.Stored() != &field;
     if (!showsLess || GetNull(field, record)) return false;
     try {

@@ -210,29 +210,8 @@ void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     field.Required = column.IsNotNull && !field.AutoIncrement;
 }
 
-// Types whose values are not shown whole, or only rounded.
-TFieldComparison CompareNumbers(const TPgSQLFieldDesc& field) {
-    const auto declared = DecodeTypeModifier(oidNumeric, field.TypeModifier);
-    const auto isWithin = [&](int digits, int scale) {
-        return declared.Length > 0 && declared.Length <= digits && declared.Scale <= scale;
-    };
-    switch (field.DataType) {
-        case dtFloat:
-            if (isWithin(15, 15)) return {TFieldComparison::Same, {}, {}};
-            return {TFieldComparison::Alike, {}, "pg_catalog.float8"};
-        case dtBCD:
-            return {isWithin(18, 4) ? TFieldComparison::Same : TFieldComparison::No, {}, {}};
-        case dtFMTBCD:
-            if (isWithin(32, 32)) return {TFieldComparison::Same, {}, {}};
-            return {TFieldComparison::Alike, {}, "pg_catalog.float8"};
-        default:
-            return {TFieldComparison::Same, {}, {}};
-    }
-}
-
 TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     const auto type = types.GetWireType(field.TypeOID);
-    if (type == oidNumeric) return CompareNumbers(field);
     const auto family = FamilyOf(field.DataType);
     // Of these something is not shown: the zone of a time, milliseconds, the reference system of a geometry.
     if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No, {}, {}};

@@ -44,13 +44,6 @@ const TVkMapRule* RecordReader::FindRule(const TPgSQLFieldDesc& field) const {
     return MapRules ? FindMapRule(field, *MapRules, connection_.MapRules) : nullptr;
 }
 
-// A rule gets all digits, whatever the options make of a number. Only as bytes a number is what it is to the options.
-bool RecordReader::WantsDigits(const TPgSQLFieldDesc& field) const {
-    if (field.DataType == dtPgNumeric || connection_.GetTypes().GetWireType(field.TypeOID) != oidNumeric) return false;
-    const auto* rule = FindRule(field);
-    return rule && !IsBytesType(rule->FieldType);
-}
-
 bool RecordReader::FieldsDescribed() {
     const bool hasMembers = DescribeMembers();
     for (const auto& one : storage_->Fields) {
@@ -67,10 +60,6 @@ bool RecordReader::DescribeMembers() {
     if (std::ranges::none_of(storage_->Fields, hasMembers)) return false;
     const TFieldDescs none;
     RowMembers::Describe(storage_->Fields, FormerFields ? *FormerFields : none);
-    for (const auto& one : storage_->Fields) {
-        auto& field = static_cast<TPgSQLFieldDesc&>(*one);
-        if (field.ParentField && WantsDigits(field)) field.DataType = dtPgNumeric;
-    }
     members_ = std::make_unique<RowMembers>(storage_->Fields, connection_.GetTypes(), settings_);
     return true;
 }

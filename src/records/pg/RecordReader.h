@@ -37,7 +37,6 @@ public:
 
 private:
     void FieldsMade(TFieldDescs& fields) override;
-    bool WantsDigits(const TPgSQLFieldDesc& field) const override;
     bool FieldsDescribed() override;
     void CompleteRecord(Cell* cells) override { members_->Read(cells, storage_->Memory); }
 

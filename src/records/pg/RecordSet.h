@@ -101,7 +101,7 @@ private:
 
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
-    void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
+    void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const;
     std::unique_ptr<RecordReader> NewRowReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
     struct AskerReads;

@@ -12,14 +12,10 @@ namespace {
 
 template <class T> int Order(const T& a, const T& b) { return (a > b) - (a < b); }
 
+// Those of a money column are numbers of cents.
 int CompareNumerics(const Cell& a, const Cell& b) {
-    TPgNumeric left, right;
-    left.ReadWire(a.Text());
-    right.ReadWire(b.Text());
-    const bool leftIsNaN = left.Sign == TPgNumeric::NaN, rightIsNaN = right.Sign == TPgNumeric::NaN;
-    if (leftIsNaN || rightIsNaN) return Order(leftIsNaN, rightIsNaN);  // NaN comes last
-    const auto order = Compare(left, right);
-    return (order > 0) - (order < 0);
+    if (a.Kind == CellKind::Slice) return CompareNumericWire(a.Text(), b.Text());
+    return Order(a.Integer * __int128{b.Length}, b.Integer * __int128{a.Length});
 }
 
 int CompareIntervals(const Cell& a, const Cell& b) {

@@ -63,16 +63,18 @@ Variant ToFilterValue(const TPgNumeric& numeric) {
 
 // However a column is read, its values compare in the same way.
 Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& record) const {
-    const auto& cell = field.Show(GetCell(field, record));
-    const auto family = FamilyOf(field.DataType);
-    if (cell.IsNull) return Variant::NullValue();
+    const auto& stored = GetCell(field, record);
+    if (stored.IsNull) return Variant::NullValue();
+    const auto type = field.ExactType();
+    const auto& cell = type == field.DataType ? field.Show(stored) : stored;
+    const auto family = FamilyOf(type);
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
-    if (field.DataType == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
-    if (field.DataType == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
-        return ToFilterValue(*CellToMoment(cell, field.DataType, field.SubDataType));
+    if (type == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
+    if (type == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
+        return ToFilterValue(*CellToMoment(cell, type, field.SubDataType));
     }
     if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
-    const auto object = CellToObject(cell, field.DataType, field.SubDataType);
+    const auto object = CellToObject(cell, type, field.SubDataType);
     const auto numeric = object.As<TPgNumeric>();
     return numeric ? ToFilterValue(*numeric) : Variant(object);
 }
@@ -152,11 +154,11 @@ Variant TPgSQLRecordSet::GetFieldAsParam(const TFieldDesc& shown, const Item& re
         }
         return Ref<TSharedObject>(moment);
     }
-    if (const auto money = ExactMoney(cell, field.DataType)) return Ref<TSharedObject>(money);
-    const auto family = FamilyOf(field.DataType);
+    const auto type = field.ExactType();
+    const auto family = FamilyOf(type);
     // Objects lose nothing; what has parts travels best as the text it came in.
     const bool wantsObject = family == PgFamily::ServerMoment || (family >= PgFamily::Numeric && !HasParts(family));
-    if (wantsObject) return CellToObject(cell, field.DataType, field.SubDataType);
+    if (wantsObject) return CellToObject(cell, type, field.SubDataType);
     return GetOwnValue(field, cell);
 }
 
@@ -195,10 +197,6 @@ bool TPgSQLRecordSet::HasExactValue(const TFieldDesc& shown) const {
     const auto type = command_.GetConnection().GetTypes().GetWireType(column->TypeOID);
     if (!IsComparedExactly(type, field.ObjectType.Get())) return false;
     if (type == oidTimeTZ) return false;  // the zone it was stored with counts, but is not shown
-    if (type == oidNumeric) {
-        constexpr int exactDigits = 15;
-        return field.DataType != dtFloat || (field.Length > 0 && field.Length <= exactDigits);
-    }
     const auto family = FamilyOf(field.DataType);
     return family != PgFamily::Vector && family != PgFamily::Geometry && field.DataType != dtDateTime;
 }
@@ -219,12 +217,21 @@ void TPgSQLRecordSet::FieldChanged(const TFieldDesc& field, RecBuf& record) cons
 
 namespace {
 
-// The common kind of value that means the same.
-Variant ToCommonValue(const Variant& value, PgFamily family) {
+// The common kind of value that means the same for a float.
+Variant ToCommonValue(const Variant& value) {
     const auto* object = value.Get<Ref<TSharedObject>>();
-    const auto numeric = object ? object->As<TPgNumeric>() : nullptr;
-    if (numeric) return family == PgFamily::Decimal ? Variant(numeric->GetAsBCD()) : Variant(numeric->GetAsFloat());
+    if (const auto numeric = object ? object->As<TPgNumeric>() : nullptr) return numeric->GetAsFloat();
     return value.Get<bool>() ? Variant(value.ToInt64()) : value;
+}
+
+// What the server makes of a number that is stored in the column.
+void RoundToColumn(Cell& cell, const TPgSQLFieldDesc& column, const DecodeContext& context) {
+    constexpr int maxScale = 1000, scaleRange = 2048;  // above it are the negative ones
+    const auto [length, scale] = DecodeTypeModifier(oidNumeric, column.TypeModifier);
+    if (length == 0) return;
+    const auto number = CellToObject(cell, dtPgNumeric, dtPgNumeric).As<TPgNumeric>();
+    number->RoundTo(scale > maxScale ? scale - scaleRange : scale);
+    ValueToCell(number->GetServerText(), dtPgNumeric, oidNumeric, cell, context);
 }
 
 // As many characters as the column takes. Of other types part of a text would be another value.
@@ -236,12 +243,17 @@ std::string_view CutToColumn(std::string_view text, const TPgSQLFieldDesc& field
 
 }  // namespace
 
-// First the value has to be what the field shows, and then what the column can hold.
-void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const {
+// First the value has to be what the field shows, and then what the column can hold. A fraction is rounded for the column alone.
+void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value, bool noRounding) const {
     auto& cell = record.Cells()[mapping.Shown().FieldNo - 1];
     const Cell before = cell;
     try {
         const auto type = mapping.Shown().DataType;
+        const auto family = FamilyOf(type);
+        const bool hasFraction = family == PgFamily::Float || family == PgFamily::Decimal;
+        if (hasFraction && mapping.Stored().ExactType() == dtPgNumeric) {
+            return PutDataFromVariant(mapping.Stored(), record, value, noRounding);
+        }
         const bool isMoment = FamilyOf(type) == PgFamily::Moment;
         if (type <= dtGuid && !isMoment) {
             TVkRecordSet::PutDataFromVariant(mapping.Shown(), record, value, true);
@@ -249,7 +261,7 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
             PutDataFromVariant(mapping.Shown(), record, value, true);
         }
         const Cell shown = std::exchange(cell, before);
-        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), true);
+        PutDataFromVariant(mapping.Stored(), record, mapping.Write(shown), noRounding);
     } catch (const EDataMappingError&) {
         throw;
     } catch (const Exception&) {
@@ -260,7 +272,7 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
 // Whatever can be sent to a column can be put into its field, and means the same there.
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
-    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given);
+    if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given, noRounding);
     const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
     if (!FindDecoder(field.DataType, type, false))
         return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
@@ -289,9 +301,8 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
         const auto wide = DecodeUtf8(text);
         return cell.SetSlice(memory.Copy(AsText(std::as_bytes(std::span(wide)))));
     }
-    // What the field says of its length and scale counts.
-    if (family == PgFamily::Decimal || (family == PgFamily::Float && type != oidMoney)) {
-        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value, family), noRounding);
+    if (family == PgFamily::Float && (type == oidFloat4 || type == oidFloat8)) {
+        return TVkRecordSet::PutDataFromVariant(field, record, ToCommonValue(value), noRounding);
     }
     if (field.ObjectType) {
         TPgRow row(field.ObjectType, settings);
@@ -300,6 +311,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     }
     Cell changed;
     ValueToCell(value, field.DataType, type, changed, {settings, memory});
+    if (type == oidNumeric && !noRounding) RoundToColumn(changed, *column, {settings, memory});
     record.Records().SetObject(cell, nullptr);
     cell = changed;
 }

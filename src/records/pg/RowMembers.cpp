@@ -36,6 +36,7 @@ void RowMembers::Describe(TFieldDescs& fields, const TFieldDescs& kept) {
             member->Size = GetFieldDataSize(attribute.DataType, attribute.Length);
             member->Fixed = attribute.Fixed;
             member->TypeOID = attribute.TypeOID;
+            member->TypeModifier = attribute.TypeModifier;
             member->TextFormat = true;
             member->Mapping = nullptr;
             const auto* type = FindBuiltInType(attribute.TypeOID);

@@ -6,6 +6,7 @@
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
 #include "pg/values/TimeStamp.h"
@@ -119,7 +120,7 @@ std::string CellToText(const PgFieldType& field, const Cell& cell) {
         case dtFloat:
             return FloatToText(cell.Number, 0);
         case dtCurrency:
-            return FloatToText(cell.Number, 0);
+            return FloatToText(MoneyToFloat(cell), 0);
         case dtPgNumeric: {
             TPgNumeric numeric;
             numeric.ReadWire(cell.Text());

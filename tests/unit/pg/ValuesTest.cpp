@@ -8,6 +8,7 @@
 #include "pg/format/Decoders.h"
 #include "pg/format/Encoders.h"
 #include "pg/format/TypeRegistry.h"
+#include "pg/format/ValueObject.h"
 #include "pg/values/Geometric.h"
 #include "pg/values/Interval.h"
 #include "pg/values/Numeric.h"
@@ -74,12 +75,20 @@ TEST(Numeric, Conversions) {
 }
 
 TEST(Numeric, Order) {
-    constexpr std::string_view ascending[] = {"-Infinity", "-10000", "-9999.5", "-0.00001", "0",     "0.00001",
-                                              "0.5",       "1",      "1.0001",  "10",       "10000", "Infinity"};
+    constexpr std::string_view ascending[] = {"-Infinity", "-10000", "-9999.5", "-0.00001", "0",        "0.00001", "0.5",
+                                              "1",         "1.0001", "10",      "10000",    "Infinity", "NaN"};
+    const auto wire = [](const TPgNumeric& value) {
+        ByteBuffer bytes;
+        value.WriteWire(bytes);
+        return std::string(AsText(bytes.Data()));
+    };
     for (std::size_t i = 0; i < std::size(ascending); ++i) {
         for (std::size_t j = 0; j < std::size(ascending); ++j) {
-            EXPECT_EQ(Compare(TPgNumeric(ascending[i]), TPgNumeric(ascending[j])), i <=> j)
-                << ascending[i] << ' ' << ascending[j];
+            const TPgNumeric a(ascending[i]), b(ascending[j]);
+            if (a.Sign != TPgNumeric::NaN && b.Sign != TPgNumeric::NaN) {
+                EXPECT_EQ(Compare(a, b), i <=> j) << ascending[i] << ' ' << ascending[j];
+            }
+            EXPECT_EQ(CompareNumericWire(wire(a), wire(b)), (i > j) - (i < j)) << ascending[i] << ' ' << ascending[j];
         }
     }
     EXPECT_EQ(Compare(TPgNumeric("0.5"), TPgNumeric(".50")), std::partial_ordering::equivalent);
@@ -283,14 +292,6 @@ TEST(Decoders, OtherStorageTypes) {
     Arena memory;
     CodecSettings settings;
     settings.ShownZoneOffset = 3600;
-    ByteBuffer wire;
-    TPgNumeric("-12345.6789").WriteWire(wire);
-    const std::string_view numeric = AsText(wire.Data());
-    EXPECT_EQ(DecodeCell(memory, dtInt32, oidNumeric, false, "-12345.00").Integer, -12345);
-    EXPECT_THROW(DecodeCell(memory, dtInt32, oidNumeric, true, numeric), EConvertError);
-    EXPECT_EQ(DecodeCell(memory, dtBCD, oidNumeric, true, numeric).Integer, -123456789);
-    EXPECT_EQ(DecodeCell(memory, dtFloat, oidNumeric, false, "1.1").Number, 1.1);
-    EXPECT_EQ(DecodeCell(memory, dtFMTBCD, oidNumeric, false, "1.1").Length, sizeof(TBcd));
 
     const std::int64_t noon = -3 * PgDayTicks + PgDayTicks / 2;  // 1999-12-29 12:00
     EXPECT_EQ(DecodeCell(memory, dtDateTime, oidTimeStamp, true, Wire(noon)).Number, 36523.5);
@@ -308,10 +309,43 @@ TEST(Decoders, OtherStorageTypes) {
     EXPECT_EQ(DecodeCell(memory, dtMemo, oidText, true, "\xE9", settings).Text(), "é");
     settings.ByteaHex = false;
     EXPECT_EQ(DecodeCell(memory, dtBlob, oidBytea, false, "\\\\a\\001\\377", settings).Text(), "\\a\1\xFF");
-    EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, false, "($1,234.56)").Number, -1234.56);
+}
+
+// Whatever a field shows of its numbers, the cells have all digits.
+TEST(Decoders, NumbersAreExact) {
+    Arena memory;
+    CodecSettings settings;
+    const auto show = [](const Cell& cell, TDataType type) {
+        TFieldDesc field;
+        field.DataType = type;
+        field.SubDataType = type == dtCurrency ? dtCurrency : dtPgNumeric;
+        return CellToVariant(cell, field).ToText();
+    };
+    const auto exact = [](const Cell& cell) { return CellToObject(cell, dtPgNumeric, dtPgNumeric)->GetServerText(); };
+    const std::string text = "-12345678901234567.678900";
+    ByteBuffer wire;
+    TPgNumeric(text).WriteWire(wire);
+    const std::pair<TDataType, const char*> numerics[] = {
+        {dtFloat, "-1.2345678901234568E16"}, {dtFMTBCD, "-12345678901234567.6789"}, {dtPgNumeric, "-12345678901234567.678900"}};
+    for (const auto& [type, shown] : numerics) {
+        for (const auto& cell : {DecodeCell(memory, type, oidNumeric, false, text),
+                                 DecodeCell(memory, type, oidNumeric, true, AsText(wire.Data()))}) {
+            EXPECT_EQ(exact(cell), text);
+            EXPECT_EQ(show(cell, type), shown);
+        }
+    }
+    const auto large = DecodeCell(memory, dtBCD, oidNumeric, false, text);
+    EXPECT_EQ(exact(large), text);
+    EXPECT_THROW(show(large, dtBCD), EConvertError);
+    EXPECT_EQ(show(DecodeCell(memory, dtBCD, oidNumeric, false, "-1.23456"), dtBCD), "-1.2345");
+
+    const auto money = DecodeCell(memory, dtCurrency, oidMoney, false, "($90,071,992,547,409.93)");
+    EXPECT_EQ(exact(money), "-90071992547409.93");
+    EXPECT_EQ(show(money, dtCurrency), "-90071992547409.93");
+    EXPECT_EQ(show(DecodeCell(memory, dtCurrency, oidMoney, false, "($1,234.56)"), dtCurrency), "-1234.56");
     settings.Money.Unit = 1;
-    EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, false, "\uFFE5-1,234", settings).Number, -1234);
-    EXPECT_EQ(DecodeCell(memory, dtCurrency, oidMoney, true, Wire(std::int64_t{1234}), settings).Number, 1234);
+    EXPECT_EQ(exact(DecodeCell(memory, dtCurrency, oidMoney, false, "\uFFE5-1,234", settings)), "-1234");
+    EXPECT_EQ(show(DecodeCell(memory, dtCurrency, oidMoney, true, Wire(std::int64_t{1234}), settings), dtCurrency), "1234");
 }
 
 TEST(Decoders, RefuseMalformedValues) {
@@ -378,8 +412,25 @@ TEST(Decoders, ExtremeValues) {
     const TPgSQLTypes types(options);
     for (const auto oid : {oidVarChar, oidBpChar, oidBit, oidVarBit, oidNumeric, oidTimeStamp}) {
         for (const std::int32_t modifier : {INT32_MIN, -2, -1, 0, 3, INT32_MAX}) {
-            for (const TDataType type : {dtUnknown, dtString}) EXPECT_GE(types.GetFieldType(oid, modifier, {}, type).Length, 0);
+            EXPECT_GE(types.GetFieldType(oid, modifier, {}).Length, 0);
         }
+    }
+}
+
+TEST(Encoders, RoundMoneyByItsDecimalText) {
+    struct Case {
+        int Unit;  // 1 for yen, 1000 for dinars
+        double Amount;
+        const char* Expected;
+    };
+    for (const auto& [unit, amount, expected] :
+         {Case{100, 2.675, "2.68"}, Case{100, -1.005, "-1.01"}, Case{100, 1.00499999999999, "1.00"},
+          Case{100, 4000000000000.035, "4000000000000.04"}, Case{100, 1314039065638721.75, "1314039065638721.75"},
+          Case{1, 2.5, "3"}, Case{1, -0.5, "-1"}, Case{1000, 0.0015, "0.002"}, Case{1000, 1.0005, "1.001"}}) {
+        CodecSettings settings;
+        settings.Money.Unit = unit;
+        EXPECT_EQ(ValueToText(amount, oidMoney, settings), expected);
+        EXPECT_EQ(ValueToText(-amount, oidMoney, settings), *expected == '-' ? expected + 1 : "-" + std::string(expected));
     }
 }
 

@@ -61,6 +61,8 @@ TEST(DataTest, StoresValues) {
         {DateTime{1}, dtInt16, 0, 0, "Cannot convert type"},
         {"true", dtBoolean, 0, 0, "True"},
         {2.345, dtFloat, 0, 2, "2.35"},
+        {1.005, dtFloat, 0, 2, "1.01"},
+        {-1.005e-7, dtFloat, 0, 9, "-1.01E-7"},
         {-2.5, dtCurrency, 0, 0, "-2.5"},
         {0.1f, dtSingle, 0, 0, "0.1"},
         {1e300, dtSingle, 0, 0, "Value is out of range"},

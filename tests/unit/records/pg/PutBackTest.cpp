@@ -148,6 +148,84 @@ TEST_F(PutBackTest, LeavesValuesAsTheyWere) {
     }
 }
 
+// Options and rules may show fewer digits of a number, or none. They are all there for statements, also when what was shown is
+// put back.
+TEST_F(PutBackTest, NumbersKeepTheDigitsThatAreNotShown) {
+    const std::pair<std::string, std::string> columns[] = {
+        {"numeric", "'12345678901234567890.123456789','1.50','0.0000001','NaN','Infinity','1e70','-1e400','0.00'"},
+        {"numeric(20,5)", "'1.12345','-999999999999999.99999'"},
+        {"money", "'90071992547409.93','-0.01','92233720368547758.07'"},
+    };
+    auto& options = connection.Settings.TypeOptions;
+    for (bool PgTypeOptions::*option : {&PgTypeOptions::UseUnicode, &PgTypeOptions::EnableBCD, &PgTypeOptions::EnableFMTBCD,
+                                        &PgTypeOptions::PgNumericObjects}) {
+        options = {};
+        options.*option = true;
+        for (const auto rule : {dtUnknown, dtFloat, dtCurrency, dtBCD, dtFMTBCD, dtInt32, dtString}) {
+            for (const auto& [type, values] : columns) {
+                SCOPED_TRACE(type + " " + std::to_string(options.EnableBCD) + std::to_string(options.EnableFMTBCD) +
+                             std::to_string(options.PgNumericObjects) + ", rule " + std::to_string(rule));
+                TPgSQLRecordSet rows(connection);
+                if (rule != dtUnknown) rows.MapRules.AddRule({.FieldName = "value", .FieldType = rule});
+                rows.GetCommand().SetSQL("SELECT v AS value, v::text AS text FROM unnest(ARRAY[" + values + "]::" + type +
+                                         "[]) v");
+                rows.Execute();
+                const auto& field = rows.Fields()[0];
+                while (const auto* row = rows.GetNextRecord()) {
+                    const auto text = rows.GetFieldAsVariant(rows.Fields().FieldByName("text"), *row).ToText() + ";";
+                    const auto send = [&](const Item& record) {
+                        return Run("SELECT :value::" + type + "::text", {rows.GetFieldAsParam(field, record)});
+                    };
+                    EXPECT_EQ(send(*row), text);
+                    auto record = rows.GetRecord();
+                    try {
+                        rows.PutFieldAsVariant(field, record, rows.GetFieldAsVariant(field, *row));
+                    } catch (const EConvertError&) {  // the field has no room for it
+                    } catch (const EDataMappingError&) {
+                    }
+                    EXPECT_EQ(send(record), text) << "put back";
+                }
+            }
+        }
+    }
+}
+
+// Once, by the decimal text, halves away from zero.
+TEST_F(PutBackTest, NumbersAreRoundedAsTheServerRounds) {
+    auto& options = connection.Settings.TypeOptions;
+    for (bool PgTypeOptions::*option : {&PgTypeOptions::UseUnicode, &PgTypeOptions::EnableBCD, &PgTypeOptions::EnableFMTBCD,
+                                        &PgTypeOptions::PgNumericObjects}) {
+        options = {};
+        options.*option = true;
+        for (const auto rule : {dtUnknown, dtFloat, dtBCD, dtFMTBCD, dtString}) {
+            for (const std::string type :
+                 {"numeric(10,2)", "numeric(20,5)", "numeric(10)", "numeric(6,-2)", "numeric", "money"}) {
+                TPgSQLRecordSet rows(connection);
+                if (rule != dtUnknown) rows.MapRules.AddRule({.FieldName = "value", .FieldType = rule});
+                rows.GetCommand().SetSQL("SELECT NULL::" + type + " AS value");
+                rows.Execute();
+                rows.GetNextRecord();
+                const auto& field = rows.Fields()[0];
+                for (const std::string text :
+                     {"1.005", "-2.675", "0.285", "9999.995", "0.000005", "1249.5", "1250", "-50", "0.004"}) {
+                    const auto expected = Run("SELECT '" + text + "'::" + type + (type == "money" ? "::numeric" : "") + "::text");
+                    const double number = std::stod(text);
+                    TBcd decimal;
+                    ASSERT_TRUE(TryTextToBcd(text, decimal));
+                    for (const Variant& value : {Variant(text), Variant(number), Variant(static_cast<float>(number)),
+                                                 Variant(decimal), Variant(New<TPgNumeric>(text))}) {
+                        auto record = rows.GetRecord();
+                        rows.PutFieldAsVariant(field, record, value);
+                        const auto stored = rows.GetFieldAsParam(field, record).Get<Ref<TSharedObject>>()->As<TPgNumeric>();
+                        EXPECT_EQ(stored->GetServerText() + ";", expected)
+                            << text << " of kind " << static_cast<int>(value.Type()) << " in a " << type << ", rule " << rule;
+                    }
+                }
+            }
+        }
+    }
+}
+
 // A value means the same in a field as in a parameter of the column's type, and where one refuses it, so does the other.
 TEST_F(PutBackTest, FieldsTakeWhatColumnsTake) {
     const auto read = [](auto object, std::string_view text) {

@@ -443,7 +443,8 @@ TEST(RowReaderTest, SurvivesDamagedRows) {
 
 TEST_F(RecordSetTest, SortsLikeTheServer) {
     const std::pair<const char*, const char*> cases[] = {
-        {"numeric", "'10','9','-1.5','-1.50001','NaN','1e30','0'"},
+        {"numeric", "'10','9','-1.5','-1.50001','NaN','1e30','0','12345678901234567890.1','12345678901234567890.2'"},
+        {"money", "'90071992547409.94','90071992547409.93','9','-10'"},
         {"int8", "'9007199254740993','9007199254740992','-1'"},
         {"float8", "'NaN','-Infinity','1.5','-2'"},
         {"date", "'2021-03-04','infinity','1850-01-01','0044-03-15 BC'"},
