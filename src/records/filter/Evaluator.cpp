@@ -213,7 +213,7 @@ Variant WithFunction(const TExpressionNode& operand, Variant value) {
 }
 
 // Of a value, or of each in a list.
-void ChangeText(Variant& value, Variant (*change)(std::string_view)) {
+template <class Change> void ChangeText(Variant& value, const Change& change) {
     if (value.IsText()) {
         value = change(value.ToText());
     } else if (const auto* items = value.Get<Variant::Array>()) {
@@ -393,8 +393,15 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     operands.IsOwnText = left.NodeType == ntField && operands.Left.IsText();
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
-    if (IsMoment(operands.Left)) ChangeText(operands.Right, ReadMoment);
-    if (IsMoment(operands.Right)) ChangeText(operands.Left, ReadMoment);
+    const auto readMoments = [this](const TExpressionNode& other, Variant& value) {
+        ChangeText(value, [&](std::string_view text) {
+            const auto moment = ReadMoment(text);
+            const bool isField = other.NodeType == ntField && !other.LeftOperand;
+            return moment.IsText() && isField ? data_.GetFilterValueOf(*other.FieldDesc, text) : moment;
+        });
+    };
+    if (IsMoment(operands.Left)) readMoments(left, operands.Right);
+    if (IsMoment(operands.Right)) readMoments(right, operands.Left);
     return operands;
 }
 

@@ -8,6 +8,7 @@
 #include "data/FieldDesc.h"
 #include "records/memory/Compare.h"
 #include "records/memory/RecBuf.h"
+#include "runtime/FunctionRef.h"
 
 // A set of records with their fields. Where they come from is the subclass's matter.
 //
@@ -50,6 +51,8 @@ public:
 
     // GetFieldAsVariant for filters, which can also compare what is infinite.
     Variant GetFilterValue(const TFieldDesc& field, const Item& record) const;
+    // The same for a text that is compared with the field: what it would be there, or the text when it cannot be put there.
+    Variant GetFilterValueOf(const TFieldDesc& field, std::string_view text) const;
 
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.
@@ -103,6 +106,7 @@ protected:
     virtual void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
     virtual Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const;
     virtual void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+    void ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<void(Cell& cell, const Cell& old)> put) const;
 
     // Called when a value, or null, has been put into a field.
     virtual void FieldChanged(const TFieldDesc&, RecBuf&) const {}
