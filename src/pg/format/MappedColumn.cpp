@@ -53,6 +53,7 @@ bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == P
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
+bool HoldsBits(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgBit || side.SubDataType == dtPgVarBit; }
 bool HoldsTime(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTime || side.SubDataType == dtPgTimeTZ; }
 
 // What Python values are built from.
@@ -593,7 +594,7 @@ Ref<TVkSharedObject> MappedColumn::ObjectOf(std::string_view text, TDataType typ
 void MappedColumn::ReadObject(const Cell& cell) {
     const auto wanted = shown_.DataType, own = TDataType{column_->SubDataType};
     const bool isOtherShape = FamilyOf(own) == PgFamily::Shape && FamilyOf(wanted) == PgFamily::Shape && own != wanted;
-    const bool isNumber = IsNumberType(column_->TypeOID) || own == dtCurrency;
+    const bool isNumber = IsNumberType(column_->TypeOID) || own == dtCurrency || HoldsBits(*column_);
     if (isOtherShape || (isNumber && wanted == dtPgInterval)) Fail(csInvalidDataMapping, cell, *column_);
     const auto text = TextOf(cell, *column_);
     const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
@@ -631,6 +632,7 @@ Variant MappedColumn::Write(const Cell& shown) {
 
 Variant MappedColumn::WriteText(const Cell& shown) {
     auto text = TextOf(shown, shown_);
+    if (HoldsBits(*column_) && shown_.DataType == dtBoolean) text = shown.Integer != 0 ? "1" : "0";
     const auto length = static_cast<std::size_t>(DecodeTypeModifier(column_->TypeOID, column_->TypeModifier).Length);
     constexpr std::size_t bareGuid = GuidTextSize - 2;
     if (shown_.DataType == dtGuid && length == bareGuid) text = text.substr(1, bareGuid);  // there is no room for its braces
