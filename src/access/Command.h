@@ -21,6 +21,7 @@ public:
 
     operator bool() const { return value_; }
     TParsingOption& operator=(bool value);
+    void Restore(bool value) { value_ = value; }  // for the next text
 
 private:
     TVkCommand& command_;
@@ -43,19 +44,22 @@ private:
     bool value_ = true;
 };
 
+// What a program sets for a command, whatever its text is. A command that runs other texts in its place takes all of it over.
+struct TVkCommandSettings {
+    int CommandTimeout = 0;                          // seconds; 0 waits without limit
+    std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
+};
+
 // An SQL statement with its parameters. The provider reads the text, prepares and executes.
-class TVkCommand {
+class TVkCommand : public TVkCommandSettings {
 public:
     virtual ~TVkCommand() = default;
 
     TParamDescs Params;
-    int CommandTimeout = 0;  // seconds; 0 waits without limit
     TAutoCreateParams AutoCreateParams{*this};
     // The text goes to the server as it is. It has no markers, but the server's own $1, $2...: they take the parameters that the
     // program has added, in their order.
     TParsingOption SkipParamParsing{*this, false};
-
-    std::function<void(bool succeeded)> OnExecuted;  // after each run, a batch's included
 
     // Sets the text as the caller wrote it, and reads its markers.
     virtual void SetSQL(std::string_view text) = 0;
@@ -79,7 +83,8 @@ public:
     virtual void BreakExec() = 0;
 
     // The text that calls a stored procedure; its parameters are described by the server and replace Params.
-    virtual std::string CreateProcCall(std::string_view name) = 0;
+    // Without `describe` the call takes the parameters that the program has made.
+    virtual std::string CreateProcCall(std::string_view name, bool describe = true) = 0;
 
     std::int64_t GetRowsAffected() const { return rowsAffected_; }
 

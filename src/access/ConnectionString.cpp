@@ -141,7 +141,8 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
         if (const auto* param = ParamByName(name)) {
             SetParamText(settings, *param, value);
         } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
-            throw EConnectionStringError("Connection parameter name is unknown: " + name.substr(0, name.find("://")));  // no URL
+            const auto shown = ShowSetting(name.substr(0, name.find("://")));  // people pass a whole URL
+            throw EConnectionStringError("Connection parameter name is unknown: " + shown);
         }
     }
 }
@@ -161,8 +162,10 @@ void TConnectionStringBuilder::SetParamText(ConnectionSettings& settings, const 
     try {
         param.Set(param, settings, text);
     } catch (const std::exception& error) {
+        const auto shown = param.Secret ? std::string(hidden) : ShowSetting(text);
         std::string message = "Invalid connection parameter or value:\r\n  ";
-        message.append(param.Name).append("=").append(param.Secret ? hidden : text).append("\r\n").append(error.what());
+        message.append(param.Name).append("=").append(shown);
+        if (shown == text) message.append("\r\n").append(error.what());  // which may repeat it
         throw EConnectionStringError(message);
     }
 }
@@ -179,7 +182,7 @@ std::string TConnectionStringBuilder::HideSecrets(std::string_view text) const {
         ConnectionPairs pairs = ParseConnectionString(text);
         for (auto& [name, value] : pairs) {
             const TConnectionStringParam* param = ParamByName(name);
-            if (!param || param->Secret) value = hidden;
+            value = !param || param->Secret ? std::string(hidden) : ShowSetting(value);
         }
         return std::string(JoinConnectionString(pairs));
     } catch (const Exception&) {

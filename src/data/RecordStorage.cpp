@@ -9,11 +9,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <limits>
 #include <mutex>
 #include <new>
-#include <span>
-#include <unordered_set>
 #include <utility>
 
 #include "runtime/Sync.h"
@@ -273,6 +270,14 @@ void RecordStorage::SetText(Cell& cell, std::string_view text) {
     sharedCells_ += cell.IsShared;
 }
 
+void RecordStorage::KeepText(Cell& cell) {
+    if (cell.IsNull || cell.Kind != CellKind::Slice) return;
+    const Cell former = cell;
+    SetText(cell, cell.Text());
+    cell.IsChanged = former.IsChanged;
+    cell.IsDecrypted = former.IsDecrypted;
+}
+
 void RecordStorage::CopyValue(const Cell& from, Cell& to) {
     const Cell value = from;
     if (value.IsShared) {
@@ -295,61 +300,11 @@ void RecordStorage::ReleaseValues(Item& item) {
     }
 }
 
-// The first order
-
-namespace {
-
-constexpr std::uint32_t LastPlace = std::numeric_limits<std::uint32_t>::max();
-constexpr std::uint32_t UsualStep = 1024;
-
-}  // namespace
-
-Item& RecordStorage::TakeArrival() {
-    Item& item = *Items[Known++];
-    const std::uint32_t last = Known > 1 ? Items[Known - 2]->Place : 0;
-    item.Place = last + UsualStep;
-    if (item.Place <= last) Number();
-    return item;
-}
-
-void RecordStorage::Insert(std::size_t index, Item& item) {
-    Items.insert(Items.begin() + static_cast<std::ptrdiff_t>(index), &item);
-    ++Known;
-    const std::uint32_t before = index > 0 ? Items[index - 1]->Place : 0;
-    const std::uint32_t behind = index + 1 < Known ? Items[index + 1]->Place : LastPlace;
-    item.Place = before + std::min((behind - before) / 2, UsualStep);
-    if (item.Place == before) Number();
-}
-
-// There is room between two places, for records that come between them. It has run out.
-void RecordStorage::Number() {
-    const auto step = static_cast<std::uint32_t>(LastPlace / (Known * 2 + 1));
-    std::uint32_t place = 0;
-    for (auto* item : std::span(Items).first(Known)) item->Place = place += step;
-}
-
-void RecordStorage::Remove(const std::vector<Item*>& items) {
-    if (items.size() == 1) {
-        Items.erase(Items.begin() + static_cast<std::ptrdiff_t>(IndexOf(*items.front())));
-    } else {
-        const std::unordered_set<const Item*> gone(items.begin(), items.end());
-        std::erase_if(Items, [&](const Item* item) { return gone.contains(item); });
-    }
-    Known -= items.size();
-    for (auto* item : items) FreeItem(*item);
-}
-
 void RecordStorage::Clear() {
     for (auto* item : Items) ReleaseValues(*item);
     Items.clear();
-    Known = 0;
     free_ = nullptr;
     Memory.Clear();
-}
-
-std::size_t RecordStorage::IndexOf(const Item& item) const {
-    const auto known = std::span(Items).first(Known);
-    return static_cast<std::size_t>(std::ranges::lower_bound(known, item.Place, {}, &Item::Place) - known.begin());
 }
 
 void Renew(std::shared_ptr<RecordStorage>& storage) {

@@ -134,9 +134,9 @@ public:
 enum class TItemStatus : std::uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
 enum class TUpdateRecAction : std::uint8_t { urFail, urAbort, urSkip, urRetry, urApplied, urNone, urSuspended };
 
-// One record. Its cells follow it in memory, one per field.
+// One record. Its cells follow it in memory, one per field. What stands here is for programs that edit and sort.
 struct Item {
-    Item* Rollback;       // of a changed record: what its source has in its place (see RecordView.h)
+    Item* Rollback;       // of a changed record: what its source has in its place
     std::uint32_t Place;  // grows from record to record in their first order
     TItemStatus Status;
     TUpdateRecAction UpdateResult;
@@ -146,25 +146,9 @@ struct Item {
 };
 static_assert(sizeof(Item) == 16);
 
-class TMemData;
-
-// Where the records of a result come from, as its provider keeps it: see KeyFields.h.
-struct RecordOrigin {
-    virtual ~RecordOrigin() = default;
-};
-
-// Reads what is missing of records that do not come whole.
-class PartialRecords {
-public:
-    // Before somebody looks at this value. Reading one record may take away what another one had, unless it is to stay.
-    virtual void ReadField(const TFieldDesc& field, const Item& record, bool isToStay = false) = 0;
-    // Before the record is copied or changed. All its values stay.
-    virtual void ReadRecord(const Item& record) = 0;
-    // False as long as some of its values are missing. Then what is calculated from them is missing, too.
-    virtual bool IsRead(const Item& record) const = 0;
-
-protected:
-    ~PartialRecords() = default;
+// What those who show the records keep with them.
+struct RecordAttachment {
+    virtual ~RecordAttachment() = default;
 };
 
 // The fields and rows of one result. Code that builds values from the rows holds a shared_ptr to this object, taken under the
@@ -181,9 +165,7 @@ public:
     Arena Memory;
     std::vector<std::shared_ptr<RecordStorage>> Sources;  // results whose memory the cells point into, too
 
-    // For whichever set shows the records.
-    std::shared_ptr<RecordOrigin> Origin;  // nullptr when nobody can write them back
-    PartialRecords* Partial = nullptr;     // nullptr when all has been read
+    std::unique_ptr<RecordAttachment> Attached;
 
     Item* NewItem();  // unlinked, all cells null
     Item* AppendItem() {
@@ -195,30 +177,16 @@ public:
     // Values with several owners. They are gone when the last record lets them go; all other memory goes with the store.
     void SetObject(Cell& cell, Ref<TSharedObject> object);
     void SetText(Cell& cell, std::string_view text);  // a copy
+    void KeepText(Cell& cell);                        // gives a text memory of its own; nothing else changes
     void Release(Cell& cell);                         // which is null then
     // Both then have the same values, and share them.
     void CopyValue(const Cell& from, Cell& to);
     void CopyRecord(const Item& from, Item& to);
     void ReleaseValues(Item& item);
 
-    // What all sets that show these records have in common. It is there when a set sorts, filters, edits or shares them.
-    TMemData* Owner = nullptr;    // reads, writes and calculates the values
-    std::vector<TMemData*> Sets;  // in the order in which they came
-    std::size_t Known = 0;        // of Items: those behind them have just arrived
-    std::size_t Rounds = 0;       // how often a set has taken a look at all known ones
-    std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
-    bool IsApplying = false;
-    const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
-
-    Item& TakeArrival();                           // the next one, which is known then
-    void Insert(std::size_t index, Item& item);    // among the known records
-    void Remove(const std::vector<Item*>& items);  // and frees them
-    std::size_t IndexOf(const Item& item) const;
     void Clear();  // no record is left; nobody may know one
 
 private:
-    void Number();
-
     std::size_t sharedCells_ = 0;  // rows are only walked for releasing when there are any
     Item* free_ = nullptr;
 };

@@ -1,10 +1,11 @@
 #include "http/Auth.h"
 
+#include <algorithm>
 #include <functional>
 
-#include "crypto/Base64.h"
 #include "crypto/hash/Hash.h"
 #include "http/Text.h"
+#include "net/Proxy.h"
 
 namespace {
 
@@ -31,6 +32,71 @@ std::string EscapeAndQuote(std::string_view text) {
     return Quote(escaped);
 }
 
+std::string TextOf(const NameValues& challenge, std::string_view name) {
+    const std::string* value = FindValue(challenge, name);
+    return value ? *value : std::string();
+}
+
+bool IsTrue(const NameValues& challenge, std::string_view name) { return EqualsNoCase(TextOf(challenge, name), "true"); }
+
+// One line may hold several challenges, also of other kinds: Basic realm="a", Digest realm="b", nonce="c"
+std::vector<NameValues> FindDigests(std::string_view line) {
+    std::vector<NameValues> digests;
+    bool isDigest = false;
+    for (const auto& [text, value] : TQsHttpParser::ParseParameters(line)) {
+        std::string_view name = text;
+        if (name.find(' ') != name.npos) {
+            isDigest = EqualsNoCase(FetchToken(name, " "), "Digest");
+            if (isDigest) digests.emplace_back();
+        }
+        if (isDigest) digests.back().emplace_back(Trim(name), value);
+    }
+    return digests;
+}
+
+struct DigestRequest {
+    const TQsNetworkCredential& Credentials;
+    std::string_view Method, Target, ClientNonce;
+    std::span<const std::byte> Body;
+};
+
+std::string Answer(const NameValues& challenge, const DigestRequest& request) {
+    const auto& [credentials, method, target, clientNonce, body] = request;
+    const std::string realm = TextOf(challenge, "realm"), nonce = TextOf(challenge, "nonce"), offer = TextOf(challenge, "qop"),
+                      algorithm = TextOf(challenge, "algorithm");
+    constexpr std::string_view sessionMark = "-sess";
+    const auto markStart = algorithm.size() - std::min(algorithm.size(), sessionMark.size());
+    const bool isSession = EqualsNoCase(algorithm.substr(markStart), sessionMark);
+    const TextHash hash = FindHash(isSession ? algorithm.substr(0, markStart) : algorithm);
+    const auto offers = [&](const char* protection) { return TQsHttpParser::ContainsToken(protection, offer); };
+    const std::string protection = offers("auth") ? "auth" : offers("auth-int") ? "auth-int" : "";
+    if (!hash || (protection.empty() && !offer.empty())) return {};  // the oldest servers offer none
+
+    const auto digest = [&](std::initializer_list<std::string_view> parts) {
+        SecretText text;
+        for (const auto& part : parts) text.Append(&part == parts.begin() ? "" : ":").Append(part);
+        return hash(text);
+    };
+    constexpr auto count = "00000001";
+    std::string secret = digest({credentials.UserName, realm, credentials.Password});
+    if (isSession) secret = digest({secret, nonce, clientNonce});
+    const std::string asked = protection == "auth-int" ? digest({method, target, hash(AsText(body))}) : digest({method, target});
+    const std::string response =
+        protection.empty() ? digest({secret, nonce, asked}) : digest({secret, nonce, count, clientNonce, protection, asked});
+
+    const bool hidesUser = IsTrue(challenge, "userhash");
+    std::string answer = "Digest username=";
+    answer += hidesUser ? Quote(digest({credentials.UserName, realm})) : EscapeAndQuote(credentials.UserName);
+    answer += ", realm=" + Quote(realm) + ", uri=" + Quote(target) + ", nonce=" + Quote(nonce);
+    if (!protection.empty()) answer += ", qop=" + protection + ", nc=" + count;
+    if (!protection.empty() || isSession) answer += ", cnonce=" + Quote(clientNonce);
+    answer += ", response=" + Quote(response);
+    if (const std::string* opaque = FindValue(challenge, "opaque")) answer += ", opaque=" + Quote(*opaque);
+    if (!algorithm.empty()) answer += ", algorithm=" + algorithm;
+    if (hidesUser) answer += ", userhash=true";
+    return answer;
+}
+
 }  // namespace
 
 SecretText MakeAuthorization(const TQsNetworkCredential& credentials) {
@@ -38,34 +104,20 @@ SecretText MakeAuthorization(const TQsNetworkCredential& credentials) {
     if (credentials.AuthenticationType == watBearerToken && !credentials.Token.empty()) {
         return SecretText("Bearer ").Append(credentials.Token);
     }
-    if (credentials.AuthenticationType != watBasic || credentials.UserName.empty() || credentials.Password.empty()) return {};
-    const SecretText login = SecretText(credentials.UserName).Append(":").Append(credentials.Password);
-    return SecretText("Basic ").Append(SecretText(TBase64::Encode(AsBytes(login))));
+    if (credentials.AuthenticationType != watBasic || !credentials.HasLogin()) return {};
+    return EncodeLogin(credentials.UserName, credentials.Password);
 }
 
 std::string AnswerDigest(std::string_view challenge, const TQsNetworkCredential& credentials, std::string_view method,
-                         std::string_view target, std::string_view clientNonce) {
-    if (!EqualsNoCase(FetchToken(challenge, " "), "Digest")) return {};
-    const NameValues parameters = TQsHttpParser::ParseParameters(challenge);
-    const auto parameter = [&](std::string_view name) {
-        const std::string* value = FindValue(parameters, name);
-        return value ? *value : std::string();
-    };
-    const std::string algorithm = parameter("algorithm"), realm = parameter("realm"), nonce = parameter("nonce");
-    const TextHash hash = FindHash(algorithm);
-    if (!hash || !TQsHttpParser::ContainsToken("auth", parameter("qop"))) return {};
+                         std::string_view target, std::string_view clientNonce, std::span<const std::byte> body) {
+    for (const NameValues& digest : FindDigests(challenge)) {
+        const std::string answer = Answer(digest, {credentials, method, target, clientNonce, body});
+        if (!answer.empty()) return answer;
+    }
+    return {};
+}
 
-    constexpr auto count = "00000001";
-    const std::string secret = hash(SecretText(credentials.UserName + ":" + realm + ":").Append(credentials.Password));
-    const std::string request = hash(std::string(method) + ":" + std::string(target));
-    const std::string response = hash(secret + ":" + nonce + ":" + count + ":" + std::string(clientNonce) + ":auth:" + request);
-    const bool hidesUser = EqualsNoCase(parameter("userhash"), "true");
-
-    std::string answer = "Digest username=";
-    answer += hidesUser ? Quote(hash(credentials.UserName + ":" + realm)) : EscapeAndQuote(credentials.UserName);
-    answer += ", realm=" + Quote(realm) + ", uri=" + Quote(target) + ", nonce=" + Quote(nonce) + ", qop=auth, nc=" + count +
-              ", cnonce=" + Quote(clientNonce) + ", response=" + Quote(response) + ", opaque=" + Quote(parameter("opaque"));
-    if (!algorithm.empty()) answer += ", algorithm=" + algorithm;
-    if (hidesUser) answer += ", userhash=true";
-    return answer;
+bool IsStaleDigest(std::string_view challenge) {
+    const auto digests = FindDigests(challenge);
+    return std::any_of(digests.begin(), digests.end(), [](const auto& digest) { return IsTrue(digest, "stale"); });
 }

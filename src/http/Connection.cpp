@@ -14,8 +14,7 @@ static std::unique_ptr<TVkVio> Open(const TransportPlan& plan, bool isSecure, co
 }
 
 TQsSecureConnection::TQsSecureConnection(const TransportPlan& plan, bool isSecure, std::stop_token stop)
-    : systemProxyUsed_(plan.ProxyOptions.UseSystemSettings && plan.ProxyOptions.GetSystemProxy()),
-      vio_(Open(plan, isSecure, stop)) {}
+    : systemProxyUsed_(plan.ProxyOptions.SystemProxyFound), vio_(Open(plan, isSecure, stop)) {}
 
 TQsSecureConnection::~TQsSecureConnection() {
     Close();

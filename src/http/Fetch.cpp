@@ -10,7 +10,6 @@ Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& pro
                                          .SocksVersion = proxy.SocksVersion,
                                          .Credentials = {.UserName = proxy.Username, .Password = proxy.Password},
                                          .UseSystemSettings = proxy.UseSystemSettings},
-                               .LetsProxyFetch = true,
                                .Handlers = handlers,
                                .ReadWriteTimeout = 0,
                                .KeepAlive = false,

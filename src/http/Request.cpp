@@ -6,9 +6,9 @@
 #include <array>
 #include <cerrno>
 
-#include "crypto/Base64.h"
 #include "crypto/Random.h"
 #include "http/Auth.h"
+#include "net/Socket.h"
 
 namespace {
 
@@ -27,14 +27,37 @@ constexpr std::array protectedHeaders{
     "Pragma",    "Proxy-Connection", "Range",      "Referer",        "Transfer-Encoding", "Upgrade",
     "User-Agent"};
 
+bool HasPrefix(std::string_view name, std::string_view prefix) { return EqualsNoCase(name.substr(0, prefix.size()), prefix); }
+
+bool IsProxyHeader(std::string_view name) { return HasPrefix(name, "Proxy-"); }
+
 std::string NameOf(TQsRequestMethod method) { return methodNames.at(static_cast<std::size_t>(method)); }
 
 void Notify(const std::function<void()>& event) {
     if (event) event();
 }
 
+// The event is a copy: it may replace all options, itself included.
+void Ask(std::function<void(HttpRequestOptions&)> event, HttpRequestOptions& options) {
+    if (event) event(options);
+}
+
+std::string ReadErrorPage(TVkHttpWebResponse& response) {
+    std::string page(maxErrorPageSize, '\0');
+    std::size_t size = 0;
+    try {
+        while (const auto count = response.ReadBuffer(std::as_writable_bytes(std::span(page).subspan(size)))) size += count;
+    } catch (const Exception&) {
+        // The status says enough.
+    }
+    page.resize(size);
+    return page;
+}
+
+}  // namespace
+
 // The lines above the body. Nothing that comes from outside can add one.
-class HeadWriter {
+class TVkHttpWebRequest::HeadWriter {
 public:
     void Add(std::string_view name, std::string_view value) { AddLine(SecretText(name).Append(": ").Append(value)); }
     void AddIfSet(std::string_view name, std::string_view value) {
@@ -50,20 +73,6 @@ public:
 private:
     SecretText text_;
 };
-
-std::string ReadErrorPage(TVkHttpWebResponse& response) {
-    std::string page(maxErrorPageSize, '\0');
-    std::size_t size = 0;
-    try {
-        while (const auto count = response.ReadBuffer(std::as_writable_bytes(std::span(page).subspan(size)))) size += count;
-    } catch (const Exception&) {
-        // The status says enough.
-    }
-    page.resize(size);
-    return page;
-}
-
-}  // namespace
 
 void TVkHttpWebRequest::Abort() {
     abort_.request_stop();
@@ -81,7 +90,7 @@ void TVkHttpWebRequest::CheckCanceled() const {
 
 void TVkHttpWebRequest::CheckOptions() const {
     const bool hasBody = !options_.Body.empty() || options_.ReadBody;
-    if (hasBody && (options_.Method == rmGET || options_.Method == rmHEAD || options_.Method == rmCONNECT)) {
+    if (hasBody && !SendsBody()) {
         throw HttpException(fmt::sprintf("Cannot send a content-body with the %s verb-type", NameOf(options_.Method)));
     }
     if (!options_.Body.empty() && options_.ReadBody) {
@@ -97,35 +106,51 @@ void TVkHttpWebRequest::CheckOptions() const {
 }
 
 void TVkHttpWebRequest::GoTo(const std::string& address) {
-    address_ = address;
+    options_.RequestUri = address_ = address;
     url_ = TQsHttpParser::ParseURL(address);
-    login_.reset();
-    if (url_.User.empty() && url_.Password.empty()) return;
-    login_ = {.UserName = url_.User, .Password = url_.Password};
-    // Who wants digests shows nobody a password.
-    if (options_.Credentials.AuthenticationType == TQsWebAuthenticationType::watDigest) {
-        login_->AuthenticationType = TQsWebAuthenticationType::watDigest;
+}
+
+// Where the program wants to go. To the host that it names go the credentials, with a login in the address, and the cookies.
+// An event that only changes the address on a host, to sign it, say, does not make that host the program's own.
+void TVkHttpWebRequest::TakeAddress() {
+    const std::string present = url_.Origin();
+    GoTo(std::string(Trim(options_.RequestUri)));
+    if (const std::string origin = url_.Origin(); origin_.empty() || origin != present) {
+        origin_ = origin;
+        challenge_.clear();
+    }
+    if (url_.HasLogin() && IsAtOwnHost()) {
+        std::tie(options_.Credentials.UserName, options_.Credentials.Password) = std::tie(url_.User, url_.Password);
     }
 }
 
-// What the present address names is for its host alone, and the request's own login for the request's own host.
 const TQsNetworkCredential* TVkHttpWebRequest::GetLogin() const {
-    if (login_) return &*login_;
-    return url_.Origin() == origin_ ? &options_.Credentials : nullptr;
+    if (const auto login = logins_.find(url_.Origin()); login != logins_.end()) return &login->second;
+    return IsAtOwnHost() ? &options_.Credentials : nullptr;
 }
 
-bool TVkHttpWebRequest::SendsBody() const { return method_ != rmGET && method_ != rmHEAD && method_ != rmCONNECT; }
+std::string TVkHttpWebRequest::AnswerTo(const std::string& challenge) const {
+    const auto* login = GetLogin();
+    if (!login || !login->HasLogin()) return {};
+    std::array<std::byte, 32> random;
+    DefaultRandom().Random(random);
+    return AnswerDigest(challenge, *login, NameOf(options_.Method), Target(), BytesToHex(random), options_.Body);
+}
+
+bool TVkHttpWebRequest::SendsBody() const {
+    return options_.Method != rmGET && options_.Method != rmHEAD && options_.Method != rmCONNECT;
+}
 
 bool TVkHttpWebRequest::MayRepeat() const {
-    return options_.MaximumAutomaticReconnections > 0 && method_ != rmPOST && method_ != rmPATCH && method_ != rmCONNECT &&
-           CanSendBodyAgain();
+    return options_.MaximumAutomaticReconnections > 0 && options_.Method != rmPOST && options_.Method != rmPATCH &&
+           options_.Method != rmCONNECT && CanSendBodyAgain();
 }
 
 bool TVkHttpWebRequest::CanSendBodyAgain() const { return !options_.ReadBody || !SendsBody(); }
 
 std::string TVkHttpWebRequest::Target() const {
-    if (method_ == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
-    std::string target = letsProxyFetch_ ? "http://" + url_.HostText() + url_.PortText : "";
+    if (options_.Method == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
+    std::string target;
     for (const char c : url_.Path) c == ' ' ? target += "%20" : target += c;  // only in a query a "+" is a blank
     for (const char c : url_.Query) target += c == ' ' ? '+' : c;
     return target;
@@ -147,18 +172,27 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::GetResponse(std::stop_tok
 std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
     CheckCanceled();
     if (!exchange_.expired()) throw HttpException("The operation is not allowed when the request is executed");
-    CheckOptions();
+    // What redirections make of the request counts for this answer alone.
+    struct AtEnd {
+        ~AtEnd() {
+            std::tie(Request.options_.RequestUri, Request.options_.Method) = std::tie(RequestUri, Method);
+            if (!Request.body_.empty()) Request.options_.Body = std::exchange(Request.body_, {});
+            if (Request.readBody_) Request.options_.ReadBody = std::exchange(Request.readBody_, nullptr);
+        }
+        TVkHttpWebRequest& Request;
+        const std::string RequestUri = Request.options_.RequestUri;
+        const TQsRequestMethod Method = Request.options_.Method;
+    } const atEnd{*this};
     reconnections_ = redirections_ = authentications_ = 0;
-    method_ = options_.Method;
-    GoTo(std::string(Trim(options_.RequestUri)));
-    if (login_) {  // of the kind that was asked for
-        std::tie(options_.Credentials.UserName, options_.Credentials.Password) = std::tie(login_->UserName, login_->Password);
-        login_.reset();
-    }
-    origin_ = url_.Origin();
-    digest_.clear();
+    logins_.clear();
+    otherCookies_.clear();
+    challenge_.clear();
+    origin_.clear();
+    TakeAddress();
     for (;;) {
-        Notify(options_.BeforeSendRequest);
+        Ask(options_.BeforeSendRequest, options_);
+        if (options_.RequestUri != address_) TakeAddress();
+        CheckOptions();
         try {
             auto response = Exchange();
             CheckCanceled();
@@ -174,8 +208,25 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Run() {
 
 // Connecting
 
-std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
+// Without a host name there is none.
+TProxyOptions TVkHttpWebRequest::FindProxy() const {
+    using enum TVkProxyType;
     const TQsWebProxy& proxy = options_.Proxy;
+    const bool isHttpProxy = proxy.SocksVersion == TVkSocksVersion::svNoSocks;
+    return TProxyOptions{.Hostname = proxy.Address,
+                         .Port = proxy.Port,
+                         .Username = proxy.Credentials.UserName,
+                         .Password = proxy.Credentials.Password,
+                         .SocksVersion = proxy.SocksVersion,
+                         .IsWebProxy = true,
+                         .UseSystemSettings = proxy.UseSystemSettings,
+                         .SystemProxyType = !isHttpProxy      ? ptSocks
+                                            : url_.IsSecure() ? ptHttps
+                                                              : ptHttp}
+        .For(url_.Host);
+}
+
+std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
     TQsSecureConnectionParameters way{.ConnectionGroupName = options_.ConnectionGroupName,
                                       .IsSecure = url_.IsSecure(),
                                       .MaxPoolSize = options_.MaximumConnections};
@@ -183,37 +234,29 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
                  .Port = url_.Port(),
                  .IPVersion = options_.IPVersion,
                  .Timeout = options_.ReadWriteTimeout,
-                 .ProxyOptions = {.Hostname = proxy.Address,
-                                  .Port = proxy.Port,
-                                  .Username = proxy.Credentials.UserName,
-                                  .Password = proxy.Credentials.Password,
-                                  .SocksVersion = proxy.SocksVersion,
-                                  .IsWebProxy = true},
+                 .ProxyOptions = FindProxy(),
                  .SSLOptions = options_.SSLOptions},
                 options_.Handlers};
     way.Plan.SSLOptions.ServerName = url_.Host;
 
-    TProxyOptions& found = way.Plan.ProxyOptions;
-    const bool isHttpProxy = proxy.SocksVersion == TVkSocksVersion::svNoSocks;
-    if (proxy.UseSystemSettings) {
-        found.SystemProxyType = !isHttpProxy   ? TVkProxyType::ptSocks
-                                : way.IsSecure ? TVkProxyType::ptHttps
-                                               : TVkProxyType::ptHttp;
-        if (const auto address = found.GetSystemProxy()) {
-            std::tie(found.Hostname, found.Port) = std::tie(address->Host, address->Port);
-            found.UseSystemSettings = true;
-        }
-    }
-    const bool asksProxy = isHttpProxy && !found.Hostname.empty();
-    letsProxyFetch_ = asksProxy && options_.LetsProxyFetch && !way.IsSecure;
-    hasHttpProxy_ = asksProxy && !letsProxyFetch_;
+    const TProxyOptions& proxy = way.Plan.ProxyOptions;
+    const bool isHttp = proxy.SocksVersion == TVkSocksVersion::svNoSocks, asksProxy = isHttp && !proxy.Hostname.empty();
+    // What turns into another protocol needs a tunnel, too.
+    const bool isPlain = options_.LetsProxyFetch && !way.IsSecure && options_.Upgrade.empty();
+    isForProxy_ = asksProxy && (isPlain || options_.Method == rmCONNECT);
+    hasTunnel_ = asksProxy && !isForProxy_;
     if (asksProxy) {
-        if (hasHttpProxy_) way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
-        way.Plan.Host = found.Hostname;
-        way.Plan.Port = found.Port;
+        if (hasTunnel_) way.TunnelTarget = url_.Host + ":" + std::to_string(way.Plan.Port);
+        way.Plan.Host = proxy.Hostname;
+        way.Plan.Port = proxy.Port;
+        proxyLogin_ = options_.Proxy.Credentials;
+        std::tie(proxyLogin_.UserName, proxyLogin_.Password) = std::tie(proxy.Username, proxy.Password);
     }
+    // An address tells its version itself.
+    if (isHttp && SocketAddress::FromLiteral(way.Plan.Host, TIPVersion::ivIPBoth)) way.Plan.IPVersion = TIPVersion::ivIPBoth;
 
     auto exchange = std::make_shared<HttpExchange>();
+    exchange->IsProxied = isForProxy_;
     auto& connection = exchange->Lease.Connection;
     if (options_.KeepAlive && !options_.ConnectionGroupName.empty()) {
         const auto pool = GetHttpPools().FindPool(std::make_shared<const TQsSecureConnectionParameters>(way));
@@ -222,7 +265,7 @@ std::shared_ptr<HttpExchange> TVkHttpWebRequest::Connect() {
         if (!isSafe) connection = nullptr;
     }
     isReused_ = connection != nullptr;
-    if (url_.Origin() == origin_) way.Plan.SessionInfo = options_.SessionInfo;
+    if (IsAtOwnHost()) way.Plan.SessionInfo = options_.SessionInfo;
     if (!isReused_) connection = std::make_shared<TQsSecureConnection>(way.Plan, way.IsSecure, abort_.get_token());
     connection->SetTimeout(options_.ReadWriteTimeout);
     options_.Proxy.SystemProxyUsed = connection->GetSystemProxyUsed();
@@ -238,8 +281,8 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
     auto exchange = Connect();
     auto& connection = *exchange->Lease.Connection;
     if (!isReused_) {
-        if (hasHttpProxy_ && method_ != rmCONNECT) {
-            connection.Write(AsBytes(MakeHead(rmCONNECT, url_.HostText() + ":" + std::to_string(url_.Port()))));
+        if (hasTunnel_) {
+            connection.Write(AsBytes(MakeTunnelHead()));
             auto answer = std::make_unique<TVkHttpWebResponse>(exchange, rmCONNECT);
             if (answer->RawStatusCode != 200) return answer;
         }
@@ -248,7 +291,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
     std::exception_ptr failure;
     try {
         connection.BeginWriteBuffer();
-        connection.Write(AsBytes(MakeHead(method_, Target())));
+        connection.Write(AsBytes(MakeHead()));
         if (SendsBody()) SendBody(connection);
         connection.EndWriteBuffer();
     } catch (const SocketException&) {
@@ -259,7 +302,7 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
     }
     Notify(options_.AfterSendRequest);
     Notify(options_.OnConnected);
-    auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), method_);
+    auto response = std::make_unique<TVkHttpWebResponse>(std::move(exchange), options_.Method);
     if (failure && response->RawStatusCode < 300) std::rethrow_exception(failure);
     Notify(options_.AfterRetrieveHeaders);
     return response;
@@ -267,58 +310,79 @@ std::unique_ptr<TVkHttpWebResponse> TVkHttpWebRequest::Exchange() {
 
 // Sending
 
-SecretText TVkHttpWebRequest::MakeHead(TQsRequestMethod method, const std::string& target) const {
-    const HttpRequestOptions& o = options_;
-    const bool isTrusted = url_.Origin() == origin_;
+// Whom the proxy lets in, and for how long it keeps the connection.
+void TVkHttpWebRequest::AddProxyHeaders(HeadWriter& head) const {
+    if (options_.KeepAlive) head.Add("Proxy-Connection", "keep-alive");
+    head.Add("Port", std::to_string(url_.Port()));
+    head.AddIfSet("Proxy-Authorization", MakeAuthorization(proxyLogin_));
+}
+
+// Through a tunnel the server gets the same request as without a proxy, and the proxy nothing that is for the server.
+SecretText TVkHttpWebRequest::MakeTunnelHead() const {
     HeadWriter head;
-    head.AddLine(NameOf(method) + " " + target + " HTTP/" + o.ProtocolVersion.ToText());
-    head.Add("Host", o.Host.empty() || !isTrusted ? url_.HostText() + url_.PortText : o.Host);
-    if (letsProxyFetch_) head.AddIfSet("Proxy-Authorization", MakeAuthorization(o.Proxy.Credentials));
-    if (hasHttpProxy_) {
-        if (o.KeepAlive) head.Add("Proxy-Connection", "keep-alive");
-        head.Add("Port", std::to_string(url_.Port()));
-        if (method == rmCONNECT) head.AddIfSet("Proxy-Authorization", MakeAuthorization(o.Proxy.Credentials));
+    head.AddLine("CONNECT " + url_.HostText() + ":" + std::to_string(url_.Port()) + " HTTP/" + options_.ProtocolVersion.ToText());
+    head.Add("Host", url_.HostText() + url_.PortText);
+    AddProxyHeaders(head);
+    for (const auto& [name, value] : options_.Headers) {
+        if (IsProxyHeader(name)) head.Add(name, value);
     }
-    if (method == method_) {  // else it is for the proxy
-        if (o.CachePolicy != TQsRequestCacheLevel::clDefault) {
-            head.Add("Cache-Control", o.CachePolicy == TQsRequestCacheLevel::clReload ? "no-cache" : "no-store,no-cache");
-            head.Add("Pragma", "no-cache");
-        }
-        if (const auto* login = GetLogin()) {
-            head.AddIfSet("Authorization", digest_.empty() ? MakeAuthorization(*login) : digest_);
-        }
-        head.AddIfSet("Upgrade", o.Upgrade);
-        const std::string connection = TQsHttpParser::ReplaceToken(o.Connection, o.KeepAlive ? "close" : "keep-alive", "");
-        const char* wish = o.KeepAlive ? "keep-alive" : "close";
-        head.Add("Connection", TQsHttpParser::ReplaceToken(connection, wish, wish));
-        if (o.Date.Days != 0) head.Add("Date", DateTimeToHttpDateStr(o.Date));
-        if (o.ReadBody && SendsBody()) {
-            const std::string& encoding = o.TransferEncoding;
-            const bool isPlain = encoding.empty() || EqualsNoCase(encoding, "binary");
-            head.Add("Transfer-Encoding", isPlain ? "chunked" : TQsHttpParser::ReplaceToken(encoding, "chunked", "chunked"));
-        }
-        head.AddIfSet("Accept", o.Accept);
-        head.AddIfSet("Expect", o.Expect);
-        head.AddIfSet("From", o.From);
-        if (o.IfModifiedSince.Days != 0) head.Add("If-Modified-Since", DateTimeToHttpDateStr(o.IfModifiedSince));
-        head.AddIfSet("Range", o.Range);
-        head.AddIfSet("Referer", o.Referer);
-        if (isTrusted) {
-            std::string cookies;
-            for (const auto& cookie : o.Cookies) AddToList(cookies, cookie, ";");
-            head.AddIfSet("Cookie", cookies);
-        }
-        if (SendsBody()) {
-            head.AddIfSet("Content-Type", o.ContentType);
-            if (!o.ReadBody) head.Add("Content-Length", std::to_string(o.Body.size()));
-        }
-        for (const auto& [name, value] : o.Headers) {
-            const bool isSecret = EqualsNoCase(name, "Authorization") || EqualsNoCase(name, "Cookie");
-            if (isTrusted || !isSecret) head.Add(name, value);
-        }
+    head.AddIfSet("User-Agent", options_.UserAgent);
+    return head.Finish();
+}
+
+SecretText TVkHttpWebRequest::MakeHead() {
+    const HttpRequestOptions& o = options_;
+    const bool isTrusted = IsAtOwnHost();
+    const std::string site = url_.HostText() + url_.PortText;
+    HeadWriter head;
+    head.AddLine(NameOf(o.Method) + " " + (isForProxy_ && o.Method != rmCONNECT ? "http://" + site : "") + Target() + " HTTP/" +
+                 o.ProtocolVersion.ToText());
+    head.Add("Host", o.Host.empty() || !isTrusted ? site : o.Host);
+    if (isForProxy_) AddProxyHeaders(head);
+    if (o.CachePolicy != TQsRequestCacheLevel::clDefault) {
+        head.Add("Cache-Control", o.CachePolicy == TQsRequestCacheLevel::clReload ? "no-cache" : "no-store,no-cache");
+        head.Add("Pragma", "no-cache");
+    }
+    if (!challenge_.empty()) {
+        head.AddIfSet("Authorization", AnswerTo(challenge_));
+    } else if (const auto* login = GetLogin()) {
+        head.AddIfSet("Authorization", MakeAuthorization(*login));
+    }
+    head.AddIfSet("Upgrade", o.Upgrade);
+    const std::string connection = TQsHttpParser::ReplaceToken(o.Connection, o.KeepAlive ? "close" : "keep-alive", "");
+    const char* wish = o.KeepAlive ? "keep-alive" : "close";
+    head.Add("Connection", TQsHttpParser::ReplaceToken(connection, wish, wish));
+    if (o.Date.Days != 0) head.Add("Date", DateTimeToHttpDateStr(o.Date));
+    if (o.ReadBody && SendsBody()) {
+        const std::string& encoding = o.TransferEncoding;
+        const bool isPlain = encoding.empty() || EqualsNoCase(encoding, "binary");
+        head.Add("Transfer-Encoding", isPlain ? "chunked" : TQsHttpParser::ReplaceToken(encoding, "chunked", "chunked"));
+    }
+    head.AddIfSet("Accept", o.Accept);
+    if (Sends("Expect")) head.AddIfSet("Expect", o.Expect);
+    head.AddIfSet("From", o.From);
+    if (o.IfModifiedSince.Days != 0) head.Add("If-Modified-Since", DateTimeToHttpDateStr(o.IfModifiedSince));
+    head.AddIfSet("Range", o.Range);
+    head.AddIfSet("Referer", o.Referer);
+    std::string cookies;
+    for (const auto& cookie : Cookies()) AddToList(cookies, cookie, ";");
+    head.AddIfSet("Cookie", cookies);
+    if (SendsBody()) {
+        head.AddIfSet("Content-Type", o.ContentType);
+        if (!o.ReadBody) head.Add("Content-Length", std::to_string(o.Body.size()));
+    }
+    for (const auto& [name, value] : o.Headers) {
+        if (Sends(name)) head.Add(name, value);
     }
     head.AddIfSet("User-Agent", o.UserAgent);
     return head.Finish();
+}
+
+// Whether a header of the program is for this server: a login stays with the own host, what describes a body with the body.
+bool TVkHttpWebRequest::Sends(std::string_view header) const {
+    if (EqualsNoCase(header, "Authorization") || EqualsNoCase(header, "Cookie")) return IsAtOwnHost();
+    if (EqualsNoCase(header, "Expect") || HasPrefix(header, "Content-")) return SendsBody() || redirections_ == 0;
+    return !hasTunnel_ || !IsProxyHeader(header);
 }
 
 void TVkHttpWebRequest::SendBody(TQsSecureConnection& connection) {
@@ -352,9 +416,12 @@ void TVkHttpWebRequest::SendBody(TQsSecureConnection& connection) {
 
 bool TVkHttpWebRequest::MustRepeat(TVkHttpWebResponse& response) {
     const int status = response.RawStatusCode;
-    const bool isSuccess = status < 300 || (status > 308 && status < 400);
-    if (isSuccess && !IsRefusal(response)) return false;
+    const bool isSuccess = status < 300 || (status > 308 && status < 400), isRefusal = IsRefusal(response);
+    if (isSuccess && !isRefusal) return false;
     if (status >= 502 && status <= 504 && Reconnect(response)) return true;
+    // A proxy has no say in what only the server may answer.
+    if (isRefusal)
+        throw HttpException("The proxy refuses the tunnel: " + response.StatusDescription, status, ReadErrorPage(response));
     if (!isSuccess && status < 400 && Redirect(response)) return true;
     if (status == 401 && Authenticate(response)) return true;
 
@@ -375,46 +442,58 @@ bool TVkHttpWebRequest::Reconnect(const TVkHttpWebResponse& response) {
     return true;
 }
 
+// As browsers do it.
 bool TVkHttpWebRequest::Redirect(const TVkHttpWebResponse& response) {
     using enum TQsHttpStatusCode;
     const auto status = response.StatusCode();
-    if (status == scNotModified || status == scUseProxy || status == scUnused || method_ == rmCONNECT) return false;
-    // A proxy has no say in what only the server may answer.
-    if (IsRefusal(response) && (url_.IsSecure() || SendsBody())) return false;
+    const auto method = options_.Method;
+    if (status == scNotModified || status == scUseProxy || status == scUnused || method == rmCONNECT) return false;
     if (response.Location.empty() || ++redirections_ > options_.MaximumAutomaticRedirections) return false;
 
     const std::string address = TQsHttpParser::ResolveURL(url_, response.Location);
     const HttpUrl url = TQsHttpParser::ParseURL(address);
-    const bool isOwnHost = url.Origin() == origin_;
-    const bool becomesGet = status == scSeeOther && SendsBody();  // the page that tells how it went
-    if (address == address_ && !becomesGet) return false;
     if (!EqualsNoCase(url.Scheme, "http") && !EqualsNoCase(url.Scheme, "ws") && !url.IsSecure()) return false;
     if (url_.IsSecure() && !url.IsSecure()) return false;  // nothing that was to be encrypted goes out in the clear
-    if (SendsBody() && !becomesGet && !(isOwnHost && CanSendBodyAgain())) return false;
-    if (becomesGet) method_ = rmGET;
-    if (url_.Origin() == origin_ && !response.Cookies.empty()) options_.Cookies = response.Cookies;
-    digest_.clear();  // it was for the old target
+
+    // After a form was posted, a page tells how it went.
+    const bool isAfterPost = method == rmPOST && (status == scMovedPermanently || status == scFound);
+    const bool becomesGet = SendsBody() && (status == scSeeOther || isAfterPost);
+    if (SendsBody() && !becomesGet && !(url.Origin() == origin_ && CanSendBodyAgain())) return false;
+
+    const auto cookies = Cookies();
+    for (const auto& [name, value] : response.Headers) {
+        if (EqualsNoCase(name, "Set-Cookie")) TQsHttpParser::StoreCookie(Cookies(), value);
+    }
+    if (address == address_ && !becomesGet && Cookies() == cookies) return false;  // the same again
+    if (becomesGet) {
+        options_.Method = rmGET;
+        body_ = std::exchange(options_.Body, {});
+        readBody_ = std::exchange(options_.ReadBody, nullptr);
+    }
+    challenge_.clear();  // it was for the old target
     GoTo(address);
+    if (url_.HasLogin()) {
+        using enum TQsWebAuthenticationType;
+        // Who wants digests shows nobody a password.
+        const bool wantsDigest = options_.Credentials.AuthenticationType == watDigest;
+        logins_[url_.Origin()] = {wantsDigest ? watDigest : watBasic, url_.User, url_.Password};
+    }
     return true;
 }
 
 bool TVkHttpWebRequest::Authenticate(const TVkHttpWebResponse& response) {
     constexpr int patience = 10;
-    const auto* login = GetLogin();
-    if (!login || !CanSendBodyAgain() || ++authentications_ > patience) return false;
-    if (digest_.empty()) {
-        std::array<std::byte, 32> random;
-        DefaultRandom().Random(random);
-        for (const auto& [name, challenge] : response.Headers) {
-            if (!EqualsNoCase(name, "WWW-Authenticate")) continue;
-            digest_ = AnswerDigest(challenge, *login, NameOf(method_), Target(), BytesToHex(random));
-            if (!digest_.empty()) return true;
-        }
+    if (!GetLogin() || !CanSendBodyAgain() || ++authentications_ > patience) return false;
+    for (const auto& [name, challenge] : response.Headers) {
+        const bool isNew = EqualsNoCase(name, "WWW-Authenticate") && (challenge_.empty() || IsStaleDigest(challenge));
+        if (!isNew || AnswerTo(challenge).empty()) continue;
+        challenge_ = challenge;
+        return true;
     }
-    if (!options_.OnAuthenticationNeeded || url_.Origin() != origin_) return false;
-    digest_.clear();
-    login_.reset();
-    options_.OnAuthenticationNeeded(options_);
+    if (!options_.OnAuthenticationNeeded || !IsAtOwnHost()) return false;
+    challenge_.clear();
+    logins_.erase(origin_);
+    Ask(options_.OnAuthenticationNeeded, options_);
     return true;
 }
 

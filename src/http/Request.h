@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <stop_token>
 
@@ -37,7 +38,7 @@ struct HttpRequestOptions {
 
     TQsNetworkCredential Credentials;  // also from the address
     TQsWebProxy Proxy;
-    bool LetsProxyFetch = false;  // what needs no encryption: many proxies open no tunnel for it
+    bool LetsProxyFetch = true;  // what needs no encryption: many proxies open no tunnel for it
     TIPVersion IPVersion = TIPVersion::ivIPv4;
     TSSLOptions SSLOptions;
     TransportHandlers Handlers;  // Tls, for addresses that need it
@@ -57,7 +58,8 @@ struct HttpRequestOptions {
     std::vector<TQsHttpStatusCode> AllowedStatusCodes;  // errors that count as answers
     std::size_t SendBlockSize = 16384;                  // of the body; 0: no limit
 
-    std::function<void()> BeforeSendRequest;
+    // Sees each attempt, with the address and the method that redirections have led to, and may change it.
+    std::function<void(HttpRequestOptions& options)> BeforeSendRequest;
     std::function<bool(std::int64_t sent)> BeforeSendData;  // false ends the request
     std::function<void()> AfterSendRequest;
     std::function<void()> OnConnected;  // the request has been sent; once more at the end, also after a failure
@@ -85,24 +87,35 @@ public:
     void Abort();
 
 private:
+    class HeadWriter;
+
     void CheckOptions() const;
     void CheckCanceled() const;
     std::unique_ptr<TVkHttpWebResponse> Run();
     void GoTo(const std::string& address);
+    void TakeAddress();
     const TQsNetworkCredential* GetLogin() const;
+    std::string AnswerTo(const std::string& challenge) const;
+    bool IsAtOwnHost() const { return url_.Origin() == origin_; }
+    // They go back to where they came from; those of the program to its own host.
+    std::vector<std::string>& Cookies() { return IsAtOwnHost() ? options_.Cookies : otherCookies_[url_.Origin()]; }
     bool SendsBody() const;
     bool MayRepeat() const;
     bool CanSendBodyAgain() const;
     std::string Target() const;
 
     std::unique_ptr<TVkHttpWebResponse> Exchange();
+    TProxyOptions FindProxy() const;
     std::shared_ptr<HttpExchange> Connect();
-    SecretText MakeHead(TQsRequestMethod method, const std::string& target) const;
+    void AddProxyHeaders(HeadWriter& head) const;
+    SecretText MakeTunnelHead() const;
+    SecretText MakeHead();
+    bool Sends(std::string_view header) const;
     void SendBody(TQsSecureConnection& connection);
 
     bool MustRepeat(TVkHttpWebResponse& response);
     // The answer comes from the proxy, which has not opened the way: the server has not seen the request.
-    bool IsRefusal(const TVkHttpWebResponse& response) const { return response.Method != method_; }
+    bool IsRefusal(const TVkHttpWebResponse& response) const { return response.Method != options_.Method; }
     bool Reconnect(const TVkHttpWebResponse& response);
     bool Redirect(const TVkHttpWebResponse& response);
     bool Authenticate(const TVkHttpWebResponse& response);
@@ -116,13 +129,16 @@ private:
     // The present attempt.
     std::string address_;
     HttpUrl url_;
-    TQsRequestMethod method_ = TQsRequestMethod::rmGET;
-    std::string origin_;                         // what the credentials, the cookies and the body are for
-    std::optional<TQsNetworkCredential> login_;  // from a link
-    std::string digest_;
-    bool hasHttpProxy_ = false;  // with a tunnel through it
-    bool letsProxyFetch_ = false;
-    bool isReused_ = false;  // the connection
+    std::string origin_;                                  // what the credentials, the cookies and the body are for
+    std::map<std::string, TQsNetworkCredential> logins_;  // from links, for the origins that they lead to
+    std::map<std::string, std::vector<std::string>> otherCookies_;
+    std::string challenge_;  // of a server that wants digests
+    Bytes body_;             // set aside, like the next one, when a redirection leads to a page
+    decltype(HttpRequestOptions::ReadBody) readBody_;
+    TQsNetworkCredential proxyLogin_;
+    bool hasTunnel_ = false;   // through an HTTP proxy
+    bool isForProxy_ = false;  // an HTTP proxy reads the request itself
+    bool isReused_ = false;    // the connection
     int reconnections_ = 0;
     int redirections_ = 0;
     int authentications_ = 0;

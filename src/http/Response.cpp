@@ -180,23 +180,30 @@ void TVkHttpWebResponse::EndChunk() {
 
 void TVkHttpWebResponse::EndBody() {
     framing_ = Framing::None;
-    const bool staysOpen =
-        ProtocolVersion >= TQsVersion{1, 1} ? !HasToken("Connection", "close") : HasToken("Connection", "keep-alive");
+    // Some proxies speak for the version of the server, and close without a word.
+    const bool staysOpen = ProtocolVersion < TQsVersion{1, 1} || exchange_->IsProxied ? HasToken("Connection", "keep-alive")
+                                                                                      : !HasToken("Connection", "close");
     exchange_->IsReusable = staysOpen && RawStatusCode != 101 && Method != TQsRequestMethod::rmCONNECT;
 }
 
-Bytes TVkHttpWebResponse::ReadAsBytes(std::size_t sizeLimit) {
+Bytes TVkHttpWebResponse::ReadUpTo(std::size_t size) {
     Bytes body;
-    for (std::size_t size = 0;;) {
-        if (body.size() - size < blockSize / 4) body.resize(std::max(size * 2, size + blockSize));
-        const std::size_t count = ReadBuffer(std::span(body).subspan(size));
-        size += count;
-        if (size > sizeLimit) Fail("The response is too large");
-        if (count == 0) {
-            body.resize(size);
+    for (std::size_t done = 0;;) {
+        if (body.size() - done < blockSize / 4) body.resize(std::min(size, std::max(done * 2, done + blockSize)));
+        const std::size_t count = ReadBuffer(std::span(body).subspan(done));
+        done += count;
+        if (count == 0 || done == size) {
+            body.resize(done);
             return body;
         }
     }
+}
+
+Bytes TVkHttpWebResponse::ReadAsBytes(std::size_t sizeLimit) {
+    Bytes body = ReadUpTo(sizeLimit);
+    std::byte more[1];
+    if (body.size() == sizeLimit && ReadBuffer(more) > 0) Fail("The response is too large");
+    return body;
 }
 
 std::string TVkHttpWebResponse::ReadAsString(std::size_t sizeLimit) { return std::string(AsText(ReadAsBytes(sizeLimit))); }

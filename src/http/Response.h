@@ -33,6 +33,7 @@ struct HttpExchange {
 
     TQsConnectionPoolManager::Lease Lease;
     bool IsReusable = false;  // the answer has been read to its end
+    bool IsProxied = false;   // by a proxy that reads the request
     bool IsCutShort = false;  // the server still waits for the rest of the request
     std::atomic<bool> IsAborted = false;
 
@@ -62,6 +63,7 @@ public:
 
     // At least one byte of the body; 0 only at its end. A body that is cut short raises.
     std::size_t ReadBuffer(std::span<std::byte> to);
+    Bytes ReadUpTo(std::size_t size);  // fewer bytes only at the end
     // What is left of the body. A rest that is longer than the limit raises: give one for servers that are not trusted.
     Bytes ReadAsBytes(std::size_t sizeLimit = SIZE_MAX);
     std::string ReadAsString(std::size_t sizeLimit = SIZE_MAX);

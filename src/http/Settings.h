@@ -25,6 +25,8 @@ struct TQsNetworkCredential {
     std::string UserName;
     SecretText Password;
     SecretText Token;
+
+    bool HasLogin() const { return !UserName.empty() || !Password.empty(); }
 };
 
 // Without an address and without system settings there is no proxy.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
 
 #include "runtime/Error.h"
 #include "runtime/Number.h"
@@ -55,23 +56,6 @@ std::string FollowDots(std::string_view path) {
     return followed;
 }
 
-void ParseAuthority(std::string_view authority, HttpUrl& url) {
-    if (const auto at = authority.find('@'); at != authority.npos) {
-        std::string_view user = authority.substr(0, at);
-        url.User = FetchToken(user, ":");
-        url.Password = user;
-        authority.remove_prefix(at + 1);
-    }
-    if (authority.starts_with('[') && authority.find(']') != authority.npos) {
-        authority.remove_prefix(1);
-        url.Host = FetchToken(authority, "]");
-    } else {
-        url.Host = authority.substr(0, authority.find(':'));
-        authority.remove_prefix(url.Host.size());
-    }
-    url.PortText = authority;
-}
-
 }  // namespace
 
 bool HttpUrl::IsSecure() const { return EqualsNoCase(Scheme, "https") || EqualsNoCase(Scheme, "wss"); }
@@ -79,7 +63,7 @@ bool HttpUrl::IsSecure() const { return EqualsNoCase(Scheme, "https") || EqualsN
 int HttpUrl::Port() const {
     if (PortText.size() > 1) {
         const auto port = TryParseDecimal<std::uint16_t>(std::string_view(PortText).substr(1));
-        if (!port) throw EConvertError("\"" + PortText.substr(1) + "\" is an invalid integer");
+        if (!port) throw EConvertError("The port of an address is no number");  // but perhaps a password
         return *port;
     }
     for (const auto& [scheme, port] : schemePorts) {
@@ -88,21 +72,16 @@ int HttpUrl::Port() const {
     return 80;
 }
 
-std::string HttpUrl::HostText() const { return Host.find(':') == Host.npos ? Host : "[" + Host + "]"; }
-
 std::string HttpUrl::Origin() const { return LowerAscii((IsSecure() ? "s:" : ":") + Host) + ":" + std::to_string(Port()); }
 
 HttpUrl TQsHttpParser::ParseURL(std::string_view text) {
-    HttpUrl url;
-    url.Scheme = SchemeOf(text);
-    if (!url.Scheme.empty()) text.remove_prefix(url.Scheme.size() + 1);
-    url.Fragment = CutFrom(text, "#");
-    url.Query = CutFrom(text, "?");
+    const std::string_view scheme = SchemeOf(text);
+    if (!scheme.empty()) text.remove_prefix(scheme.size() + 1);
+    const std::string_view fragment = CutFrom(text, "#"), query = CutFrom(text, "?");
     if (text.starts_with("//")) text.remove_prefix(2);
     const std::string_view path = CutFrom(text, "/");
-    ParseAuthority(text, url);
-    url.Path = path.empty() ? "/" : path;
-    return url;
+    return {UrlAuthority::Parse(text), std::string(scheme), path.empty() ? "/" : std::string(path), std::string(query),
+            std::string(fragment)};
 }
 
 std::string TQsHttpParser::ResolveURL(const HttpUrl& base, std::string_view link) {
@@ -178,6 +157,38 @@ NameValues TQsHttpParser::ParseParameters(std::string_view text) {
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return parameters;
+}
+
+// Cookies
+
+// "Max-Age" has the last word.
+static bool HasExpired(std::string_view attributes) {
+    std::optional<std::int64_t> seconds;
+    DateTime end;
+    while (!attributes.empty()) {
+        std::string_view value = FetchToken(attributes, ";");
+        const std::string_view name = Trim(FetchToken(value, "="));
+        if (EqualsNoCase(name, "Max-Age")) seconds = TryParseDecimal<std::int64_t>(Trim(value));
+        if (EqualsNoCase(name, "Expires")) end = HttpDateStrToDateTime(Trim(value));
+    }
+    constexpr double secondsOfDay = 86400;
+    const double now = DayOf1970 - DayOf1899 + static_cast<double>(std::time(nullptr)) / secondsOfDay;
+    return seconds ? *seconds <= 0 : end != DateTime() && end.Days < now;
+}
+
+void TQsHttpParser::StoreCookie(std::vector<std::string>& cookies, std::string_view line) {
+    const auto nameOf = [](std::string_view cookie) { return Trim(cookie.substr(0, cookie.find('='))); };
+    const std::string_view cookie = Trim(FetchToken(line, ";")), name = nameOf(cookie);
+    if (name.empty() || cookie.find('=') == cookie.npos) return;
+    const auto namesake = std::find_if(cookies.begin(), cookies.end(), [&](const auto& other) { return nameOf(other) == name; });
+    const bool isKnown = namesake != cookies.end();
+    if (HasExpired(line)) {
+        if (isKnown) cookies.erase(namesake);
+    } else if (isKnown) {
+        *namesake = cookie;
+    } else {
+        cookies.emplace_back(cookie);
+    }
 }
 
 // Forms

@@ -5,25 +5,21 @@
 #include <string_view>
 #include <vector>
 
+#include "net/UrlAuthority.h"
 #include "runtime/DateTime.h"
 #include "runtime/Encoding.h"
 #include "runtime/Text.h"
 
-// The parts of an address, as they stand in it.
-struct HttpUrl {
-    std::string Scheme;  // "https", or empty
-    std::string User;
-    std::string Password;
-    std::string Host;      // an IPv6 address without its brackets
-    std::string PortText;  // ":8080", or empty
+// The parts of an address. All but the login are as they stand in it.
+struct HttpUrl : UrlAuthority {
+    std::string Scheme;    // "https", or empty
     std::string Path;      // at least "/"
     std::string Query;     // with its "?"
     std::string Fragment;  // with its "#"
 
-    bool IsSecure() const;         // https, wss
-    int Port() const;              // of the scheme when there is none; EConvertError when it is no number
-    std::string HostText() const;  // with the brackets
-    std::string Origin() const;    // scheme, host and port: what credentials are for
+    bool IsSecure() const;       // https, wss
+    int Port() const;            // of the scheme when there is none; EConvertError when it is no number
+    std::string Origin() const;  // scheme, host and port: what credentials are for
 };
 
 // Text work for the protocol. Odd input never fails: what is missing is empty.
@@ -43,6 +39,10 @@ std::string ReplaceToken(std::string_view list, std::string_view token, std::str
 
 // name=value, name="value, too": what follows the scheme in a challenge.
 NameValues ParseParameters(std::string_view text);
+
+// Adds what a "Set-Cookie" line says to cookies, each name=value. It takes the place of its namesake; one that has expired only
+// removes it.
+void StoreCookie(std::vector<std::string>& cookies, std::string_view line);
 
 // As in forms: a blank is "+". What the encoding cannot express becomes "&#...;".
 std::string UrlEncode(std::string_view text, const Encoding* encoding = nullptr);

@@ -11,6 +11,7 @@
 #include "net/IOHandler.h"
 #include "net/Socket.h"
 #include "runtime/Number.h"
+#include "runtime/TimeLimit.h"
 
 // The script opens a connection to the server and keeps it. Each request names an action:
 //
@@ -24,7 +25,9 @@
 namespace {
 
 constexpr std::size_t maxWriteSize = 2097152;
-constexpr std::size_t maxReplySize = std::size_t{1} << 30;
+constexpr std::size_t maxAnswerSize = 1024;            // of replies without data: a few numbers, or what went wrong
+constexpr std::size_t maxBlockSize = 4 * 1024 * 1024;  // data are taken out of their reply as they are used
+constexpr std::size_t minBufferSize = 64 * 1024;       // so much is taken on the way to a server, even if it reads nothing
 constexpr int connectAttempts = 3;
 constexpr int longestPause = 50;  // milliseconds between questions that get no data
 constexpr std::chrono::seconds stuckTime{1};
@@ -35,14 +38,29 @@ public:
     using HttpException::HttpException;
 };
 
-void CheckReply(std::string_view reply) {
-    if (reply.size() < 3) throw HttpException("Invalid script response. Failed to read success flag");
-    const std::string_view flag = reply.substr(0, 3);
-    if (EqualsNoCase(flag, "OK:")) return;
-    const std::string reason(reply.substr(3, 1024));
-    if (!EqualsNoCase(flag, "ER:")) throw HttpException("HTTP script unknown error: " + std::string(flag) + reason);
-    throw ScriptException(reason.empty() ? "HTTP script reported error" : reason, 0, reason);
-}
+// A reply that has begun with "OK:".
+class ScriptReply {
+public:
+    ScriptReply(HttpRequestOptions options, std::stop_token stop)
+        : request_(std::move(options)), abort_(std::move(stop), [this] { request_.Abort(); }), response_(request_.GetResponse()) {
+        // A redirection may have made a GET of it, without the body.
+        if (response_->Method != request_.Options().Method) throw HttpException("The web server has sent the data elsewhere");
+        const std::string flag(AsText(Read(3)));
+        if (flag.size() < 3) throw HttpException("Invalid script response. Failed to read success flag");
+        if (EqualsNoCase(flag, "OK:")) return;
+        const std::string reason(AsText(Read(maxAnswerSize)));
+        if (!EqualsNoCase(flag, "ER:")) throw HttpException("HTTP script unknown error: " + flag + reason);
+        throw ScriptException(reason.empty() ? "HTTP script reported error" : reason, 0, reason);
+    }
+
+    Bytes Read(std::size_t size) { return response_->ReadUpTo(size); }  // fewer bytes only at the end
+    const std::string& Address() const { return response_->ResponseUri; }
+
+private:
+    TVkHttpWebRequest request_;
+    const std::stop_callback<std::function<void()>> abort_;
+    const std::unique_ptr<TVkHttpWebResponse> response_;
+};
 
 // Asks the script. Requests may run side by side.
 class TunnelScript {
@@ -52,6 +70,7 @@ public:
         const TProxyOptions& proxy = plan.ProxyOptions;
         url_ = Trim(http.Url);
         if (!url_.ends_with('/') && !url_.ends_with(".php")) url_ += '/';
+        const HttpUrl url = TQsHttpParser::ParseURL(url_);
         target_ = fmt::sprintf("&s=%s&p=%d&id=%s", TQsHttpParser::UrlEncode(plan.Host), plan.Port, MakeSessionId());
         options_ = {.ContentType = "application/octet-stream",
                     .CachePolicy = TQsRequestCacheLevel::clNoCacheNoStore,
@@ -70,37 +89,41 @@ public:
                     .SSLOptions = {.IgnoreServerCertificateValidity = http.TrustServerCertificate,
                                    .IgnoreServerCertificateConstraints = http.TrustServerCertificate,
                                    .TrustServerCertificate = http.TrustServerCertificate},
-                    .Handlers = plan.Handlers,
+                    .Handlers = {.Tls = plan.Handlers.Tls},  // the other options are for the database
                     .ConnectionGroupName = "HTTP tunnel",
                     .MaximumConnections = INT_MAX,        // each tunnel that waits for data has one
                     .MaximumAutomaticReconnections = 0};  // the script may have done its work: nothing is sent twice
+        auto& login = options_.Credentials;               // also when the script has moved
+        if (url.HasLogin()) std::tie(login.UserName, login.Password) = std::tie(url.User, url.Password);
     }
 
     int Port = 0;  // the number of the tunnel
+    bool LetsProxyFetch = false;
 
     HttpRequestOptions MakeRequest(char action, int timeout) const {
         const bool isOpening = action == 'c' || action == 't';
         HttpRequestOptions request = options_;
         request.RequestUri = fmt::sprintf("%s?a=%c%s&port=%d", url_, action, isOpening ? target_ : "", Port);
         request.ReadWriteTimeout = timeout;
+        request.LetsProxyFetch = LetsProxyFetch;
         return request;
     }
 
-    // The whole reply, which starts with "OK:".
+    // What follows the "OK:".
     Bytes Ask(char action, int timeout, std::stop_token stop, std::span<const std::byte> body = {}) const {
         HttpRequestOptions options = MakeRequest(action, timeout);
         if (action == 'w') {
             options.Method = TQsRequestMethod::rmPOST;
             options.Body.assign(body.begin(), body.end());
         }
-        TVkHttpWebRequest request(std::move(options));
-        const std::stop_callback abort(stop, [&] { request.Abort(); });
-        const auto response = request.GetResponse();
-        // A redirection may have made a GET of it, without the body.
-        if (response->Method != request.Options().Method) throw HttpException("The web server has sent the data elsewhere");
-        Bytes reply = response->ReadAsBytes(maxReplySize);
-        CheckReply(AsText(reply));
-        return reply;
+        return ScriptReply(std::move(options), std::move(stop)).Read(maxAnswerSize);
+    }
+
+    // Redirections have led there. What follows goes there at once: data that are sent do not follow a redirection, and the login
+    // is for the host that it was given for.
+    void MoveTo(const std::string& address) {
+        if (TQsHttpParser::ParseURL(address).Origin() != TQsHttpParser::ParseURL(url_).Origin()) options_.Credentials = {};
+        url_ = address.substr(0, address.find('?'));
     }
 
 private:
@@ -167,6 +190,7 @@ public:
     std::size_t Write(std::span<const std::byte> from, int timeout) {
         for (auto rest = from; !rest.empty();) {
             const auto block = rest.first(std::min(rest.size(), maxWriteSize));
+            written_ += block.size();
             SetWriting(true);
             try {
                 script_.Ask('w', timeout, ending_.get_token(), block);
@@ -202,7 +226,7 @@ private:
     void SetWriting(bool isWriting) {
         std::lock_guard lock(mutex_);
         if (isWriting && failure_) std::rethrow_exception(failure_);
-        writingSince_ = isWriting ? Clock::now() : Clock::time_point::max();
+        writingSince_ = isWriting && written_ > minBufferSize ? Clock::now() : Clock::time_point::max();
         lastUse_ = Clock::now();
         changed_.notify_all();
     }
@@ -214,7 +238,7 @@ private:
         int pause = 0;
         std::unique_lock lock(mutex_);
         while (!IsOver()) {
-            const bool isWanted = (readers_ > 0 && !HasData()) || IsWriteStuck();
+            const bool isWanted = ((readers_ > 0 || reply_) && !HasData()) || IsWriteStuck();
             if (!isWanted && (watchers_ == 0 || HasData() || isAnnounced_)) {
                 if (writingSince_ == Clock::time_point::max()) {
                     changed_.wait(lock);
@@ -233,17 +257,19 @@ private:
         }
     }
 
+    // The next data, from the reply that still has some or from a new one.
     bool ReceiveData() {
-        constexpr std::size_t flagSize = 3;
         try {
-            Bytes reply = script_.Ask('r', 0, ending_.get_token());
+            if (!reply_) reply_.emplace(script_.MakeRequest('r', 0), ending_.get_token());
+            Bytes block = reply_->Read(maxBlockSize);
+            if (block.size() < maxBlockSize) reply_.reset();
             std::lock_guard lock(mutex_);
             isAnnounced_ = false;
             if (HasData()) {
-                std::copy(reply.begin() + flagSize, reply.end(), std::back_inserter(received_));
+                received_.insert(received_.end(), block.begin(), block.end());
             } else {
-                received_ = std::move(reply);
-                position_ = flagSize;
+                received_ = std::move(block);
+                position_ = 0;
             }
             return HasData();
         } catch (const ScriptException& end) {
@@ -294,7 +320,9 @@ private:
     }
 
     const TunnelScript script_;
-    std::stop_source ending_;  // aborts the requests under way
+    std::stop_source ending_;           // aborts the requests under way
+    std::size_t written_ = 0;           // for the thread that writes
+    std::optional<ScriptReply> reply_;  // for the thread that receives: there is more to come
 
     std::mutex mutex_;  // the members below
     std::condition_variable changed_;
@@ -303,7 +331,7 @@ private:
     bool isAnnounced_ = false;  // the script has data that were not asked for yet
     bool hasEnded_ = false;
     std::exception_ptr failure_;
-    Clock::time_point writingSince_ = Clock::time_point::max();
+    Clock::time_point writingSince_ = Clock::time_point::max();  // what does not fit into the buffers on the way
     Clock::time_point lastUse_ = Clock::now();
     std::atomic<int> readers_ = 0;
     std::atomic<int> watchers_ = 0;
@@ -315,7 +343,6 @@ private:
 
 // The number of the tunnel and the seconds it lives without a request, a line each.
 int ParseReadyReply(std::string_view reply, int timeout, int& port) {
-    reply = reply.substr(3, 64);
     const auto takeNumber = [&] {
         if (reply.find('\n') == reply.npos) throw HttpException("Invalid HTTP script response on connection");
         const auto number = TryParseDecimal<int>(Trim(FetchToken(reply, "\n")));
@@ -336,27 +363,22 @@ std::unique_ptr<Tunnel> TryOpen(TunnelScript script, int timeout, const Deadline
     HttpRequestOptions options = script.MakeRequest('c', timeout > 0 ? timeout : 30);
     options.ConnectionGroupName.clear();  // the script may answer only when the tunnel ends
     options.OnConnected = [&] { isSent.Set(); };
-    TVkHttpWebRequest request(std::move(options));
-    const WorkerThread opener([&](std::stop_token) {
+    const WorkerThread opener([&](std::stop_token end) {
         try {
-            const Bytes reply = request.GetResponse()->ReadAsBytes(maxReplySize);
-            CheckReply(AsText(reply));
+            ScriptReply(std::move(options), std::move(end)).Read(maxAnswerSize);
         } catch (const std::exception& failure) {
             answer = failure.what();
         }
     });
-    struct AtEnd {
-        ~AtEnd() { Request.Abort(); }
-        TVkHttpWebRequest& Request;
-    } const atEnd{request};
 
     isSent.Wait(deadline.Left(), stop);
     for (int pause = 1; deadline.Left() != 0 && !stop.stop_requested(); pause = std::min(pause * 2, longestPause)) {
         const bool isAnswered = opener.IsFinished();
         try {
             const int left = deadline.Left() < 0 ? 30 : deadline.Left() / 1000 + 1;
-            const Bytes reply = script.Ask('t', left, stop);
-            const int keepAliveTime = ParseReadyReply(AsText(reply), timeout, script.Port);
+            ScriptReply reply(script.MakeRequest('t', left), stop);
+            const int keepAliveTime = ParseReadyReply(AsText(reply.Read(maxAnswerSize)), timeout, script.Port);
+            script.MoveTo(reply.Address());
             return std::make_unique<Tunnel>(std::move(script), keepAliveTime);
         } catch (const HttpException& failure) {
             reason = failure.what();
@@ -373,12 +395,15 @@ std::unique_ptr<Tunnel> TryOpen(TunnelScript script, int timeout, const Deadline
 }
 
 std::unique_ptr<Tunnel> OpenTunnel(const TransportPlan& plan, std::stop_token stop) {
-    const TunnelScript script(plan);
+    TunnelScript script(plan);
     const Deadline deadline = AfterSeconds(plan.Timeout);
+    const TimeLimit limit(deadline);  // however slowly the script answers
     std::string reason;
     for (int i = 0; i < connectAttempts; ++i) {
         try {
             if (auto tunnel = TryOpen(script, plan.Timeout, deadline, stop, reason)) return tunnel;
+            // A proxy that opens the way once is much faster than one that passes on each request. Many do only the latter.
+            script.LetsProxyFetch = true;
         } catch (const OperationCanceledException&) {
             if (!stop.stop_requested()) throw;
         }

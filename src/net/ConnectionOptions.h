@@ -40,14 +40,19 @@ struct TProxyOptions {
     TVkSocksVersion SocksVersion = TVkSocksVersion::svNoSocks;
     bool ResolveDNS = true;          // SOCKS5: look the target up here, instead of leaving its name to the proxy
     bool IsWebProxy = false;         // the HTTP client speaks to its HTTP proxy itself
-    bool UseSystemSettings = false;  // take host and port from GetSystemProxy
+    bool UseSystemSettings = false;  // the environment has the first word: see For
     TVkProxyType SystemProxyType = TVkProxyType::ptSocks;
+    bool SystemProxyFound = false;  // told by For
 
     // The proxy that the environment names for SystemProxyType (https_proxy, HTTPS_PROXY...) or else for everything
     // (all_proxy). The port is 0 when there is none.
     std::optional<ProxyAddress> GetSystemProxy() const;
 
-    // ResolveDNS and SystemProxyType take no part: they lead to the same proxy.
+    // The way to a host; without a Hostname it is the straight one. With UseSystemSettings, the proxy of the environment comes
+    // with its kind and its login, when the address there has them, and the hosts of no_proxy have none.
+    TProxyOptions For(const std::string& host) const;
+
+    // What only looks for the proxy takes no part: it leads to the same one.
     bool operator==(const TProxyOptions& other) const;
 };
 

@@ -6,6 +6,7 @@
 
 #include "crypto/Base64.h"
 #include "net/Socket.h"
+#include "net/UrlAuthority.h"
 #include "net/Vio.h"
 #include "runtime/Error.h"
 #include "runtime/Text.h"
@@ -160,22 +161,25 @@ SocksRequest ReadSocks5Request(TVkVio& vio) {
 
 }  // namespace
 
+SecretText EncodeLogin(std::string_view user, std::string_view password) {
+    const SecretText login = SecretText(user).Append(":").Append(password);
+    return SecretText("Basic ").Append(SecretText(TBase64::Encode(AsBytes(login))));
+}
+
 void HttpConnect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& proxy, const std::string& userAgent) {
     constexpr std::string_view lineEnds("\r\n\0", 3);
     if ((target.Host + userAgent).find_first_of(lineEnds) != std::string::npos) {
         throw ArgumentException("A host name or user agent must not contain line breaks");
     }
-    std::string host = target.Host.find(':') == std::string::npos ? target.Host : "[" + target.Host + "]";
-    host += ":" + std::to_string(target.Port);
-    std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
+    const std::string host = UrlAuthority{.Host = target.Host}.HostText() + ":" + std::to_string(target.Port);
+    const std::string agent = Trim(userAgent).empty() ? "" : "\r\nUser-Agent: " + userAgent;
     SecretText request;
-    if (proxy.Username.empty()) {
+    if (proxy.Username.empty() && proxy.Password.empty()) {
         request.Append(fmt::sprintf("CONNECT %s HTTP/1.0%s\r\n\r\n", host, agent));
     } else {
         // Some proxies refuse a request of version 1.1 that has no Host.
-        const SecretText login = SecretText(proxy.Username).Append(":").Append(proxy.Password);
-        request.Append(fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: Basic ", host, host, agent));
-        request.Append(SecretText(TBase64::Encode(AsBytes(login)))).Append("\r\n\r\n");
+        request.Append(fmt::sprintf("CONNECT %s HTTP/1.1\r\nHost: %s%s\r\nProxy-Authorization: ", host, host, agent));
+        request.Append(EncodeLogin(proxy.Username, proxy.Password)).Append("\r\n\r\n");
     }
     Send(vio, request);
     CheckHttpResponse(ReadHttpResponseHeader(vio));

@@ -7,6 +7,9 @@
 class SocketAddress;
 class TVkVio;
 
+// "Basic ...": how a web server or a proxy is told a login.
+SecretText EncodeLogin(std::string_view user, std::string_view password);
+
 // Ask the proxy at the other end of a fresh connection to connect through to the target. Afterwards the stream carries the
 // target's bytes, from the first one on. All three functions raise SocketException when the proxy refuses.
 void HttpConnect(TVkVio& vio, const ProxyAddress& target, const TProxyOptions& proxy, const std::string& userAgent);

@@ -3,6 +3,9 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <fmt/printf.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -179,6 +182,38 @@ void Socket::Shutdown(int mode) const {
 }
 
 void Socket::SetOption(int level, int name, int value) const { setsockopt(handle_, level, name, &value, sizeof value); }
+
+// The system knows the other end as a socket of its own. One that no program has belongs to no file.
+bool Socket::IsAbandoned() const {
+    const auto peer = SocketAddress::RemoteOf(handle_), here = SocketAddress::LocalOf(handle_);
+    const int system = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
+    if (system < 0) return false;
+    const Socket diagnosis(system);
+    if (!peer || !here) return false;
+
+    struct {
+        nlmsghdr Head;
+        inet_diag_req_v2 Body;
+    } question{};
+    question.Head = {.nlmsg_len = sizeof question, .nlmsg_type = SOCK_DIAG_BY_FAMILY, .nlmsg_flags = NLM_F_REQUEST};
+    question.Body.sdiag_family = static_cast<std::uint8_t>(peer->Family());
+    question.Body.sdiag_protocol = IPPROTO_TCP;
+    question.Body.idiag_states = ~0U;
+    inet_diag_sockid& id = question.Body.id;
+    id.idiag_sport = htons(CheckPort(peer->Port()));
+    id.idiag_dport = htons(CheckPort(here->Port()));
+    std::ranges::copy(peer->AddressBytes(), std::as_writable_bytes(std::span(id.idiag_src)).begin());
+    std::ranges::copy(here->AddressBytes(), std::as_writable_bytes(std::span(id.idiag_dst)).begin());
+    std::ranges::fill(id.idiag_cookie, INET_DIAG_NOCOOKIE);
+
+    struct {
+        nlmsghdr Head;
+        inet_diag_msg Body;
+    } answer{};
+    return diagnosis.TryWrite(std::as_bytes(std::span(&question, 1))).Count == sizeof question &&
+           diagnosis.TryRead(std::as_writable_bytes(std::span(&answer, 1))).Count == sizeof answer &&
+           answer.Head.nlmsg_type == SOCK_DIAG_BY_FAMILY && answer.Body.idiag_inode == 0;
+}
 
 int Socket::Connect(const SocketAddress& address, std::stop_token stop) const {
     std::stop_callback wake(stop, [this] { Shutdown(); });

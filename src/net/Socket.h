@@ -70,6 +70,10 @@ public:
     void Shutdown(int mode = SHUT_RDWR) const;  // nothing in a forked child: it would end the stream of the parent
     void SetOption(int level, int name, int value) const;
 
+    // For a peer that has ended sending: whether its program has closed the socket, too, and will never read. Only known of
+    // programs on this machine.
+    bool IsAbandoned() const;
+
     // 0, or an errno value: EAGAIN when time was over, ECANCELED when stop was asked.
     int Connect(const SocketAddress& address, std::stop_token stop) const;
 

@@ -9,14 +9,16 @@
 
 #include "net/Proxy.h"
 #include "runtime/Error.h"
+#include "runtime/SecretText.h"
 #include "runtime/TimeLimit.h"
 
 namespace {
 
 [[noreturn]] void FailToReach(const std::string& host, const char* action, int error) {
     if (error == ECANCELED) throw SocketException("Socket was aborted", 0);
-    if (error == EAGAIN) throw SocketException(fmt::sprintf("%s '%s': Connection timed out", action, host), 0);
-    RaiseSocketError(fmt::sprintf("%s '%s'", action, host), error);
+    const auto what = fmt::sprintf("%s '%s'", action, ShowSetting(host));
+    if (error == EAGAIN) throw SocketException(what + ": Connection timed out", 0);
+    RaiseSocketError(what, error);
 }
 
 constexpr auto connecting = "Cannot connect to server on host";
@@ -27,8 +29,8 @@ SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_toke
     auto address = ResolveHost(to.Host, version, error, stop);
     if (!address) {
         if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
-        const auto text = fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", to.Host, error, error);
-        throw SocketException(text, error);
+        const auto host = ShowSetting(to.Host);
+        throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
     }
     address->SetPort(to.Port);
     return *address;
@@ -65,18 +67,13 @@ std::stop_token TVkVioTcp::Begin() {
     return abort_.get_token();
 }
 
-ProxyAddress TVkVioTcp::FirstHop() {
-    std::optional<ProxyAddress> system;
-    if (proxy_.UseSystemSettings) system = proxy_.GetSystemProxy();
-    systemProxyFound_ = system.has_value();
-    if (system) return *system;
-    return HasProxy() ? ProxyAddress{proxy_.Hostname, proxy_.Port} : ProxyAddress{host_, port_};
-}
-
-// An HTTP client that speaks to its proxy itself has made the proxy our target.
-bool TVkVioTcp::HasProxy() const {
-    bool ownProxy = proxy_.SocksVersion != TVkSocksVersion::svNoSocks || !proxy_.IsWebProxy;
-    return ownProxy && (systemProxyFound_ || !proxy_.Hostname.empty());
+// Without a host name there is none.
+TProxyOptions TVkVioTcp::FindProxy() {
+    TProxyOptions proxy = proxy_.For(host_);
+    systemProxyFound_ = proxy.SystemProxyFound;
+    // An HTTP client that speaks to its proxy itself has made the proxy our target.
+    if (proxy.IsWebProxy && proxy.SocksVersion == TVkSocksVersion::svNoSocks) proxy.Hostname.clear();
+    return proxy;
 }
 
 std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
@@ -90,25 +87,47 @@ std::shared_ptr<Socket> TVkVioTcp::MakeSocket(int family) const {
 std::shared_ptr<Socket> TVkVioTcp::MakeBoundSocket(const SocketAddress& address) const {
     auto socket = MakeSocket(address.Family());
     socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1);
+    if (address.Family() == AF_INET6) socket->SetOption(IPPROTO_IPV6, IPV6_V6ONLY, ipVersion_ == TIPVersion::ivIPv6);
     if (bind(socket->Handle(), address.Data(), address.Size()) != 0) FailToReach(bindAddress_, binding, errno);
     return socket;
+}
+
+void TVkVioTcp::Reach(const ProxyAddress& to, TIPVersion version, std::stop_token stop) {
+    const SocketAddress address = Resolve(to, version, stop);
+    auto socket = GetSocket();  // one that Bind made
+    if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, version, stop));
+    if (!socket) socket = MakeSocket(address.Family());
+    if (const int error = socket->Connect(address, stop)) FailToReach(to.Host, connecting, error);
+    socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
+    Adopt(socket);
+    remote_ = address;
+    if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
+}
+
+void TVkVioTcp::ReachGateway(const ProxyAddress& to, std::stop_token stop) {
+    try {
+        Reach(to, ipVersion_, stop);
+    } catch (const SocketException& failure) {
+        if (stop.stop_requested() || Deadline(-1).Left() == 0) throw;
+        const bool isUnknown = failure.ErrorCode == 0;
+        try {
+            return Reach(to, ipVersion_ == TIPVersion::ivIPv4 ? TIPVersion::ivIPv6 : TIPVersion::ivIPv4, stop);
+        } catch (const SocketException&) {
+            if (isUnknown) throw;
+        }
+        throw;
+    }
 }
 
 void TVkVioTcp::Connect() {
     std::stop_token stop = Begin();
     const TimeLimit limit(AfterSeconds(GetConnectionTimeout()));  // for all of it, however slowly a proxy answers
     try {
-        ProxyAddress to = FirstHop();
-        SocketAddress address = Resolve(to, ipVersion_, stop);
-        auto socket = GetSocket();  // one that Bind made
-        if (!socket && !bindAddress_.empty()) socket = MakeBoundSocket(Resolve({bindAddress_, bindPort_}, ipVersion_, stop));
-        if (!socket) socket = MakeSocket(address.Family());
-        if (int error = socket->Connect(address, stop)) FailToReach(to.Host, connecting, error);
-        socket->SetOption(IPPROTO_TCP, TCP_NODELAY, 1);
-        Adopt(socket);
-        remote_ = address;
-        if (stop.stop_requested()) FailToReach(to.Host, connecting, ECANCELED);
-        if (HasProxy()) PassProxy(stop);
+        const TProxyOptions proxy = FindProxy();
+        const bool hasProxy = !proxy.Hostname.empty();
+        const ProxyAddress to = hasProxy ? ProxyAddress{proxy.Hostname, proxy.Port} : ProxyAddress{host_, port_};
+        isGateway_ || hasProxy ? ReachGateway(to, stop) : Reach(to, ipVersion_, stop);
+        if (hasProxy) PassProxy(proxy, stop);
     } catch (const SocketException& failure) {
         InternalClose();
         SetError(failure.what(), failure.ErrorCode);
@@ -119,18 +138,18 @@ void TVkVioTcp::Connect() {
     }
 }
 
-void TVkVioTcp::PassProxy(std::stop_token stop) {
+void TVkVioTcp::PassProxy(const TProxyOptions& proxy, std::stop_token stop) {
     ProxyAddress target{host_, port_};
     try {
-        switch (proxy_.SocksVersion) {
+        switch (proxy.SocksVersion) {
             case TVkSocksVersion::svNoSocks:
-                return HttpConnect(*this, target, proxy_, userAgent_);
+                return HttpConnect(*this, target, proxy, userAgent_);
             case TVkSocksVersion::svSocks4:
-                return Socks4Connect(*this, Resolve(target, TIPVersion::ivIPv4, stop), proxy_);
+                return Socks4Connect(*this, Resolve(target, TIPVersion::ivIPv4, stop), proxy);
             case TVkSocksVersion::svSocks5:
                 const bool isAddress = SocketAddress::FromLiteral(host_, TIPVersion::ivIPBoth).has_value();
-                if (proxy_.ResolveDNS && !isAddress) target.Host = Resolve(target, ipVersion_, stop).Text();
-                return Socks5Connect(*this, target, proxy_);
+                if (proxy.ResolveDNS && !isAddress) target.Host = Resolve(target, ipVersion_, stop).Text();
+                return Socks5Connect(*this, target, proxy);
         }
     } catch (const SocketException&) {
         if (stop.stop_requested()) FailToReach(host_, connecting, ECANCELED);

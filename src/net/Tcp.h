@@ -17,6 +17,9 @@ public:
     void SetBindAddress(std::string address, int port = 0);
     void Bind();
 
+    // The host only leads to the server, as proxies do. The IP version does not bind it: the other one will do, too.
+    void SetIsGateway(bool isGateway) { isGateway_ = isGateway; }
+
     void Connect() override;
     void Close() override;  // also ends a Connect that another thread is in
 
@@ -39,11 +42,12 @@ private:
     TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer, TIPVersion version);
 
     std::stop_token Begin();
-    ProxyAddress FirstHop();  // the proxy, or else the target
-    bool HasProxy() const;
+    void Reach(const ProxyAddress& to, TIPVersion version, std::stop_token stop);
+    void ReachGateway(const ProxyAddress& to, std::stop_token stop);
     std::shared_ptr<Socket> MakeSocket(int family) const;
     std::shared_ptr<Socket> MakeBoundSocket(const SocketAddress& address) const;
-    void PassProxy(std::stop_token stop);
+    TProxyOptions FindProxy();
+    void PassProxy(const TProxyOptions& proxy, std::stop_token stop);
     SocketAddress LocalAddress() const;
     SocketAddress RemoteAddress() const;
 
@@ -55,6 +59,7 @@ private:
     std::string bindAddress_;
     int bindPort_ = 0;
     bool systemProxyFound_ = false;
+    bool isGateway_ = false;
     std::optional<SocketAddress> remote_;
     std::mutex abortLock_;
     std::stop_source abort_;  // of the present connect

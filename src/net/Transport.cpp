@@ -19,6 +19,7 @@ std::unique_ptr<TVkVio> MakeVio(const TransportPlan& plan, bool withTls) {
     if (plan.HttpOptions.Enabled) return Needed(plan.Handlers.HttpTunnel, "HTTP tunnelling")(plan);
     auto tcp = std::make_unique<TVkVioTcp>(plan.Host, plan.Port, plan.IPVersion, plan.ProxyOptions);
     tcp->SetBindAddress(plan.BindAddress);
+    tcp->SetIsGateway(plan.IsToGateway);
     return tcp;
 }
 
@@ -42,5 +43,6 @@ TransportPlan TransportPlan::ToGateway() const {
     plan.Host = SSHOptions.Hostname;
     plan.Port = SSHOptions.Port;
     plan.SSHOptions.Enabled = false;
+    plan.IsToGateway = true;
     return plan;
 }

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "net/ConnectionOptions.h"
-#include "runtime/SharedFunction.h"
+#include "runtime/EventHandler.h"
 
 class TVkIOHandle;
 class TVkVio;
@@ -15,15 +15,15 @@ struct TQsSSLSessionInfo;
 
 // Opens a way to plan.Host and plan.Port, such as TLS or an SSH tunnel. TLS is still off. Raises when that fails, and soon after
 // stop was asked.
-using TVkIOHandler = SharedFunction<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
+using TVkIOHandler = EventHandler<std::unique_ptr<TVkIOHandle>(const TransportPlan& plan, std::stop_token stop)>;
 
 // Functions that open the transports of the folders above. The creator of a connection hands them in; a connection that needs a
 // missing one fails.
 struct TransportHandlers {
     TVkIOHandler Ssh;
     TVkIOHandler Tls;
-    SharedFunction<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
-    std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                          // for Tls; nullptr: those of the database
+    EventHandler<std::unique_ptr<TVkVio>(const TransportPlan& plan)> HttpTunnel;  // not connected yet
+    std::shared_ptr<const TQsSSLClientOptions> TlsOptions;                        // for Tls; nullptr: those of the database
 
     bool operator==(const TransportHandlers&) const = default;
 };
@@ -31,6 +31,7 @@ struct TransportHandlers {
 // Everything needed to reach a server, any number of times: first connect, retry, cancel. Make it const and share it.
 struct TransportPlan : TransportOptions {
     TransportHandlers Handlers;
+    bool IsToGateway = false;  // Host is not the server, but on the way there: see TVkVioTcp::SetIsGateway
     // The TLS session of an earlier connection to the same server, to be resumed if its certificate is still good enough.
     std::shared_ptr<const TQsSSLSessionInfo> SessionInfo;
 

@@ -122,6 +122,10 @@ std::size_t TVkVioSocket::WriteNoWait(std::span<const std::byte> from) {
         Deadline deadline = AfterSeconds(sendTimeout_);
         while (transfer.Error == EAGAIN && WaitToWrite(*socket, deadline)) transfer = socket->TryWrite(from);
     }
+    return Written(transfer);
+}
+
+std::size_t TVkVioSocket::Written(const Transfer& transfer) {
     if (transfer.Error != 0) {
         SetError(DescribeSocketError("Error on data writing to the connection", transfer.Error), transfer.Error);
     }
@@ -134,7 +138,7 @@ std::size_t TVkVioSocket::WriteBesideReader(std::span<const std::byte> from, boo
     answered_ = 0;
     Transfer transfer = socket->TryWrite(from);
     while (waits && transfer.Error == EAGAIN && socket->Wait(POLLOUT, Deadline(-1))) transfer = socket->TryWrite(from);
-    return transfer.Count;
+    return transfer.Error == EAGAIN ? 0 : Written(transfer);
 }
 
 // A peer that is busy answering does not read, and if nobody reads its answers it never will: so take them in.

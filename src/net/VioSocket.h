@@ -38,6 +38,7 @@ protected:
 private:
     class Reading;
 
+    std::size_t Written(const Transfer& transfer);  // keeps what went wrong
     std::size_t TakeEarly(std::span<std::byte> to);
     bool WaitToWrite(const Socket& socket, const Deadline& deadline);
     bool TakeInEarly(const Socket& socket);

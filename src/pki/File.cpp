@@ -11,6 +11,8 @@
 #include <system_error>
 #include <utility>
 
+#include "runtime/SecretText.h"
+
 namespace {
 
 constexpr std::size_t MaxSize = 64 << 20;
@@ -52,9 +54,14 @@ bool RenameToNew(const char* from, const char* to) {
 }  // namespace
 
 EFileError::EFileError(const std::string& action, const std::string& fileName, int systemError)
-    : EQsError(TQsErrorCode::seStreamReadError,
-               "Cannot " + action + " the file \"" + fileName + "\": " + std::generic_category().message(systemError)),
+    : EQsError(TQsErrorCode::seStreamReadError, "Cannot " + action + " the file \"" + ShowSetting(fileName) +
+                                                    "\": " + std::generic_category().message(systemError)),
       SystemError(systemError) {}
+
+void CheckFileName(const std::string& fileName, const std::string& setting) {
+    if (!IsKeyText(fileName)) return;
+    throw EQsError(TQsErrorCode::seStreamReadError, setting + " must be the name of a file, and not what is in it");
+}
 
 SecretBytes ReadFile(const std::string& fileName) {
     const FileHandle file(::open(fileName.c_str(), O_RDONLY | O_CLOEXEC));
@@ -78,8 +85,9 @@ SecretBytes ReadFile(const std::string& fileName) {
 
 bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace) {
     std::string temporary = fileName + ".XXXXXX";
-    FileHandle file(::mkostemp(temporary.data(), O_CLOEXEC));  // with mode 0600
+    FileHandle file(::mkostemp(temporary.data(), O_CLOEXEC));
     if (file.Get() < 0) throw EFileError("create", fileName, errno);
+    ::fchmod(file.Get(), 0644);  // not every file system has modes
 
     const bool isWritten = WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close();
     if (isWritten &&

@@ -13,9 +13,13 @@ public:
     int SystemError;
 };
 
+// Raises when a program has passed a key or certificate itself. The error names the setting, and does not repeat it.
+void CheckFileName(const std::string& fileName, const std::string& setting);
+
 // The whole of a key or certificate file. One of more than 64 MB is something else: EFileError with EFBIG.
 SecretBytes ReadFile(const std::string& fileName);
 
-// Makes the file appear at once and complete, readable for its owner only. Without `replace` a name that is taken, even since a
-// moment ago by another process, gives false and stays as it is.
+// Makes the file appear at once and complete. It is for what is public: everybody may read it, whatever the umask says, since
+// users may share a folder. Without `replace` a name that is taken, even since a moment ago by another process, gives false and
+// stays as it is. A link of that name is never followed.
 bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace);

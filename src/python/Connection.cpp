@@ -128,15 +128,24 @@ ConnectionPairs ReadKeywords(PyObject* keywords) {
     return pairs;
 }
 
+std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyObject* keywords) {
+    try {
+        const char* text = "";
+        if (!PyArg_ParseTuple(args, "|s", &text)) throw PythonError{};
+        return {text, ReadKeywords(keywords)};
+    } catch (const PythonError&) {
+        // This error would carry the whole text along, and the password in it.
+        if (!PyErr_ExceptionMatches(PyExc_UnicodeEncodeError)) throw;
+        PyErr_Clear();
+        RaisePython(PyExc_UnicodeError, "a connection parameter has characters that do not exist");
+    }
+}
+
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
         if (CountArguments(args, keywords) == 0) RaiseMisuse("no arguments specified");
         if (PyTuple_GET_SIZE(args) > 1) RaiseWrongCount();
-        const char* given = "";
-        if (!PyArg_ParseTuple(args, "|s", &given)) throw PythonError{};
-
-        const std::string_view text(given);
-        const ConnectionPairs pairs = ReadKeywords(keywords);
+        const auto [text, pairs] = ReadParameters(args, keywords);
         const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
         connection->Open(settings);

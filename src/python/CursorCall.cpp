@@ -38,11 +38,16 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     const CallArguments arguments(parameters, GetInputSizes());
     Reset();
     std::vector<int> sources;
-    std::vector<bool> outputs;
+    std::vector<bool> areOutputs;
+    std::vector<std::string> outputs;
     const auto prepare = [&](TPgSQLCommand& command) {
         sources = command.CreateProcCall(name, arguments.Values);
+        areOutputs.clear();
         outputs.clear();
-        for (const auto& param : command.Params) outputs.push_back(param->IsOutput());
+        for (const auto& param : command.Params) {
+            areOutputs.push_back(param->IsOutput());
+            if (param->IsOutput()) outputs.push_back(param->Name);
+        }
     };
     try {
         Run(prepare, 1);
@@ -57,17 +62,18 @@ PyRef TPythonPostgreSQLCursor::CallProc(std::string_view name, PyObject* paramet
     }
     if (sources.empty()) return PyRef::Borrow(Py_None);
 
-    // The first row holds the outputs in the order of the parameters.
+    // The first row holds the outputs.
     const auto rows = Rows;
     const PyRef row = rows && rows->Count() > 0 ? Check(rows->BuildRow(0, TPythonCursorRowType::rtTuple)) : PyRef();
     PyRef result = Check(PyTuple_New(static_cast<Py_ssize_t>(sources.size())));
-    Py_ssize_t column = 0;
+    const auto columns = rows ? FindOutputs(outputs, rows->Fields()) : std::vector<const TFieldDesc*>(outputs.size());
+    auto column = columns.begin();
     for (std::size_t i = 0; i < sources.size(); ++i) {
         PyObject* value = Py_None;
-        if (!outputs[i]) {
+        if (!areOutputs[i]) {
             value = arguments.Objects[static_cast<std::size_t>(sources[i])].Get();
-        } else if (row && column < PyTuple_GET_SIZE(row.Get())) {
-            value = PyTuple_GET_ITEM(row.Get(), column++);
+        } else if (const auto* field = *column++; row && field) {
+            value = PyTuple_GET_ITEM(row.Get(), field->FieldNo - 1);
         }
         PyTuple_SET_ITEM(result.Get(), static_cast<Py_ssize_t>(i), PyRef::Borrow(value).Release());
     }

@@ -11,8 +11,12 @@
 std::string TGeneratedSql::AddMarker(std::string name, Variant value) {
     const auto isTaken = [&](const TParamDesc& param) { return EqualsNoCase(param.Name, name); };
     while (std::ranges::any_of(Params, isTaken)) name += "_" + std::to_string(Params.size() + 1);
+    return AddFreeMarker(std::move(name), std::move(value));
+}
+
+std::string TGeneratedSql::AddFreeMarker(std::string name, Variant value) {
     Params.emplace_back(name).SetValue(std::move(value));
-    return ":" + name;
+    return SkipsParsing ? "$" + std::to_string(Params.size()) : ":" + name;
 }
 
 void TGeneratedSql::SetTo(TVkCommand& command) const {
@@ -21,7 +25,12 @@ void TGeneratedSql::SetTo(TVkCommand& command) const {
         if (!names.insert(LowerAscii(param.Name)).second) command.KeepParamsApart();
     }
     command.AutoCreateParams.Restore(true);
+    command.SkipParamParsing.Restore(SkipsParsing);
     command.SetSQL(Text);
+    if (SkipsParsing) {
+        for (const auto& param : Params) command.Params.Add(std::make_unique<TParamDesc>(param));
+        return;
+    }
     std::list<TParamDesc> rest(Params.begin(), Params.end());
     for (const auto& param : command.Params) {
         const auto found = std::ranges::find_if(rest, [&](const auto& given) { return EqualsNoCase(given.Name, param->Name); });
@@ -68,7 +77,8 @@ bool IsQuery(const TVkCommand& command) {
 
 }  // namespace
 
-TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info) : info_(info), text_(command.GetUserSQL()) {
+TSubquery::TSubquery(const TVkCommand& command, const TSQLInfo& info)
+    : info_(info), text_(command.GetUserSQL()), skipsParsing_(command.SkipParamParsing) {
     if (Trim(text_).empty()) throw Exception("No SQL statement provided");
     if (!IsQuery(command)) throw Exception("Only SELECT statement is allowed");
     TSQLParser lexer(text_, command.GetSQLInfo().Lexer());
@@ -82,5 +92,5 @@ TGeneratedSql TSubquery::Select(const TFieldDescs& fields, const TFieldList& som
         AddToList(selected, GetColumnName(*field) + " AS " + info_.QuoteIfNeeded(field->Name));
     }
     for (const auto* field : GetColumns(fields)) AddToList(columns, GetColumnName(*field));
-    return {"SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")", params_};
+    return With("SELECT " + selected + "\nFROM (\n" + text_ + "\n) AS query (" + columns + ")");
 }

@@ -11,9 +11,11 @@
 struct TGeneratedSql {
     std::string Text;  // empty when there is nothing to do
     std::vector<TParamDesc> Params;
+    bool SkipsParsing = false;  // as its query: the markers are $1, $2...
 
     // A marker for one more value. It gets the wanted name, or one like it.
     std::string AddMarker(std::string name, Variant value);
+    std::string AddFreeMarker(std::string name, Variant value);  // the same for a name that nobody else has
     // Makes the command ready to run the statement.
     void SetTo(TVkCommand& command) const;
 };
@@ -34,7 +36,9 @@ public:
     // SELECT some AS "Name" FROM (query). The fields are those of the query.
     TGeneratedSql Select(const TFieldDescs& fields, const TFieldList& some) const;
     // All columns and no row: the server describes them.
-    TGeneratedSql SelectNothing() const { return {"SELECT * FROM (\n" + text_ + "\n) AS query WHERE 1=0", params_}; }
+    TGeneratedSql SelectNothing() const { return With("SELECT * FROM (\n" + text_ + "\n) AS query WHERE 1=0"); }
+    // Another text with the values of the query.
+    TGeneratedSql With(std::string text) const { return {std::move(text), params_, skipsParsing_}; }
     // What conditions and ORDER BY call the column of a field: no two are equal, whatever the query calls them.
     static std::string GetColumnName(const TFieldDesc& field) { return "_" + std::to_string(field.FieldNo - 1); }
 
@@ -45,4 +49,5 @@ private:
     const TSQLInfo& info_;
     std::string text_;
     std::vector<TParamDesc> params_;
+    bool skipsParsing_;
 };

@@ -9,9 +9,9 @@
 
 class TFieldEncryption;
 
-// The rows that a command returns.
-class TVkRecordSet : public TMemData {
-public:
+// What a program sets for a record set. A set that reads rows of the same query for it takes all of that over, but for what it
+// names itself: see NewReader.
+struct TVkRecordSetSettings {
     // Reads every row at open. Otherwise they come in blocks of FetchRows, as navigation asks for them.
     bool FetchAll = true;
     int FetchRows = 25;
@@ -32,20 +32,31 @@ public:
     // Whether fields that do not come from the updating table are shown as ReadOnly, too. The generator that finds the table
     // calls SetFieldsReadOnly. Fields of other tables are not Required either way.
     bool ReadOnlyFields = false;
-    void SetFieldsReadOnly(const TUpdatingTable& table);
 
     // Fields that the server holds encrypted. They are decrypted as they arrive.
     std::shared_ptr<const TFieldEncryption> FieldEncryption;
+
+    // May say where fields come from that nobody knows, such as those of a function's rows.
+    std::function<void(TFieldOrigins&)> OnDescribeFields;
+};
+
+// The rows that a command returns.
+class TVkRecordSet : public TMemData, public TVkRecordSetSettings {
+public:
+    void SetFieldsReadOnly(const TUpdatingTable& table);
 
     // Whether the server holds the value encrypted, or will: a field with encryption may have plain values, too.
     bool GetDecrypted(const TFieldDesc& field, const Item& record) const;
 
     virtual TVkCommand& GetCommand() = 0;
-    // Another set on the same connection. Its fields are read and written as those of this one.
-    virtual std::unique_ptr<TVkRecordSet> Clone() const = 0;
+    // Another set on the same connection, which reads rows of this query for whoever shows it in parts. This set must outlive it
+    // and answers for it: what its settings say counts there, and BreakFetch and BreakExec end what is read there. Neither of the
+    // two tells that records have come from then on; that is up to who shows them.
+    virtual std::unique_ptr<TVkRecordSet> NewReader() = 0;
 
     using TMemData::FieldChanged;
     using TMemData::GetSortOptions;
+    using TMemData::InitSortColumn;
     using TMemData::NeedConvertEOL;
     using TMemData::PutDataFromVariant;
     using TMemData::ReadBlob;
@@ -69,10 +80,14 @@ public:
     // stays with the records, for all sets that show them. A query is given when another text than its own has run, with the
     // same result.
     virtual const TFieldOrigins& DescribeFieldOrigins(std::string_view query = {}) = 0;
-    // May say where fields come from that nobody knows, such as those of a function's rows.
-    std::function<void(TFieldOrigins&)> OnDescribeFields;
     // The exact value of the field, in a form that a parameter takes.
     virtual Variant GetFieldAsParam(const TFieldDesc& field, const Item& record) const = 0;
     // Whether "column = value" holds for that value alone.
     virtual bool HasExactValue(const TFieldDesc& field) const = 0;
+
+protected:
+    void TellFetched() const {
+        if (OnAfterFetch && tellsReading_) OnAfterFetch();
+    }
+    bool tellsReading_ = true;
 };

@@ -32,17 +32,21 @@ TSubquery ReadQuery(TVkRecordSet& query, const TSQLInfo& info) {
 }  // namespace
 
 TSmartFetch::TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info)
-    : query_(std::move(query)), reader_(query_->Clone()), info_(info), subquery_(ReadQuery(*query_, info)) {
-    EmptyStringAsNull = query_->EmptyStringAsNull;
-    TrackChangedFields = query_->TrackChangedFields;
-    TrimVarChar = std::exchange(query_->TrimVarChar, false);
-    OnCalcFields = std::exchange(query_->OnCalcFields, {});
+    : FetchRows(query->FetchRows),
+      query_(std::move(query)),
+      reader_(query_->NewReader()),
+      info_(info),
+      subquery_(ReadQuery(*query_, info)) {
+    TakeSettings(*query_);
+    query_->EmptyStringAsNull = EmptyStringAsNull;  // the generator of statements asks the query
+    query_->TrackChangedFields = TrackChangedFields;
 }
 
-TSmartFetch::~TSmartFetch() { storage_->Partial = nullptr; }
+TSmartFetch::~TSmartFetch() { SharedOf(*storage_).Partial = nullptr; }
 
 void TSmartFetch::Run(const TGeneratedSql& sql) {
     const auto reader = reader_;  // a function of the program may open the set anew
+    isCanceled_ = false;
     sql.SetTo(reader->GetCommand());
     reader->Execute();
 }
@@ -61,9 +65,14 @@ void TSmartFetch::CheckFields(const TFieldList& fields) const {
 
 void TSmartFetch::InternalOpen() {
     InternalClose();  // what a failed attempt has left
-    reader_ = query_->Clone();
+    const OnFailure tell([this] {
+        if (query_->OnAfterFetch) query_->OnAfterFetch();
+        if (query_->OnAfterOpen) query_->OnAfterOpen(false);
+    });
+    reader_ = query_->NewReader();
+    reader_->OnCheckCancel = [this] { return isCanceled_ = query_->OnCheckCancel && query_->OnCheckCancel(); };
     subquery_.emplace(ReadQuery(*query_, info_));
-    const auto restore = [this] { TGeneratedSql{subquery_->GetText(), subquery_->GetParams()}.SetTo(query_->GetCommand()); };
+    const auto restore = [this] { subquery_->With(subquery_->GetText()).SetTo(query_->GetCommand()); };
     {
         const OnFailure undo(restore);
         subquery_->SelectNothing().SetTo(query_->GetCommand());
@@ -83,7 +92,14 @@ void TSmartFetch::InternalOpen() {
         if (!Contains(firstFields_, *field)) firstFields_.push_back(field);
     }
     ReadKeys();
-    storage_->Partial = this;
+    SharedOf(*storage_).Partial = this;
+}
+
+void TSmartFetch::AfterOpen() {
+    TMemData::AfterOpen();
+    const std::weak_ptr<RecordStorage> records = storage_;
+    if (query_->OnAfterFetch) query_->OnAfterFetch();
+    if (query_->OnAfterOpen && active_ && records.lock() == storage_) query_->OnAfterOpen(true);
 }
 
 // Of a key that the program sees rounded: what it has to be rounded to, to be found. Empty for others.
@@ -100,7 +116,7 @@ std::string TSmartFetch::GetKeyColumn(const TFieldDesc& field) const {
 
 void TSmartFetch::ReadKeys() {
     const auto own = OnGetKeyOnlySQL ? OnGetKeyOnlySQL() : std::string();
-    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : TGeneratedSql{own, subquery_->GetParams()});
+    Run(own.empty() ? subquery_->Select(Fields(), firstFields_) : subquery_->With(own));
     if (!own.empty()) FindFirstFields();
     CheckFields(firstFields_);
     for (const auto& field : Fields()) {
@@ -137,7 +153,7 @@ void TSmartFetch::FindFirstFields() {
 }
 
 void TSmartFetch::InitData() {
-    storage_->Partial = nullptr;
+    SharedOf(*storage_).Partial = nullptr;
     TMemData::InitData();
 }
 
@@ -157,6 +173,7 @@ void TSmartFetch::InitSortColumn(TSortColumn& column) const {
     if (!IsFirst(*column.FieldDesc)) {
         throw ESmartFetchError("To sort by " + column.FieldDesc->Name + " it must be one of the PrefetchedFields");
     }
+    query_->InitSortColumn(column);
 }
 
 // Reading the rest of a record
@@ -191,18 +208,29 @@ void TSmartFetch::ReadRecord(const Item& record) {
     auto* cells = items_[index]->Cells();
     for (const auto& field : Fields()) {
         auto& cell = cells[field->FieldNo - 1];
-        const bool isText = !cell.IsNull && cell.Kind == CellKind::Slice && !cell.IsShared;
-        if (!IsFirst(*field) && isText) storage_->SetText(cell, cell.Text());
+        if (!IsFirst(*field) && !cell.IsShared) storage_->KeepText(cell);
     }
 }
 
-// The record, those behind it, and where the end is near some in front of it.
+// The record, those behind it, and where the end is near some in front of it: as the program sees them, or in the order of the
+// query when it does not, or while a filter goes through all.
 std::vector<std::size_t> TSmartFetch::GetGroup(std::size_t index) const {
     std::vector<std::size_t> group;
     const auto size = static_cast<std::size_t>(std::max(FetchRows, 1));
-    const auto isMissing = [this](std::size_t i) { return states_[i] == State::Key; };
-    for (auto i = index; i < items_.size() && group.size() < size && isMissing(i); ++i) group.push_back(i);
-    for (auto i = index; i > 0 && group.size() < size && isMissing(i - 1); --i) group.push_back(i - 1);
+    const int shown = FindShown(*items_[index]);
+    const auto& order = shown < 0 ? items_ : Shown();
+    const auto place = shown < 0 ? index : static_cast<std::size_t>(shown);
+    const auto addMissing = [&](const Item* record) {
+        const auto found = indexes_.find(record);
+        const bool isMissing = group.size() < size && found != indexes_.end() && states_[found->second] == State::Key;
+        if (isMissing) group.push_back(found->second);
+        return isMissing;
+    };
+    for (auto i = place; i < order.size() && addMissing(order[i]);) ++i;
+    const auto inFront = static_cast<std::ptrdiff_t>(group.size());
+    for (auto i = place; i > 0 && addMissing(order[i - 1]);) --i;
+    std::reverse(group.begin() + inFront, group.end());
+    std::rotate(group.begin(), group.begin() + inFront, group.end());
     return group;
 }
 
@@ -214,13 +242,14 @@ void TSmartFetch::ReadGroup(std::size_t index) {
     {
         const FlagWhile isReading(isReading_);
         const auto tell = [this] {
+            if (query_->OnAfterFetch) query_->OnAfterFetch();
             if (OnAfterFetchByKey) OnAfterFetchByKey();
         };
         {
             const OnFailure tellAnyway(tell);
             if (OnBeforeFetchByKey) {
                 const auto group = GetGroup(index);
-                OnBeforeFetchByKey(*items_[std::ranges::min(group)], static_cast<int>(group.size()));
+                OnBeforeFetchByKey(*items_[group.front()], static_cast<int>(group.size()));
             }
             if (storage_ == records && states_[index] == State::Key) FetchGroup(index);
         }
@@ -241,6 +270,7 @@ void TSmartFetch::FetchGroup(std::size_t index) {
         sql.Text += "\nWHERE " + GetCondition(sql, part);
         Run(sql);
         if (storage_ != records) throw ESmartFetchError("Record is not found");
+        if (isCanceled_) throw ESmartFetchError("Query opening was canceled during data fetching");
         std::erase_if(part, [this](auto i) { return !items_[i]; });  // deleted meanwhile
         CheckFields(all_);
         TakeRows(part);
@@ -285,9 +315,8 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
             auto value = query_->GetFieldAsParam(*field, *items_[index]);
             hasNull |= value.IsNull();
             if (value.IsNull()) continue;
-            const auto name = prefix + std::to_string(sql.Params.size());
-            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(":" + name));
-            sql.Params.emplace_back(name).SetValue(std::move(value));
+            const auto marker = sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value));
+            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(marker));
         }
         std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
         if (hasNull) AddToList(condition, column + " IS NULL", " OR ");

@@ -23,7 +23,8 @@ public:
 //     books.Open();
 class TSmartFetch final : public TMemData, private PartialRecords {
 public:
-    // What the query says about its values and fields holds for this set, too.
+    // All settings of the query hold. Those of any set of records are this set's from now on; the others can still be changed
+    // there, and count from the next Open on.
     TSmartFetch(std::unique_ptr<TVkRecordSet> query, const TSQLInfo& info);
     ~TSmartFetch() override;
 
@@ -38,8 +39,8 @@ public:
     std::function<void(const Item& first, int count)> OnBeforeFetchByKey;
     std::function<void()> OnAfterFetchByKey;
 
-    // The query, with these records: what writes them back takes it. Its settings, and the text and values of its command, count
-    // from the next Open on. It is not to be run.
+    // The query, with these records: what writes them back takes it. The text and values of its command count from the next Open
+    // on, too. It is not to be run. BreakFetch, and BreakExec of its command, end what this set reads.
     TVkRecordSet& GetQuery() const { return *query_; }
 
     int InternalCompareFieldValue(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
@@ -54,6 +55,7 @@ public:
 private:
     void InternalOpen() override;
     void InternalClose() override;
+    void AfterOpen() override;
     void InitData() override;
 
     void BeforeMove() override;
@@ -109,7 +111,7 @@ private:
     };
 
     const std::unique_ptr<TVkRecordSet> query_;  // holds these records, too, and knows their values
-    std::shared_ptr<TVkRecordSet> reader_;       // runs the statements
+    std::shared_ptr<TVkRecordSet> reader_;       // reads their values
     const TSQLInfo& info_;
     std::optional<TSubquery> subquery_;         // as it was when the set was opened
     TFieldList all_, keyFields_, firstFields_;  // firstFields_ are read at the beginning
@@ -120,4 +122,5 @@ private:
     std::vector<std::size_t> live_;
     std::vector<std::size_t> gone_;  // records to be removed
     bool isReading_ = false;         // a group, with the functions of the program around it
+    bool isCanceled_ = false;        // by OnCheckCancel, which was asked for the last statement
 };

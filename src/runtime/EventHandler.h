@@ -41,7 +41,14 @@ public:
     }
 
     explicit operator bool() const { return Current() != nullptr; }
-    bool operator==(const EventHandler& other) const { return Current() == other.Current(); }  // copies of one are the same
+    // Copies of one are the same, and a plain function is the same as itself. Of others nobody knows whether they do the same.
+    bool operator==(const EventHandler& other) const {
+        using Plain = R (*)(Args...);
+        const auto one = Current(), two = other.Current();
+        const auto* plain = one ? one->template target<Plain>() : nullptr;
+        const auto* otherPlain = two ? two->template target<Plain>() : nullptr;
+        return one == two || (plain && otherPlain && *plain == *otherPlain);
+    }
 
     // Returns an empty value when nothing is set.
     R operator()(Args... args) const {

@@ -27,3 +27,10 @@ public:
 private:
     std::vector<char, WipingAllocator<char>> text_;  // a std::string would keep short texts inside itself
 };
+
+// Whether the text is itself what the file of a key or certificate holds.
+bool IsKeyText(std::string_view text);
+
+// Any other setting as messages and logs may hold it. People put a key where the name of its file belongs, and a login into an
+// address.
+std::string ShowSetting(std::string_view text);

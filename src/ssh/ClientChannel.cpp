@@ -4,23 +4,28 @@
 
 TQsSSHCustomChannel::~TQsSSHCustomChannel() {
     Disconnect();
-    const auto channel = Channel();
-    if (!channel) return;
-    channel->SetOnDataReceived(nullptr);  // another thread may be telling of something
-    channel->SetOnClose(nullptr);
+    if (const auto channel = Channel()) channel->SetOnClose(nullptr);  // another thread may be telling of it
 }
 
 void TQsSSHCustomChannel::Connect() {
     if (GetConnected()) return;
     Disconnect();
-    if (OnConnect) OnConnect();
+    OnConnect();
     const auto connection = client_.Connection();
     const auto channel = Open(*connection);
     channel_ = channel;
     channel->SetTimeout(timeout_);
     channel->WaitForOpen(Deadline(timeout_));
-    channel->SetOnClose(OnDisconnect);
-    if (OnAsyncReceive) Announce(channel);
+    channel->SetOnClose([this] { OnDisconnect(); });
+    const bool isAsynchronous = EventsCallMode == TQsEventCallMode::ecAsynchronous;
+    if (isAsynchronous && OnAsyncReceive) {
+        StartAnnouncer();
+    } else {
+        channel->SetOnDataReceived([this, isAsynchronous] {
+            if (!isAsynchronous) return TellOfData();
+            if (OnAsyncReceive) StartAnnouncer();
+        });
+    }
     Prepare(*channel);
 }
 
@@ -36,35 +41,44 @@ void TQsSSHCustomChannel::Disconnect() {
         new std::shared_ptr(channel_.exchange(nullptr));  // never destroyed here
         return;
     }
-    std::unique_ptr<WorkerThread> announcer;
+    channel->SetOnDataReceived(nullptr);
+    std::list<WorkerThread> ended;  // waited for once the channel is closed
     {
         const std::lock_guard lock(announcerLock_);
-        if (announcer_) announcer_->RequestStop();
-        // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
-        if (announcer_ && !announcer_->IsCurrent()) announcer = std::move(announcer_);
+        for (auto next = announcers_.begin(); next != announcers_.end();) {
+            const auto announcer = next++;
+            announcer->RequestStop();
+            // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
+            if (!announcer->IsCurrent()) ended.splice(ended.end(), announcers_, announcer);
+        }
     }
-    channel->SetOnDataReceived(nullptr);
     channel->CloseChannel();
 }
 
-// Data that arrive while the handler runs are told once more. The handler may destroy this object.
-void TQsSSHCustomChannel::Announce(const std::shared_ptr<TSsh2Channel>& channel) {
-    const auto announce = [receive = OnAsyncReceive, tell = OnAsyncError] {
-        try {
-            receive();
-        } catch (const std::exception& error) {
-            if (tell) tell(error);
-        }
-    };
-    if (EventsCallMode != TQsEventCallMode::ecAsynchronous) return channel->SetOnDataReceived(announce);
+void TQsSSHCustomChannel::TellOfData() const {
+    const EventHandler receive = OnAsyncReceive;  // which may destroy this object
+    const EventHandler tell = OnAsyncError;
+    try {
+        receive();
+    } catch (const std::exception& error) {
+        tell(error);
+    }
+}
+
+// From now on a thread waits for data by itself, which is quicker than to be told of them. What arrives while the handler runs is
+// told once more.
+void TQsSSHCustomChannel::StartAnnouncer() {
+    const auto channel = channel_.load();
+    channel->SetOnDataReceived(nullptr);
     const std::lock_guard lock(announcerLock_);
-    announcer_ = std::make_unique<WorkerThread>([announce, channel](std::stop_token stop) {
+    announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
+    announcers_.emplace_back([this, channel](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            announce();
+            TellOfData();
         }
     });
 }

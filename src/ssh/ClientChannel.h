@@ -1,6 +1,7 @@
 #pragma once
 
 #include <iostream>
+#include <list>
 
 #include "ssh/SSHClient.h"
 
@@ -35,13 +36,28 @@ public:
     void WriteString(std::string_view text);             // or else seCannotSendData
     void SendEOF();                                      // nothing more will be written; reading goes on
 
-    // Called when data have arrived, or the end; it may disconnect. Must be set before connecting. Its exceptions go to
-    // OnAsyncError.
-    std::function<void()> OnAsyncReceive;
-    TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;  // on a thread of the channel; else on the receiving one
+    // An event that is told of what has come before it was set, too, and waits to be read.
+    class DataEvent : public EventHandler<void()> {
+    public:
+        explicit DataEvent(const TQsSSHCustomChannel& owner) : owner_(owner) {}
+        template <class F> DataEvent& operator=(F&& function) {
+            EventHandler::operator=(std::forward<F>(function));
+            const auto channel = owner_.Channel();
+            if (channel && (!channel->GetClosed() || channel->GetDataLength() > 0)) channel->TellAgain();
+            return *this;
+        }
+
+    private:
+        const TQsSSHCustomChannel& owner_;
+    };
+
+    // Called when data have arrived, or the end; it may disconnect. Its exceptions go to OnAsyncError.
+    DataEvent OnAsyncReceive{*this};
+    // For the next Connect: on a thread of the channel, else on the receiving one.
+    TQsEventCallMode EventsCallMode = TQsEventCallMode::ecAsynchronous;
     // Before the channel, and the client if need be, is connected; and once it is closed, on the thread that notices.
-    std::function<void()> OnConnect, OnDisconnect;
-    std::function<void(const std::exception& error)> OnAsyncError;
+    EventHandler<void()> OnConnect, OnDisconnect;
+    EventHandler<void(const std::exception& error)> OnAsyncError;
 
 protected:
     explicit TQsSSHCustomChannel(TQsSSHClient& client) : client_(client), timeout_(client.GetTimeout()) {}
@@ -53,13 +69,14 @@ protected:
 
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
-    void Announce(const std::shared_ptr<TSsh2Channel>& channel);
+    void TellOfData() const;
+    void StartAnnouncer();
 
     TQsSSHClient& client_;
     std::atomic<std::shared_ptr<TSsh2Channel>> channel_;
-    std::atomic<int> timeout_;  // milliseconds
-    std::mutex announcerLock_;  // the next member; never held while waiting for it
-    std::unique_ptr<WorkerThread> announcer_;
+    std::atomic<int> timeout_;            // milliseconds
+    std::mutex announcerLock_;            // the next member; never held while waiting for it
+    std::list<WorkerThread> announcers_;  // the last one, and those whose handler has ended their channel
 };
 
 // The same bytes as a standard stream, which has no positions. It keeps no more than the character that was looked at.

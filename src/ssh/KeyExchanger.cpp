@@ -73,6 +73,11 @@ std::string HostKeyNames(const TSshConnectionParameters& parameters) {
     return ordered.substr(0, ordered.size() - 1);
 }
 
+// Names in the list of methods that are none. The server is asked to tell which signatures it takes (RFC 8308), and in the first
+// exchange for a strict one: see SshTransport::BeStrict.
+constexpr std::string_view wantsExtensions = "ext-info-c", isStrictClient = "kex-strict-c-v00@openssh.com",
+                           isStrictServer = "kex-strict-s-v00@openssh.com";
+
 TSSHDataReader Expect(std::span<const std::byte> message, std::uint8_t number) {
     TSSHDataReader reader(message);
     if (reader.ReadByte() != number) throw EQsError(seUnexpectedPacketType);
@@ -100,8 +105,10 @@ void TKeyExchanger::Start() {
         init.WriteString(names);
     };
     if (parameters_.KeyExchangeAlgorithms.empty()) throw EQsError(seVerifyKeyExAlgFailed);
-    // The last name is no method: it asks the server to tell which signatures it takes (RFC 8308).
-    init.WriteString(parameters_.KeyExchangeAlgorithms.GetAsString() + ",ext-info-c");
+    std::string methods = parameters_.KeyExchangeAlgorithms.GetAsString();
+    AddToList(methods, wantsExtensions, ",");
+    if (sessionId_.empty()) AddToList(methods, isStrictClient, ",");
+    init.WriteString(methods);
     writeNames(hostKeyNames_, seVerifyHostKeyFailed);
     writeNames(parameters_.CiphersClient.GetAsString(), seVerifyEncAlgFailed);
     writeNames(parameters_.CiphersServer.GetAsString(), seVerifyEncAlgFailed);
@@ -150,8 +157,10 @@ void TKeyExchanger::ChooseAlgorithms(std::span<const std::byte> kexInit) {
     const auto choose = [&reader](const std::string& ours, TQsErrorCode error) {
         return ChooseAlgorithm(ours, reader.ReadText(), error);
     };
-    info_.KeyExchange =
-        SSHNameToKeyExchange(choose(parameters_.KeyExchangeAlgorithms.GetAsString(), seInvalidKeyExchangeAlgorithm));
+    const auto methods = reader.ReadText();
+    if (sessionId_.empty() && std::ranges::count(SplitText(methods, ","), isStrictServer) > 0) transport_.BeStrict();
+    info_.KeyExchange = SSHNameToKeyExchange(
+        ChooseAlgorithm(parameters_.KeyExchangeAlgorithms.GetAsString(), methods, seInvalidKeyExchangeAlgorithm));
     info_.HostKeyAlgorithm = choose(hostKeyNames_, seVerifyHostKeyFailed);
     info_.CipherClient = SSHNameToCipher(choose(parameters_.CiphersClient.GetAsString(), seVerifyEncAlgFailed));
     info_.CipherServer = SSHNameToCipher(choose(parameters_.CiphersServer.GetAsString(), seVerifyEncAlgFailed));
@@ -266,8 +275,7 @@ void TKeyExchanger::CheckHostKey(std::span<const std::byte> keyBlob, std::span<c
 // An exchange that the server begins renews the keys of a session whose server has been checked.
 void TKeyExchanger::CheckTrust() {
     if (serverBegan_ || (parameters_.HostKey.IsReady() && parameters_.HostKey.EqualsPublic(serverKey_))) return;
-    const auto& ask = parameters_.OnServerKeyValidate;
-    if (!ask || !transport_.Ask([&] { return ask(serverKey_); })) throw EQsError(seHostKeyNotVerifed);
+    if (!transport_.Ask([&] { return parameters_.OnServerKeyValidate(serverKey_); })) throw EQsError(seHostKeyNotVerifed);
 }
 
 // The letters stand for IV, cipher key and MAC key of one direction (RFC 4253, section 7.2).

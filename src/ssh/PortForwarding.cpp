@@ -1,11 +1,14 @@
 #include "ssh/PortForwarding.h"
 
+#include <fmt/printf.h>
 #include <netinet/tcp.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "crypto/QsError.h"
 #include "net/Proxy.h"
+#include "runtime/TimeLimit.h"
 #include "ssh/SSHClient.h"
 
 namespace {
@@ -28,42 +31,49 @@ void CarryToSocket(TSsh2Channel& channel, TVkVioTcp& socket) {
     while (channel.WaitForData(1, -1)) {
         const std::size_t count = channel.ReadData(buffer);
         if (count == 0) break;
-        if (socket.Write(std::span(buffer).first(count)) < count)
-            throw SocketException(socket.LastError(), socket.LastErrorCode());
+        for (auto rest = std::span(std::as_const(buffer)).first(count); !rest.empty();) {
+            const std::size_t written = socket.WriteBesideReader(rest, true);
+            if (written == 0) throw SocketException(socket.LastError(), socket.LastErrorCode());
+            rest = rest.subspan(written);
+        }
     }
     socket.Shutdown(SHUT_WR);
 }
 
-// A client that has said everything may wait for the answer, or be gone. Only its system tells, when it is asked.
+// A client that has said everything may wait for the answer, or be gone. TCP does not tell which. The system of the client does
+// when it is asked: ours at once, another one after a minute.
 void WaitUntilGone(const TVkVioTcp& client) {
     constexpr int firstQuestion = 30, nextQuestion = 10;  // seconds
+    constexpr int firstPause = 20, longestPause = 5000;   // milliseconds
     const auto socket = client.GetSocket();
     if (!socket) return;
     socket->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
     socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, firstQuestion);
     socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, nextQuestion);
-    socket->Wait(0, Deadline(-1));
+    for (int pause = firstPause; !socket->Wait(0, Deadline(pause)) && !socket->IsAbandoned();)
+        pause = std::min(2 * pause, longestPause);
 }
 
 const char* AnyAddress(TIPVersion version) { return version == TIPVersion::ivIPv6 ? "::" : "0.0.0.0"; }
+const char* LocalAddress(TIPVersion version) { return version == TIPVersion::ivIPv6 ? "::1" : "127.0.0.1"; }
 
 }  // namespace
 
 // What one side has ended sending stays open the other way: the answer may still be to come.
-void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop, std::atomic<bool>& isLeaving) {
+void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop) {
     const auto close = [&] {
         channel.CloseChannel();
         socket.Shutdown();
     };
     const std::stop_callback end(stop, close);
     channel.SetTimeout(-1);
+    channel.ReadsAside();
     std::mutex failureLock;
     std::exception_ptr failure;  // the first one: others follow from it
     std::atomic<int> ended = 0;
     const auto carry = [&](auto direction, auto& from, auto& to) {
         try {
             direction(from, to);
-            isLeaving = true;
             if (++ended == 2) channel.CloseChannel();
         } catch (const std::exception&) {
             {
@@ -86,21 +96,19 @@ void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop, 
     if (failure) std::rethrow_exception(failure);
 }
 
-bool TListRWFlows::Start(Carry carry) {
+void TListRWFlows::Start(std::function<void(std::stop_token stop)> carry) {
     const std::lock_guard lock(lock_);
-    flows_.remove_if([](const Flow& flow) { return flow.Thread.IsFinished(); });
-    if (std::ranges::count_if(flows_, [](const Flow& flow) { return !*flow.IsLeaving; }) >= maxFlows) return false;
-    flows_.emplace_back(std::move(carry));
-    return true;
+    flows_.remove_if([](const WorkerThread& flow) { return flow.IsFinished(); });
+    if (flows_.size() < most_) flows_.emplace_back(std::move(carry));
 }
 
 void TListRWFlows::Clear() {
-    std::list<Flow> flows;
+    std::list<WorkerThread> flows;
     {
         const std::lock_guard lock(lock_);
         flows.swap(flows_);
     }
-    for (Flow& flow : flows) flow.Thread.RequestStop();
+    for (WorkerThread& flow : flows) flow.RequestStop();
 }
 
 TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwarding settings)
@@ -113,28 +121,58 @@ TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwardin
         ended_.emplace(connection_->Ended(), [this] { TellEnd(); });
         return;
     }
-    const std::string host = settings_.GatewayPorts ? AnyAddress(settings_.IPVersion) : "localhost";
-    server_ = std::make_unique<TQsTCPServerThread>(
-        TQsTCPServerEvents{.OnEnd =
-                               [this](auto&) {
-                                   flows_.Clear();
-                                   TellEnd();
-                               },
-                           .OnAccept = [this](auto&, auto socket) { Accept(std::move(socket)); },
-                           .OnError = [this](auto&, const auto& error) { Notify(settings_.OnError, error); }},
-        host, settings_.SourcePort, settings_.IPVersion);
-    port_ = server_->Listener().GetLocalPort();
-    ended_.emplace(connection_->Ended(), [this] { server_->Terminate(); });
-    server_->StartAccepting();
+    Listen();
+    ended_.emplace(connection_->Ended(), [this] {
+        for (const auto& server : servers_) server->Terminate();
+    });
+    for (const auto& server : servers_) server->StartAccepting();
+}
+
+// This machine may know one version only. But where another program has the port of one, clients could mistake it for us.
+void TQsSSHPortForwarding::Listen() {
+    const TQsTCPServerEvents events{.OnEnd =
+                                        [this](auto&) {
+                                            flows_.Clear();
+                                            TellEnd();
+                                        },
+                                    .OnAccept = [this](auto&, auto socket) { Accept(std::move(socket)); },
+                                    .OnError = [this](auto&, const auto& error) { Notify(settings_.OnError, error); }};
+    port_ = settings_.SourcePort;
+    std::exception_ptr failure;
+    for (const auto version : {TIPVersion::ivIPv4, TIPVersion::ivIPv6}) {
+        if (settings_.IPVersion != version && settings_.IPVersion != TIPVersion::ivIPBoth) continue;
+        const char* host = settings_.GatewayPorts ? AnyAddress(version) : LocalAddress(version);
+        try {
+            servers_.push_back(std::make_unique<TQsTCPServerThread>(events, host, port_, version));
+            port_ = servers_.back()->Listener().GetLocalPort();
+        } catch (const SocketException& error) {
+            failure = std::current_exception();
+            if (error.ErrorCode != EADDRINUSE) continue;
+            if (settings_.SourcePort != 0 || servers_.empty()) throw;
+            servers_.clear();
+            return Listen();  // at the next port that is free
+        }
+    }
+    if (servers_.empty()) std::rethrow_exception(failure);
 }
 
 TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     ended_.reset();
-    if (!server_) connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
-    server_.reset();
+    if (servers_.empty()) connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
+    servers_.clear();
     TellEnd();
     life_->IsOver = true;
     life_->Telling.WaitForFree();
+}
+
+void TQsSSHPortForwarding::SetOptions(TQsSSHForwarding settings) {
+    const auto events = [](TQsSSHForwarding& from) {
+        return std::tie(from.OnSocketConnect, from.OnSocketDisconnect, from.OnError, from.OnDisconnect);
+    };
+    TQsSSHForwarding allowed = settings_;
+    events(allowed) = events(settings);
+    if (allowed != settings) throw EQsError(TQsErrorCode::seClientOpened);
+    events(settings_) = events(settings);
 }
 
 bool TQsSSHPortForwarding::GetConnected() const { return !hasToldEnd_ && !connection_->IsClosed(); }
@@ -144,31 +182,35 @@ void TQsSSHPortForwarding::TellEnd() {
 }
 
 std::function<void(const std::exception&)> TQsSSHPortForwarding::ErrorTeller() const {
-    return [life = life_, tell = settings_.OnError](const std::exception& error) {
+    return [this, life = life_](const std::exception& error) {
         life->Telling.Enter();
-        if (!life->IsOver) Notify(tell, error);
+        if (!life->IsOver) Notify(settings_.OnError, error);
         life->Telling.Leave();
     };
 }
 
 void TQsSSHPortForwarding::Accept(std::shared_ptr<TVkVioTcp> socket) {
-    const std::string peer = socket->GetRemoteAddress();
-    if (settings_.OnSocketConnect) settings_.OnSocketConnect(peer);
-    if (settings_.OnSocketDisconnect) socket->SetOnClose([this, peer](TVkVio&) { settings_.OnSocketDisconnect(peer); });
-    flows_.Start([this, socket](std::stop_token stop, std::atomic<bool>& isLeaving) { Carry(*socket, stop, isLeaving); });
+    const bool isIPv6 = socket->IPVersion() == TIPVersion::ivIPv6;
+    const std::string peer = fmt::sprintf(isIPv6 ? "[%s]:%d" : "%s:%d", socket->GetRemoteAddress(), socket->GetRemotePort());
+    settings_.OnSocketConnect(peer);
+    socket->SetOnClose([this, peer](TVkVio&) { settings_.OnSocketDisconnect(peer); });
+    flows_.Start([this, socket](std::stop_token stop) { Carry(*socket, stop); });
 }
 
-void TQsSSHPortForwarding::Carry(TVkVioTcp& socket, std::stop_token stop, std::atomic<bool>& isLeaving) {
+void TQsSSHPortForwarding::Carry(TVkVioTcp& socket, std::stop_token stop) {
     try {
         const std::stop_callback abort(stop, [&] { socket.Shutdown(); });
         socket.SetTimeout(timeout_ / 1000);
         SocksRequest target{TVkSocksVersion::svNoSocks, settings_.DestHost, settings_.DestPort};
         const bool isDynamic = settings_.Kind == TQsSSHForwarding::Direction::Dynamic;
-        if (isDynamic) target = ReadSocksRequest(socket);
+        if (isDynamic) {
+            const TimeLimit limit{Deadline(timeout_)};  // for all of it, however slowly it comes
+            target = ReadSocksRequest(socket);
+        }
         const auto channel = connection_->OpenDirectTcpipChannel(target.Host, target.Port, "localhost", 4000);
         channel->WaitForOpen(Deadline(timeout_), stop);
         if (isDynamic) WriteSocksReply(socket, target);
-        CarryBytes(socket, *channel, stop, isLeaving);
+        CarryBytes(socket, *channel, stop);
     } catch (const std::exception& error) {
         if (!stop.stop_requested()) Notify(settings_.OnError, error);
     }

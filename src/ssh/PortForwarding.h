@@ -7,34 +7,23 @@
 
 class TQsSSHClient;
 
-// Carries bytes between a socket and a channel until both directions have ended, or stop is asked. `isLeaving` becomes true with
-// the end of the first one. Raises what has ended it too early.
-void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop, std::atomic<bool>& isLeaving);
+// Carries bytes between a socket and a channel until both directions have ended, or stop is asked. Raises what has ended it too
+// early.
+void CarryBytes(TVkVioTcp& socket, TSsh2Channel& channel, std::stop_token stop);
 
 // The connections of one forwarded port, each on threads of its own.
 class TListRWFlows {
 public:
+    explicit TListRWFlows(std::size_t most = SIZE_MAX) : most_(most) {}
     ~TListRWFlows() { Clear(); }
 
-    // False when there are too many already. Those that are leaving do not count: their other end may take its time.
-    using Carry = std::function<void(std::stop_token stop, std::atomic<bool>& isLeaving)>;
-    bool Start(Carry carry);
-    void Clear();  // ends them all and waits for it
+    void Start(std::function<void(std::stop_token stop)> carry);  // unless there are too many already: then it is dropped
+    void Clear();                                                 // ends them all and waits for it
 
 private:
-    static constexpr int maxFlows = 32;
-
-    struct Flow {
-        explicit Flow(Carry carry)
-            : Thread([carry = std::move(carry), isLeaving = IsLeaving](std::stop_token stop) { carry(stop, *isLeaving); }) {}
-
-        // The thread may run a handler that ends all flows, its own as well. Then it outlives this object.
-        const std::shared_ptr<std::atomic<bool>> IsLeaving = std::make_shared<std::atomic<bool>>(false);
-        WorkerThread Thread;
-    };
-
+    const std::size_t most_;
     std::mutex lock_;  // never held while waiting for a thread
-    std::list<Flow> flows_;
+    std::list<WorkerThread> flows_;
 };
 
 // What leads from one port to another.
@@ -52,10 +41,12 @@ struct TQsSSHForwarding {
     bool GatewayPorts = false;  // listen for other machines, too
     TIPVersion IPVersion = TIPVersion::ivIPv4;
 
-    // On other threads. They must not destroy the forwarding.
-    std::function<void(const std::string&peer)> OnSocketConnect, OnSocketDisconnect;  // of those who connect to this machine
-    std::function<void(const std::exception& error)> OnError;
-    std::function<void()> OnDisconnect;  // once, when nobody listens any more: the object goes, or the connection has ended
+    // On other threads. They must not destroy the forwarding. `peer` is who connects to this machine, as "127.0.0.1:50000".
+    EventHandler<void(const std::string&peer)> OnSocketConnect, OnSocketDisconnect;
+    EventHandler<void(const std::exception& error)> OnError;
+    EventHandler<void()> OnDisconnect;  // once, when nobody listens any more: the object goes, or the connection has ended
+
+    bool operator==(const TQsSSHForwarding&) const = default;
 };
 
 // A port that is forwarded as long as this object lives. The client connects when it is not connected. What has come to a port of
@@ -68,13 +59,17 @@ public:
     int GetPort() const { return port_; }  // the one that is listened on
     bool GetConnected() const;             // somebody still listens
 
+    const TQsSSHForwarding& Options() const { return settings_; }
+    void SetOptions(TQsSSHForwarding settings);  // only the events may change: else seClientOpened
+
 private:
+    void Listen();
     void Accept(std::shared_ptr<TVkVioTcp> socket);
-    void Carry(TVkVioTcp& socket, std::stop_token stop, std::atomic<bool>& isLeaving);
+    void Carry(TVkVioTcp& socket, std::stop_token stop);
     void TellEnd();
     std::function<void(const std::exception&)> ErrorTeller() const;
 
-    const TQsSSHForwarding settings_;
+    TQsSSHForwarding settings_;
     const int timeout_;  // milliseconds
     const std::shared_ptr<TSsh2Connection> connection_;
     int port_ = 0;
@@ -85,7 +80,8 @@ private:
         TQsSemaphore Telling;  // taken while OnError runs for them
     };
     const std::shared_ptr<Life> life_ = std::make_shared<Life>();
-    TListRWFlows flows_;
-    std::unique_ptr<TQsTCPServerThread> server_;
+    static constexpr std::size_t maxFlows = 32;
+    TListRWFlows flows_{maxFlows};
+    std::vector<std::unique_ptr<TQsTCPServerThread>> servers_;        // one for each version of IP
     std::optional<std::stop_callback<std::function<void()>>> ended_;  // of the connection
 };

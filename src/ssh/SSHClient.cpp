@@ -24,16 +24,18 @@ std::uint64_t ParseRekeyLimit(std::string_view text) {
 
 namespace {
 
-// The handler may change the options, itself included.
-void Tell(std::function<void()> handler) {
-    if (handler) handler();
+// What may change while a client is connected.
+auto Changeable(TQsSSHClientOptions& options) {
+    auto& parameters = options.Parameters;
+    return std::tie(options.BeforeConnect, options.AfterConnect, options.BeforeDisconnect, parameters.OnBanner,
+                    parameters.OnServerKeyValidate, parameters.OnAuthenticationPrompt, parameters.OnDisconnected,
+                    parameters.OnError, parameters.OnAcceptForwardedConnection, options.SocketReceiveBufferSize,
+                    options.SocketSendBufferSize);
 }
 
 }  // namespace
 
 void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
-    const std::lock_guard connecting(connectLock_);
-    if (GetConnected()) throw EQsError(seClientOpened);
     options.HostName = Trim(options.HostName);
     options.BindAddress = Trim(options.BindAddress);
     options.Parameters.User = Trim(options.Parameters.User);
@@ -41,7 +43,38 @@ void TQsSSHClient::SetOptions(TQsSSHClientOptions options) {
     const auto trimmed = AsBytes(Trim(AsText(password)));
     password = SecretBytes(trimmed.begin(), trimmed.end());
     options.Parameters.MsgIgnoreRate = std::abs(options.Parameters.MsgIgnoreRate % 101);
-    options_ = std::move(options);
+
+    std::unique_lock connecting(connectLock_);
+    if (GetConnected() && options.KeyStorage != options_.KeyStorage) {
+        connecting.unlock();  // Disconnect waits for handlers, which may need it
+        Disconnect();
+        connecting.lock();
+    }
+    TQsSSHClientOptions allowed = options_;
+    Changeable(allowed) = Changeable(options);
+    const bool isConnected = GetConnected();
+    if (isConnected && allowed != options) throw EQsError(seClientOpened);
+    {
+        const std::lock_guard lock(lock_);
+        std::swap(options_, options);
+    }
+    if (!isConnected) return;
+    if (const auto socket = session_->Connection->GetSocket()) ApplyBufferSizes(*socket);
+}
+
+TQsSSHClientOptions TQsSSHClient::Options() const {
+    const std::lock_guard lock(lock_);
+    return options_;
+}
+
+int TQsSSHClient::GetTimeout() const {
+    const std::lock_guard lock(lock_);
+    return ToMilliseconds(options_.Timeout);
+}
+
+void TQsSSHClient::ApplyBufferSizes(const Socket& socket) const {
+    if (options_.SocketReceiveBufferSize > 0) socket.SetOption(SOL_SOCKET, SO_RCVBUF, options_.SocketReceiveBufferSize);
+    if (options_.SocketSendBufferSize > 0) socket.SetOption(SOL_SOCKET, SO_SNDBUF, options_.SocketSendBufferSize);
 }
 
 bool TQsSSHClient::GetConnected() const {
@@ -71,14 +104,14 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
             abort_ = std::stop_source();
             stop = abort_.get_token();
         }
-        Tell(options_.BeforeConnect);
+        options_.BeforeConnect();
         if (GetConnected()) return Connection();  // the handler has done it
         auto session = Login(stop);
         {
             const std::lock_guard lock(lock_);
             session_ = std::move(session);
         }
-        Tell(options_.AfterConnect);
+        options_.AfterConnect();
     }
     const std::lock_guard lock(lock_);
     if (!session_) throw EQsError(seConnectionClosed);  // by AfterConnect
@@ -88,17 +121,20 @@ std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
 std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::Login(std::stop_token stop) {
     auto session = std::make_unique<Session>();
     auto parameters = MakeParameters();
+    // The connection calls what is set when something happens, not what was set before.
+    const auto& events = options_.Parameters;
+    parameters.OnBanner = [&events](const std::string& text) { events.OnBanner(text); };
+    parameters.OnDisconnected = [&events] { events.OnDisconnected(); };
+    parameters.OnError = [&events](const std::exception& error) { events.OnError(error); };
     parameters.OnAcceptForwardedConnection = [this, &to = *session](const auto& request) {
         AcceptForwardedConnection(to, request);
     };
-    TQsKey accepted;
-    if (const auto ask = parameters.OnServerKeyValidate) {
-        parameters.OnServerKeyValidate = [&accepted, ask](const TQsKey& key) {
-            if (!ask(key)) return false;
-            accepted = key;
-            return true;
-        };
-    }
+    const auto accepted = std::make_shared<TQsKey>();
+    parameters.OnServerKeyValidate = [&events, accepted](const TQsKey& key) {
+        const bool isAccepted = events.OnServerKeyValidate(key);
+        if (isAccepted) *accepted = key;
+        return isAccepted;
+    };
     const auto connect = [&] {
         auto connection = std::make_shared<TSsh2Connection>(parameters);
         auto vio = OpenVio(stop);
@@ -110,9 +146,9 @@ std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::Login(std::stop_token stop)
         connect();
         return session;
     } catch (const EQsError& error) {
-        if (!accepted.IsReady() || error.ErrorCode == seAuthenticationFailed || stop.stop_requested()) throw;
+        if (!accepted->IsReady() || error.ErrorCode == seAuthenticationFailed || stop.stop_requested()) throw;
     }
-    parameters.HostKey = accepted;  // nobody is asked twice about it
+    parameters.HostKey = *accepted;  // nobody is asked twice about it
     connect();
     return session;
 }
@@ -132,7 +168,7 @@ void TQsSSHClient::Disconnect() {
     StopConnecting();
     std::unique_ptr<Session> last;
     const std::lock_guard connecting(connectLock_);
-    if (GetConnected()) Tell(options_.BeforeDisconnect);
+    if (GetConnected()) options_.BeforeDisconnect();
     last = TakeSession();
 }
 
@@ -159,8 +195,7 @@ std::unique_ptr<TVkVio> TQsSSHClient::OpenVio(std::stop_token stop) const {
     vio->SetBindAddress(options_.BindAddress);
     vio->Connect();
     vio->SetSocketOption(SOL_SOCKET, SO_KEEPALIVE, options_.TCPKeepAlive ? 1 : 0);
-    if (options_.SocketReceiveBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_RCVBUF, options_.SocketReceiveBufferSize);
-    if (options_.SocketSendBufferSize > 0) vio->SetSocketOption(SOL_SOCKET, SO_SNDBUF, options_.SocketSendBufferSize);
+    ApplyBufferSizes(*vio->GetSocket());
     return vio;
 }
 
@@ -184,24 +219,24 @@ TSshConnectionParameters TQsSSHClient::MakeParameters() const {
 // On the receiving thread, which must not wait.
 void TQsSSHClient::AcceptForwardedConnection(Session& session, const TChannelRequest& request) const {
     const auto connection = session.Connection;
-    constexpr std::uint32_t prohibited = 1, connectFailed = 2;
-    const auto carry = [this, connection, request](std::stop_token stop, std::atomic<bool>& isLeaving) {
-        TVkVioTcp socket(request.Host, request.Port, options_.IPVersion);
+    constexpr std::uint32_t connectFailed = 2;
+    const auto carry = [this, connection, request](std::stop_token stop) {
+        TVkVioTcp socket(request.Host, request.Port, Options().IPVersion);
         bool isConnected = false;
         try {
             {
                 const std::stop_callback abort(stop, [&socket] { socket.Close(); });
-                socket.SetTimeout(options_.Timeout);
+                socket.SetTimeout(Options().Timeout);
                 socket.Connect();
             }
             isConnected = true;
-            CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop, isLeaving);
+            CarryBytes(socket, *connection->AcceptForwardedChannel(request), stop);
         } catch (const std::exception& error) {
             if (!isConnected) connection->RefuseForwardedChannel(request, connectFailed);
             if (!stop.stop_requested()) Notify(request.OnError, error);
         }
     };
-    if (!session.Forwarded[request.ServerPort].Start(carry)) connection->RefuseForwardedChannel(request, prohibited);
+    session.Forwarded->Start(carry);
 }
 
 bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
@@ -228,7 +263,7 @@ bool TQsSSHClient::ChangePassword(const std::string& newPassword) {
         if (!hears(expected)) throw EQsError(error);
     };
     say("passwd", "Current password: ", sePasswdNotSupported);
-    say(AsText(options_.Parameters.Password), "New password: ", seInvalidMessage);
+    say(AsText(Options().Parameters.Password), "New password: ", seInvalidMessage);
     say(newPassword, "Retype new password: ", seInvalidMessage);
     shell.WriteString(newPassword);
     shell.WriteString("\r");

@@ -14,7 +14,7 @@ struct TQsSSHClientOptions {
     int SocketReceiveBufferSize = 0;  // 0: as the system likes
     int SocketSendBufferSize = 0;
     TProxyOptions ProxyOptions;
-    std::function<std::unique_ptr<TVkVio>()> CreateVio;  // another way to the server than TCP, connected
+    EventHandler<std::unique_ptr<TVkVio>()> CreateVio;  // another way to the server than TCP, connected
 
     TSshConnectionParameters Parameters;
     // Where keys are looked up that Parameters does not hold: the user's by PrivateKeyName or else by the name of the user, the
@@ -25,7 +25,9 @@ struct TQsSSHClientOptions {
 
     // On the thread that connects or disconnects; they may use the client. When the connection has ended, for whatever reason,
     // Parameters.OnDisconnected tells.
-    std::function<void()> BeforeConnect, AfterConnect, BeforeDisconnect;
+    EventHandler<void()> BeforeConnect, AfterConnect, BeforeDisconnect;
+
+    bool operator==(const TQsSSHClientOptions&) const = default;
 };
 
 // "1G", "1.5M", "100K", or a number that counts in K as well; an empty text is 0. Others raise EConvertError.
@@ -40,10 +42,11 @@ public:
     TQsSSHClient(const TQsSSHClient&) = delete;
     TQsSSHClient& operator=(const TQsSSHClient&) = delete;
 
-    const TQsSSHClientOptions& Options() const { return options_; }
-    // While connected: seClientOpened. Blanks around the names of host and user and around the password are no part of them.
+    TQsSSHClientOptions Options() const;
+    // Blanks around the names of host and user and around the password are no part of them. While connected only the events and
+    // the sizes of the socket's buffers may change, and count at once: else seClientOpened. Another KeyStorage disconnects first.
     void SetOptions(TQsSSHClientOptions options);
-    int GetTimeout() const { return ToMilliseconds(options_.Timeout); }  // milliseconds
+    int GetTimeout() const;  // milliseconds
 
     void Connect() { Connection(); }
     void Disconnect();  // also ends a Connect that another thread is in
@@ -59,19 +62,20 @@ private:
         ~Session();
 
         std::shared_ptr<TSsh2Connection> Connection;
-        std::map<int, TListRWFlows> Forwarded;  // connections that the server has sent here, by its port
+        std::unique_ptr<TListRWFlows> Forwarded = std::make_unique<TListRWFlows>();  // connections that the server has sent
     };
 
     void StopConnecting();
     std::unique_ptr<Session> TakeSession();
+    void ApplyBufferSizes(const Socket& socket) const;
     std::unique_ptr<TVkVio> OpenVio(std::stop_token stop) const;
     std::unique_ptr<Session> Login(std::stop_token stop);
     TSshConnectionParameters MakeParameters() const;
     void AcceptForwardedConnection(Session& session, const TChannelRequest& request) const;
 
-    TQsSSHClientOptions options_;
     std::recursive_mutex connectLock_;  // held while connecting, and by handlers of the options
     mutable std::mutex lock_;           // the next members; never held while waiting
+    TQsSSHClientOptions options_;       // changed with both locks, so one is enough to read them
     std::unique_ptr<Session> session_;
     std::stop_source abort_;  // of the Connect under way
     bool isGoing_ = false;    // being destroyed

@@ -18,6 +18,8 @@ constexpr std::uint32_t grantSize = 1048576;
 constexpr std::int64_t lowGrant = 16384;
 // So many steps may lie unread before the server has to wait.
 constexpr std::int64_t maxUnreadGrants = 4;
+// Of a shell or command that has not ended by itself.
+constexpr std::uint32_t cutOff = 255;
 // The largest piece that we send, whatever the server would take.
 constexpr std::uint32_t maxPiece = 131072;
 
@@ -95,7 +97,8 @@ std::size_t TSsh2Channel::ReadData(std::span<std::byte> to) {
 std::uint32_t TSsh2Channel::TakeGrant() {
     const std::uint32_t size = std::min(windowSize_, grantSize);
     if (localWindow_ > windowSize_ - size + lowGrant || !open_ || closed_) return 0;
-    if (hungry_ == 0 && static_cast<std::int64_t>(received_.GetDataLength()) > maxUnreadGrants * size) return 0;
+    const auto unread = static_cast<std::int64_t>(received_.GetDataLength());
+    if (readsAside_ ? unread > 0 : hungry_ == 0 && unread > maxUnreadGrants * size) return 0;
     localWindow_ += size;
     return size;
 }
@@ -185,7 +188,7 @@ void TSsh2Channel::SetOnClose(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onClose_ = std::move(handler);
     }
-    telling_.WaitForFree();
+    tellingClose_.WaitForFree();
     if (GetClosed()) TellClosed();
 }
 
@@ -195,28 +198,36 @@ void TSsh2Channel::TellClosed() noexcept {
         const std::lock_guard lock(turns_.Lock);
         tell = std::exchange(onClose_, nullptr);
         if (!tell) return;
-        telling_.Enter();
+        tellingClose_.Enter();
     }
     Notify(std::move(tell));
-    telling_.Leave();
+    tellingClose_.Leave();
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
-    bool isThere;
     {
         const std::lock_guard lock(turns_.Lock);
         onData_ = std::move(handler);
-        isThere = ended_ || received_.GetDataLength() > 0;
     }
-    telling_.WaitForFree();
-    if (isThere) TellData();
+    tellingData_.WaitForFree();
+    TellAgain();
+}
+
+void TSsh2Channel::TellAgain() {
+    {
+        const std::lock_guard lock(turns_.Lock);
+        if (!ended_ && received_.GetDataLength() == 0) return;
+        ++news_;
+        turns_.Notify();
+    }
+    TellData();
 }
 
 void TSsh2Channel::TellData() noexcept {
     std::unique_lock lock(turns_.Lock);
     hasMoreToTell_ = true;
     if (!onData_ || std::exchange(isTellingData_, true)) return;
-    telling_.Enter();
+    tellingData_.Enter();
     while (onData_ && std::exchange(hasMoreToTell_, false)) {
         auto tell = onData_;
         lock.unlock();
@@ -225,7 +236,7 @@ void TSsh2Channel::TellData() noexcept {
     }
     isTellingData_ = false;
     lock.unlock();
-    telling_.Leave();
+    tellingData_.Leave();
 }
 
 bool TSsh2Channel::GetClosed() const {
@@ -280,7 +291,7 @@ void TSsh2Channel::SendExitStatus(std::uint32_t status) {
 
 std::uint32_t TSsh2Channel::GetExitStatus() const {
     const std::lock_guard lock(turns_.Lock);
-    return exitStatus_.value_or(0);
+    return exitStatus_.value_or(closed_ ? cutOff : 0);
 }
 
 bool TSsh2Channel::WaitForExit() {
@@ -387,9 +398,8 @@ void TSsh2Channel::TakeRequest(TSSHDataReader reader) {
     const std::string name = LowerAscii(reader.ReadText());
     const bool wantReply = reader.ReadBoolean();
     if (name == "exit-status" || name == "exit-signal") {
-        constexpr std::uint32_t killed = 255;
         const std::lock_guard lock(turns_.Lock);
-        exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : killed;
+        exitStatus_ = name == "exit-status" ? reader.ReadUInt32() : cutOff;
         turns_.Notify();
     }
     if (!wantReply) return;

@@ -38,6 +38,9 @@ public:
     // Waits until the server takes it. Less than everything: the channel is closed, or time is over; the rest has not been sent.
     // When time is over before anything was taken: seTimeoutSession.
     std::size_t SendData(std::span<const std::byte> data);
+    // Says that another thread always reads, as for a forwarded connection. Then the server may send what that makes room for,
+    // and no more: else a thread that waits to write takes in whatever it takes the server to go on.
+    void ReadsAside() { readsAside_ = true; }
     void SendEOF();
     void CloseChannel();
     bool IsInherited() const { return transport_->IsInherited(); }  // by a forked child, which leaves it alone
@@ -48,6 +51,7 @@ public:
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
     // while the handler runs is told afterwards. Returns as SetOnClose does.
     void SetOnDataReceived(std::function<void()> handler);
+    void TellAgain();  // of what has arrived and was not read, or of the end
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
     void SendEnv(std::string_view name, std::string_view value);
@@ -59,7 +63,8 @@ public:
     void SendExecRequest(std::string_view command);
     void SendSubsystemRequest(std::string_view name);
     void SendExitStatus(std::uint32_t status);  // how our end of the session has done
-    std::uint32_t GetExitStatus() const;        // of the shell or command: 0 until it is known, 255 when a signal has ended it
+    // Of the shell or command: 0 while it runs, 255 when a signal has ended it, or the channel before it.
+    std::uint32_t GetExitStatus() const;
 
     // Of the shell or command, or else until the channel is closed. False: the connection was lost before everything was said.
     bool WaitForExit();
@@ -112,10 +117,11 @@ private:
     bool isTellingData_ = false;
     bool hasMoreToTell_ = false;
 
-    TQsSemaphore telling_;  // taken while one of the two runs
+    TQsSemaphore tellingClose_, tellingData_;  // taken while they run
 
     std::mutex sendLock_;  // the next member; held while sending
     bool hasSentClose_ = false;
 
+    std::atomic<bool> readsAside_ = false;
     std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
 };

@@ -30,6 +30,7 @@ public:
     bool IsClosed() const;
     std::stop_token Ended() const { return end_.get_token(); }  // asks whoever needs the open connection to stop
     TQsSSHConnectionInfo Info() const;
+    std::shared_ptr<Socket> GetSocket() const { return transport_->GetSocket(); }  // below everything; nullptr in a tunnel
 
     // The returned channels are still being opened: see WaitForOpen.
     std::shared_ptr<TSsh2Channel> OpenDirectTcpipChannel(const std::string& host, int port, const std::string& originatorHost,

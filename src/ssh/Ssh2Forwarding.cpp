@@ -70,7 +70,6 @@ void TSsh2Connection::ProcessChannelOpen(TSSHDataReader reader) {
 
     reader.ReadString();  // the address that the server listens on
     const std::uint32_t port = reader.ReadUInt32();
-    request.ServerPort = static_cast<int>(port);
     {
         const std::lock_guard lock(channelLock_);
         for (const Forwarding& forwarding : forwardings_) {

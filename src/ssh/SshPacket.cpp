@@ -32,7 +32,8 @@ void TSsh2Packet::Encode(std::span<const std::byte> head, std::span<const std::b
     packet[4] = static_cast<std::byte>(padding);
     std::ranges::copy(body, std::ranges::copy(head, packet.begin() + 5).out);
     random.Random(packet.subspan(5 + payload, padding));
-    protection_->Seal(sequenceNumber_++, packet.first(5 + payload + padding), packet.last(protection_->MacSize));
+    protection_->Seal(Number(), packet.first(5 + payload + padding), packet.last(protection_->MacSize));
+    ++count_;
 }
 
 std::optional<std::span<const std::byte>> TSsh2Packet::TryDecode(TDataPacket& received) {
@@ -43,7 +44,7 @@ std::optional<std::span<const std::byte>> TSsh2Packet::TryDecode(TDataPacket& re
     };
     if (openedLength_ == 0) {
         if (isMissing(protection_->HeadSize)) return std::nullopt;
-        openedLength_ = protection_->OpenLength(sequenceNumber_, data.first(protection_->HeadSize));
+        openedLength_ = protection_->OpenLength(Number(), data.first(protection_->HeadSize));
         if (openedLength_ > MaxSize || openedLength_ + 4 < protection_->HeadSize || openedLength_ == 0)
             throw EQsError(TQsErrorCode::seInvalidPacketSize,
                            fmt::sprintf(QsErrorMessage(TQsErrorCode::seInvalidPacketSize), openedLength_));
@@ -52,7 +53,8 @@ std::optional<std::span<const std::byte>> TSsh2Packet::TryDecode(TDataPacket& re
     if (isMissing(size + protection_->MacSize)) return std::nullopt;
 
     const auto packet = data.first(size);
-    protection_->Open(sequenceNumber_++, packet, data.subspan(size, protection_->MacSize));
+    protection_->Open(Number(), packet, data.subspan(size, protection_->MacSize));
+    ++count_;
     received.Consume(size + protection_->MacSize);
     openedLength_ = 0;
 

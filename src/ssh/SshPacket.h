@@ -28,7 +28,10 @@ class TSsh2Packet {
 public:
     static constexpr std::size_t MaxSize = 133120;
 
-    void SetProtection(std::unique_ptr<PacketProtection> protection) { protection_ = std::move(protection); }
+    void SetProtection(std::unique_ptr<PacketProtection> protection, bool countsAnew) {
+        protection_ = std::move(protection);
+        if (countsAnew) count_ = 0;
+    }
 
     // Appends a packet whose payload is in two pieces.
     void Encode(std::span<const std::byte> head, std::span<const std::byte> body, IQsRandom& random, ByteBuffer& wire);
@@ -37,10 +40,14 @@ public:
     // more can be decoded.
     std::optional<std::span<const std::byte>> TryDecode(TDataPacket& received);
     std::size_t Missing() const { return missing_; }  // what TryDecode lacked
+    std::uint64_t Count() const { return count_; }    // of the packets so far
 
 private:
+    // The protection knows the number of a packet by its last 32 bits.
+    std::uint32_t Number() const { return static_cast<std::uint32_t>(count_); }
+
     std::unique_ptr<PacketProtection> protection_ = MakeClearProtection();
-    std::uint32_t sequenceNumber_ = 0;
+    std::uint64_t count_ = 0;
     std::size_t openedLength_ = 0;  // of the packet that is arriving; 0: not known yet
     std::size_t missing_ = 0;
 };

@@ -62,6 +62,7 @@ std::span<const std::byte> SshTransport::Receive() {
             case SSH_MSG_IGNORE:
             case SSH_MSG_DEBUG:
             case SSH_MSG_UNIMPLEMENTED:
+                if (isStrict_ && awaitsNewKeys_) return *message;  // the exchange refuses it
                 break;
             case SSH_MSG_DISCONNECT:
                 RaiseDisconnected(reader);
@@ -188,12 +189,17 @@ void SshTransport::SendNewKeys(std::unique_ptr<PacketProtection> outgoing) {
     if (closed_) return;
     constexpr std::byte newKeys[]{std::byte{SSH_MSG_NEWKEYS}};
     Encode(newKeys);
-    outgoing_.SetProtection(std::move(outgoing));
+    outgoing_.SetProtection(std::move(outgoing), isStrict_);
     exchanging_ = false;
     encrypted_ = true;
     for (const Bytes& message : std::exchange(held_, {})) Encode(message);
     Write();
     if (!writing_) backlog_ = 0;
+}
+
+void SshTransport::BeStrict() {
+    if (incoming_.Count() != 1) throw EQsError(TQsErrorCode::seUnexpectedPacketType);
+    isStrict_ = true;
 }
 
 // Identification.

@@ -46,9 +46,15 @@ public:
     void StartKeyExchange(std::span<const std::byte> kexInit);
     void SendNewKeys(std::unique_ptr<PacketProtection> outgoing);
     void SetIncomingProtection(std::unique_ptr<PacketProtection> incoming) {
-        incoming_.SetProtection(std::move(incoming));
+        incoming_.SetProtection(std::move(incoming), isStrict_);
         awaitsNewKeys_ = false;
     }
+    // For the first message of a server that wants it, too. Before there are keys, anybody on the way could add a message that
+    // means nothing, and remove one later: the numbers of the packets would agree again. So nothing but the key exchange may come
+    // until then, and packets are counted anew with all new keys.
+    void BeStrict();
+
+    std::shared_ptr<Socket> GetSocket() const { return vio_->GetSocket(); }
 
     // For the receiving thread. A message is valid until the next call.
     std::optional<std::span<const std::byte>> NextMessage() { return incoming_.TryDecode(received_); }  // of what has arrived
@@ -105,6 +111,8 @@ private:
     std::mutex renewLock_;  // the next member; held while it runs
     std::function<void()> renewKeys_;
     std::atomic<std::uint64_t> renewAt_ = UINT64_MAX;
+
+    bool isStrict_ = false;  // set before there are other threads
 
     TSsh2Packet incoming_;  // of the receiving thread, as received_
     TDataPacket received_;

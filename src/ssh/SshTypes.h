@@ -10,6 +10,7 @@
 #include "crypto/Algorithms.h"
 #include "pki/AlgorithmOids.h"
 #include "pki/Key.h"
+#include "runtime/EventHandler.h"
 #include "runtime/SecretText.h"
 #include "runtime/Text.h"
 #include "ssh/SshNames.h"
@@ -17,7 +18,7 @@
 // What connections, channels and the client of SSH have in common.
 
 // Calls a handler of the program, which may replace itself or destroy its owner. What it raises harms nobody else.
-template <class... Args> void Notify(std::function<void(Args...)> handler, std::type_identity_t<Args>... args) noexcept {
+template <class Handler, class... Args> void Notify(Handler handler, const Args&... args) noexcept {
     try {
         if (handler) handler(args...);
     } catch (...) {
@@ -69,7 +70,6 @@ struct TQsTerminalInfo {
 struct TChannelRequest {
     std::string Host;  // where its data go to here
     int Port = 0;
-    int ServerPort = 0;  // the one that the server listens on
     std::uint32_t RemoteChannel = 0;
     std::uint32_t WindowSize = 0;
     std::uint32_t MaxPacketSize = 0;
@@ -84,6 +84,12 @@ struct TQsSSHConnectionInfo {
     TQsSymmetricAlgorithm CipherClient{}, CipherServer{};  // of what the client sends, and the server
     TQsHMACAlgorithm HMACClient{}, HMACServer{};
 };
+
+// Options that name the same key.
+inline bool operator==(const TQsKey& a, const TQsKey& b) {
+    if (!a.IsReady() || !b.IsReady()) return a.IsReady() == b.IsReady();
+    return a.GetIsPrivate() == b.GetIsPrivate() && a.EqualsPublic(b);
+}
 
 // Everything that one SSH connection is made with.
 struct TSshConnectionParameters {
@@ -116,13 +122,15 @@ struct TSshConnectionParameters {
 
     // Those about the login are called while connecting, the others on the receiving thread. They may wait for the server, and
     // open and end connections.
-    std::function<void(const std::string& text)> OnBanner;
-    std::function<bool(const TQsKey& key)> OnServerKeyValidate;  // about a server key that is not HostKey; without it: refused
+    EventHandler<void(const std::string& text)> OnBanner;
+    EventHandler<bool(const TQsKey& key)> OnServerKeyValidate;  // about a server key that is not HostKey; without it: refused
     // Without it a single prompt is answered by the password.
-    std::function<std::vector<SecretText>(const std::string& name, const std::string& instruction,
-                                          const std::vector<std::string>& prompts)>
+    EventHandler<std::vector<SecretText>(const std::string& name, const std::string& instruction,
+                                         const std::vector<std::string>& prompts)>
         OnAuthenticationPrompt;
-    std::function<void()> OnDisconnected;
-    std::function<void(const std::exception& error)> OnError;
-    std::function<void(const TChannelRequest& request)> OnAcceptForwardedConnection;
+    EventHandler<void()> OnDisconnected;
+    EventHandler<void(const std::exception& error)> OnError;
+    EventHandler<void(const TChannelRequest& request)> OnAcceptForwardedConnection;
+
+    bool operator==(const TSshConnectionParameters&) const = default;
 };

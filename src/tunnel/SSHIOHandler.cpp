@@ -143,6 +143,8 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::s
     }
     parameters.HostKeyAlgorithms.push_back(TQsAsymmetricAlgorithm::aaDSA);
 
+    CheckFileName(options.ServerKey, "SSH Server Key");
+    CheckFileName(options.ClientKey, "SSH Client Key");
     const auto servers = std::make_shared<KnownServers>(options);
     if (!options.ServerKey.empty()) {
         parameters.HostKey = AwaitKey(options.ServerKey, {}, stop).GetPublic();

@@ -8,6 +8,7 @@
 #include "http/Fetch.h"
 #include "net/Socket.h"
 #include "pki/CrlCache.h"
+#include "pki/File.h"
 #include "pki/KeyFile.h"
 #include "pki/TrustStore.h"
 #include "runtime/Text.h"
@@ -130,6 +131,8 @@ TQsKey ReadOwnKey(const TSSLOptions& options) {
 }
 
 TQsOwnCertificate ReadOwnCertificate(const TSSLOptions& options) {
+    CheckFileName(options.Cert, "SSL Cert");
+    CheckFileName(options.Key, "SSL Key");
     TQsOwnCertificate own{TQsCertificate::ImportAllFromFile(options.Cert), ReadOwnKey(options)};
     own.CheckKey();
     return own;
@@ -182,6 +185,7 @@ struct Settings {
     Settings(const TransportPlan& plan, std::stop_token end) : program_(plan.Handlers.TlsOptions) {
         using enum TQsSSLProtocol;
         const TSSLOptions& options = plan.SSLOptions;
+        CheckFileName(options.CA, "SSL CA Cert");
         Security.Protocols = {spTls1, spTls11, spTls12};
         Security.CipherSuites = ParseSuites(options);
         Security.DisableInsertEmptyFragment = true;

@@ -138,6 +138,15 @@ class CallProcTest(DatabaseTest):
             with self.subTest(name):
                 self.assertEqual(self.cursor.callproc(name, (value,))[0], expected)
 
+        # The casts that choose one name the types in full, also where a schema is called like the beginning of another type.
+        for schema in "time", "values":
+            self.cursor.execute('DROP SCHEMA IF EXISTS "%s" CASCADE; CREATE SCHEMA "%s"' % (schema, schema))
+            self.addCleanup(psql, 'DROP SCHEMA "%s" CASCADE' % schema)
+            self.cursor.execute('CREATE TYPE "%s".kind AS ENUM (\'a\')' % schema)
+            for kind in '"%s".kind' % schema, "int":
+                self.cursor.execute('CREATE FUNCTION "%s".show(%s) RETURNS text LANGUAGE sql AS \'SELECT $1::text\'' % (schema, kind))
+            self.assertEqual(self.cursor.callproc('"%s".show' % schema, ("a",)), ("a", "a"))
+
         # The order of the search path decides between equals.
         self.cursor.execute('SET search_path = "Other Calls", calls')
         self.assertEqual(self.cursor.callproc("add", (1, 2))[0], "other")
@@ -240,6 +249,48 @@ class CallProcTest(DatabaseTest):
             for name, _, value, expected, _ in changes + (("work_now", "", 5, (9,), 9),):
                 with self.subTest(name, inside=cursor is not self.cursor):
                     self.assertEqual(cursor.callproc(name, (value,)), expected)
+
+    def test_values_with_names_find_them_in_another_order(self):
+        """Another session replaces the routine between two calls. What comes back has names as well."""
+        def returns(text):
+            return "RETURNS text LANGUAGE sql AS $$ SELECT %s $$" % text
+
+        def selects(*columns):
+            return "LANGUAGE sql AS $$ SELECT %s $$" % ", ".join(columns)
+
+        shown = returns("concat_ws(' ', source, target)")
+        values = {"source": 1, "TARGET": 2}
+        cases = (
+            ("FUNCTION move(source int, target int) " + shown, "FUNCTION move(target int, source int) " + shown,
+             values, ("1 2", 1, 2), ("1 2", 1, 2)),
+            ("FUNCTION move(source int, other int DEFAULT 0, target int DEFAULT 0) " + shown,
+             "FUNCTION move(target int, source int DEFAULT 0) " + shown, values, ("1 2", 1, 2), ("1 2", 1, 2)),
+            ("FUNCTION move(source int, target int, VARIADIC more int[]) " + shown,
+             "FUNCTION move(target int, source int, VARIADIC more int[]) " + shown,
+             {"more": "{3}", "source": 1, "target": 2}, ("1 2", 1, 2, "{3}"), ("1 2", 1, 2, "{3}")),
+            ("FUNCTION move(source int, target int, OUT less int, OUT more int) " + selects("source - target", "source + target"),
+             "FUNCTION move(target int, source int, OUT more int, OUT less int) " + selects("source + target", "source - target"),
+             values, (1, 2, -1, 3), (1, 2, -1, 3)),
+            ("PROCEDURE move(source int, INOUT target int, INOUT other int) " + selects("target * 10", "other * 10"),
+             "PROCEDURE move(INOUT other int, INOUT target int, source int) " + selects("other * 10", "target * 10"),
+             dict(values, other=3), (1, 20, 30), (1, 20, 30)),
+            # The server takes these by their places, so the catalog is asked each time.
+            ("FUNCTION move(source int, target int, VARIADIC more int[] DEFAULT '{}') " + shown,
+             "FUNCTION move(target int, source int, VARIADIC more int[] DEFAULT '{}') " + shown,
+             values, ("1 2", 1, 2), ("1 2", 2, 1)),
+            ("FUNCTION move(source int, target int, int) " + shown, "FUNCTION move(target int, source int, int) " + shown,
+             dict(values, **{"3": 3}), ("1 2", 1, 2, 3), ("1 2", 2, 1, 3)),
+            ("PROCEDURE move(source int, target int, OUT source int) " + selects("$1 - $2"),
+             "PROCEDURE move(target int, source int, OUT target int) " + selects("$2 - $1"), values, (1, 2, -1), (2, 1, -1)),
+        )
+        for first, second, values, before, after in cases:
+            with self.subTest(first):
+                kind = first.split()[0]
+                psql("SET search_path = calls; CREATE " + first)
+                self.assertEqual(self.cursor.callproc("move", values), before)
+                psql("SET search_path = calls; BEGIN; DROP %s move; CREATE %s; COMMIT" % (kind, second))
+                self.assertEqual(self.cursor.callproc("move", values), after)
+                psql("DROP %s calls.move" % kind)
 
     def test_failures(self):
         psql("TRUNCATE calls.done")

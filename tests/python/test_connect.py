@@ -1,6 +1,8 @@
+import base64
 import os
 import resource
 import socket
+import subprocess
 import time
 import unittest
 
@@ -238,6 +240,38 @@ class ParameterTest(unittest.TestCase):
                 with self.subTest(name, mistake=mistake), self.assertRaises(postgresql.Error) as caught:
                     postgresql.connect(self.text, **login, **mistake)
                 self.assertNotIn("Hu5h", str(caught.exception) + repr(caught.exception))
+        # From an environment in another encoding.
+        for arguments, parameters in (("Password=Hu5h\udce4",), {}), ((), {"Password": "Hu5h\udce4"}):
+            with self.assertRaises(UnicodeError) as caught:
+                postgresql.connect(*arguments, **parameters)
+            self.assertNotIn("Hu5h", repr(caught.exception))
+
+    def test_no_login_of_an_address_in_any_text(self):
+        for address in "https://me:Hu5h@no.invalid/tunnel", "https://Hu5h@no.invalid/", "https://no.invalid/tunnel.php?key=Hu5h", \
+                       "https://me:Hu5h/Hu5h?Hu5h#Hu5h@no.invalid/", "me:Hu5h@no.invalid":
+            with self.subTest(address):
+                self.assertNotIn("Hu5h", repr(self.check(self.text, HttpUrl=address, **self.login)))
+                for wrong in {"Server": address}, {"Proxy Host Name": address, "Proxy Port": 1}, {"UseHttp": True, "HttpUrl": address}, \
+                             {"Port": address}, {"SSLMode": address}:
+                    with self.assertRaises(postgresql.Error) as caught:
+                        postgresql.connect(**{"Server": self.login["Server"], "Connect Timeout": 2, **wrong})
+                    self.assertNotIn("Hu5h", str(caught.exception))
+
+    def test_a_key_in_the_place_of_its_file(self):
+        """Programs that have it from a vault pass it so."""
+        key = subprocess.run(["openssl", "genpkey", "-algorithm", "ed25519"], stdout=subprocess.PIPE, text=True, check=True).stdout
+        secret = key.split("\n")[1]
+        packed = base64.b64encode(key.encode()).decode()
+        tls = {"SSLMode": "smRequire", "SSLTrustServerCertificate": True}
+        ssh = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": 1, "SSHUserName": "me"}
+        for name, others in (("SSL CA Cert", tls), ("SSL Cert", tls), ("SSL Key", dict(tls, SSLCert=os.environ["PGSSLROOTCERT"])),
+                             ("SSH Client Key", ssh), ("SSH Server Key", ssh)):
+            for form in key, key.replace("\n", "\\n"), secret, packed:
+                with self.subTest(name, form=form):
+                    with self.assertRaisesRegex(postgresql.OperationalError, "^%s must be the name of a file" % name) as caught:
+                        self.check(self.text, **others, **self.login, **{name: form})
+                    self.assertNotIn(form, str(caught.exception))
+                    self.assertNotIn(form, repr(self.check(self.text, **self.login, **{name: form})))  # It is not used.
 
 
 class ConnectionTest(DatabaseTest):

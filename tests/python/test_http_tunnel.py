@@ -41,7 +41,7 @@ class TunnelTest(DatabaseTest):
 
     def test_data_both_ways(self):
         data = os.urandom(5000000)
-        for behaviour in "", "slow", "short", "serial":
+        for behaviour in "", "slow", "short", "serial", "moved":
             with self.subTest(behaviour):
                 cursor = self.tunnel(behaviour).cursor()
                 self.assertEqual(cursor.execute("SELECT CAST(:data AS bytea), 'é'", (data,)).fetchall(), [(data, "é")])
@@ -63,6 +63,8 @@ class TunnelTest(DatabaseTest):
         self.tunnel("login", HttpUserName="me", HttpPassword="secret").close()
         with self.assertRaisesRegex(postgresql.Error, "^Cannot establish HTTP connection: Unauthorized"):
             self.tunnel("login", HttpUserName="me", HttpPassword="wrong")
+        self.tunnel("moved-login", HttpUserName="me", HttpPassword="secret").close()
+        self.tunnel("elsewhere", HttpUserName="me", HttpPassword="secret").close()
         with self.assertRaisesRegex(postgresql.Error, "^Cannot establish HTTP connection: .*refused"):
             self.tunnel(Port=1)
 
@@ -107,15 +109,16 @@ class TunnelTest(DatabaseTest):
         self.assertEqual(results, [True] * 180)
 
     def test_through_a_proxy(self):
-        with tempfile.TemporaryDirectory() as folder:
-            proxy, port = start_proxy(folder)
-        self.addCleanup(proxy.wait)
-        self.addCleanup(proxy.terminate)
-        settings = {"Proxy Host Name": "127.0.0.1", "Proxy Port": port, "Proxy User Name": "me"}
-        cursor = self.tunnel(**settings, **{"Proxy Password": "secret"}).cursor()
-        self.assertEqual(cursor.execute("SELECT repeat('x', 1000000)").fetchone(), ("x" * 1000000,))
-        with self.assertRaisesRegex(postgresql.Error, "^Cannot establish HTTP connection: "):
-            self.tunnel(**settings, **{"Proxy Password": "wrong"})
+        for rules in "", "\nConnectPort 443":  # as Debian installs them, proxies open no other tunnels
+            with self.subTest(rules), tempfile.TemporaryDirectory() as folder:
+                proxy, port = start_proxy(folder, "BasicAuth me secret" + rules)
+                self.addCleanup(proxy.wait)
+                self.addCleanup(proxy.terminate)
+                settings = {"Proxy Host Name": "127.0.0.1", "Proxy Port": port, "Proxy User Name": "me"}
+                cursor = self.tunnel(**settings, **{"Proxy Password": "secret"}).cursor()
+                self.assertEqual(cursor.execute("SELECT repeat('x', 1000000)").fetchone(), ("x" * 1000000,))
+                with self.assertRaisesRegex(postgresql.Error, "^Cannot establish HTTP connection: "):
+                    self.tunnel(**settings, **{"Proxy Password": "wrong"})
 
     def test_with_encryption(self):
         with tempfile.TemporaryDirectory() as folder:

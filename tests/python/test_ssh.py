@@ -146,6 +146,11 @@ class SessionTest(SshTest):
                 cursor = self.connect(**settings).cursor()
                 self.assertEqual(cursor.execute("SELECT length(:t)", ("x" * 300000,)).fetchone(), (300000,))
 
+    def test_the_ip_version_is_that_of_the_database(self):
+        for version in ("ivIPv4", "ivIPv6", "ivIPBoth"):
+            with self.subTest(version):
+                self.connect(IPVersion=version)
+
     def test_a_database_that_cannot_be_reached(self):
         with self.assertRaisesRegex(postgresql.OperationalError, "Connection refused"):
             self.connect(Port=1)
@@ -299,6 +304,12 @@ class LoginTest(SshTest):
         for message, error in cases:
             with self.subTest(error), self.assertRaisesRegex(postgresql.OperationalError, error):
                 self.connect_to_peer("answer=" + message.hex(), **{"Connect Timeout": 5})
+
+    def test_nobody_on_the_way_removes_a_message(self):
+        server = self.start_server("Ciphers chacha20-poly1305@openssh.com")  # It looks at one message at a time.
+        for added in range(3):
+            with self.subTest(added), self.assertRaisesRegex(postgresql.OperationalError, "unexpected packet"):
+                self.connect(server, SSHPort=self.start_peer("ssh_liar.py", "swap", str(added), str(server.port)))
 
     def test_a_changed_bit_ends_the_connection(self):
         # In the key exchange, in the login, and in the data.

@@ -305,13 +305,24 @@ class TimeTest(DatabaseTest):
             value = datetime(2024, 11, 3, 1, 30, fold=fold)
             row = self.cursor.execute("SELECT CAST(:a AS timestamptz)::text, CAST(:b AS timestamp)", (value, value)).fetchone()
             self.assertEqual(row, ("2024-11-03 %02d:30:00+00" % hour, value))
+        # Also for a function.
+        psql("CREATE OR REPLACE FUNCTION show_instant(a timestamptz) RETURNS text LANGUAGE sql AS 'SELECT a::text'")
+        self.addCleanup(psql, "DROP FUNCTION show_instant")
+        for value, expected in (datetime(2024, 7, 1, 12), "2024-07-01 16:00:00+00"), (date(2024, 7, 1), "2024-07-01 04:00:00+00"):
+            self.assertEqual(self.cursor.callproc("show_instant", (value,))[0], expected)
         # Also in a column that had no zone a moment ago.
-        create_table("instants", "value timestamp")
-        for kind in "timestamp", "timestamptz":
-            psql("TRUNCATE instants; ALTER TABLE instants ALTER value TYPE " + kind)
-            for _ in range(3):
-                self.cursor.execute("INSERT INTO instants VALUES (:value)", (datetime(2024, 1, 1, 12),))
-        self.assertEqual(psql("SELECT DISTINCT value FROM instants"), "2024-01-01 17:00:00+00")
+        insert = "INSERT INTO instants VALUES (:value)"
+        for old in "date", "timestamp":
+            for value, expected in (datetime(2024, 1, 1, 12), "2024-01-01 17:00:00+00"), (date(2024, 7, 1), "2024-07-01 04:00:00+00"):
+                for run in (lambda: self.cursor.execute(insert, (value,)), lambda: self.cursor.executemany(insert, [(value,)] * 2),
+                            lambda: self.cursor.executemany(insert, [(value,)] * 10)):
+                    with self.subTest(old, value=value):
+                        create_table("instants", "value " + old)
+                        run()
+                        self.assertEqual(psql("SELECT DISTINCT value::date FROM instants"), str(value)[:10])
+                        psql("TRUNCATE instants; ALTER TABLE instants ALTER value TYPE timestamptz")
+                        run()
+                        self.assertEqual(psql("SELECT DISTINCT value FROM instants"), expected)
 
     def test_the_zone_of_fetched_values(self):
         for kind, expected in ("tkLocal", "2024-07-01T17:30:00+05:30"), ("tkUTC", "2024-07-01T12:00:00+00:00"):

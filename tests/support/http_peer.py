@@ -9,8 +9,12 @@
   /early?HEX     sends them without reading the body of the request, and then closes the connection
   /silent        never answers
   /status/N/K    status N to the first K requests of this kind, with the headers of the query, then /echo
-  /digest/ALGORITHM[/userhash]   asks me:secret for a digest of each request, then /echo
-  CONNECT N.K    as a proxy: refuses the first K requests for this host with status N, then opens the way to itself
+  /cookie        sends the client back here until it has the cookie, then /echo
+  /digest/ALGORITHM[/HOW...]   asks mé:secret for a digest of each request, then /echo. HOW: userhash, opaque; auth-int or
+                 none, instead of a choice; stale: finds the first answer too old; single: all challenges in one line
+  http://ANY/    as a proxy: answers itself
+  CONNECT N.K    as a proxy: refuses the first K requests for this host with status N and their headers as the page, then opens
+                 the way to itself
   /upgrade       switches to a protocol that sends back what it gets, after a greeting of three bytes
 """
 import collections
@@ -69,7 +73,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
 
     def handle_request(self):
         self.body = b"" if self.path.startswith("/early") else self.read_body()
-        path, _, query = self.path.partition("?")
+        self.target = re.sub("^http://[^/]*", "", self.path)
+        path, _, query = self.target.partition("?")
         action, *arguments = path[1:].split("/")
         if action != "log":
             log.append(self.requestline)
@@ -110,20 +115,52 @@ class Handler(http.server.BaseHTTPRequestHandler):
             return self.echo()
         self.answer(status, b"a page", urllib.parse.parse_qsl(query))
 
-    def do_digest(self, arguments, _):
-        def digest(*parts):
-            return hashlib.new(HASHES[arguments[0]], ":".join(parts).encode()).hexdigest()
+    def do_cookie(self, *_):
+        if "seen=1" in self.headers.get("Cookie", ""):
+            return self.echo()
+        self.answer(302, headers=[("Set-Cookie", "seen=1; Path=/"), ("Location", self.target)])
 
-        given = dict(re.findall(r'(\w+)="?([^",]*)', self.headers.get("Authorization", "").replace(REALM, "REALM")))
-        if given and given["nonce"] == "n%d=" % (next(nonces) - 1):
-            user = digest(USER, REALM) if arguments[1:] else USER.encode().decode("latin-1")
-            expected = digest(digest(USER, REALM, PASSWORD), given["nonce"], given["nc"], given["cnonce"], "auth",
-                              digest(self.command, self.path))
-            if (given["username"], given["uri"], given["response"]) == (user, self.path, expected):
+    def do_digest(self, arguments, _):
+        algorithm, *how = arguments
+        asked = {"realm": '"%s"' % REALM, "algorithm": algorithm, "nonce": '"n%d="' % next(nonces)}
+        if "none" not in how:
+            asked["qop"] = '"auth-int"' if "auth-int" in how else '"auth, auth-int"'
+        if "opaque" in how:
+            asked["opaque"] = '"o"'
+        if "userhash" in how:
+            asked["userhash"] = "true"
+        if self.knows_password(asked):
+            if "stale" not in how or seen[self.target]:
                 return self.echo()
-        self.answer(401, b"no", [("WWW-Authenticate", 'Basic realm="x"'), ("WWW-Authenticate",
-            'Digest realm="%s", qop="auth, auth-int", algorithm=%s, nonce="n%d=", opaque="o"%s'
-            % (REALM, arguments[0], next(nonces), ", userhash=true" if arguments[1:] else ""))])
+            seen[self.target] += 1
+            asked["stale"] = "true"
+        challenges = ['Basic realm="x, y"', "Negotiate", 'Digest realm="z", nonce="z", algorithm=unknown',
+                      "Digest " + ", ".join("%s=%s" % item for item in asked.items())]
+        if "single" in how:
+            challenges = [", ".join(challenges)]
+        self.answer(401, b"no", [("WWW-Authenticate", challenge) for challenge in challenges])
+
+    def knows_password(self, asked):
+        """Whether the request answers the challenge before this one, and says nothing that was not asked for."""
+        given = dict(re.findall(r'(\w+)="?([^",]*)', self.headers.get("Authorization", "").replace(REALM, "REALM")))
+        if not given or given["nonce"] != "n%d=" % (int(asked["nonce"][2:-2]) - 1):
+            return False
+        algorithm = asked["algorithm"].replace("-sess", "")
+        is_session = algorithm != asked["algorithm"]
+
+        def digest(*parts):
+            data = b":".join(part if isinstance(part, bytes) else part.encode() for part in parts)
+            return hashlib.new(HASHES[algorithm], data).hexdigest()
+
+        secret = digest(USER, REALM, PASSWORD)
+        if is_session:
+            secret = digest(secret, given["nonce"], given["cnonce"])
+        request = [self.command, self.target] + ([digest(self.body)] if given.get("qop") == "auth-int" else [])
+        use = [given[name] for name in ("nc", "cnonce", "qop")] if "qop" in asked else []
+        user = digest(USER, REALM) if "userhash" in asked else USER.encode().decode("latin-1")
+        names = {"username", "uri", "response", *asked} | ({"nc", "cnonce"} if use else {"cnonce"} if is_session else set())
+        return set(given) == names and (given["username"], given["uri"], given["response"]) == (
+            user, self.target, digest(secret, given["nonce"], *use, digest(*request)))
 
     def do_CONNECT(self):
         status, count = map(int, self.path.split(":")[0].split("."))
@@ -133,7 +170,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.send_response(200)
             self.end_headers()
         else:
-            self.answer(status, b"a page", [("Location", "/echo")])
+            self.answer(status, str(self.headers).encode(), [("Location", "/echo")])
 
     def do_upgrade(self, *_):
         self.wfile.write(b"HTTP/1.1 101 Switching Protocols\r\nUpgrade: echo\r\nConnection: Upgrade\r\n\r\nabc")

@@ -10,6 +10,9 @@ behaves, as words with "-" between them:
   short        never waits for data: "OK:" and nothing
   serial       one request at a time for each tunnel, apart from the first
   login        asks for the user me with the password secret
+  moved        sends the client on to the same address without this word
+  elsewhere    the same at another host, which wants no login
+  endless      never ends a reply
   NAME.N.HOW   the request number N for the action NAME (r, w, s, l) goes wrong, after its work was done:
                gone (no reply), cutN (N bytes of the reply), 502, 303 (to the same address),
                error ("ER:broken"), odd (something else)
@@ -69,6 +72,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if path in ("/log", "/connections"):
             return self.reply(" ".join(log).encode() if path == "/log" else b"%d" % len(connections))
         self.modes = path.strip("/").split("-")
+        for word, host in ("moved", ""), ("elsewhere", "http://localhost:%d" % self.server.server_address[1]):
+            if word in self.modes:
+                return self.redirect(302, host + self.path.replace(word, "guest" if host else "here"))
+        if "guest" in self.modes and "Authorization" in self.headers:
+            return self.reply(b"whose login is this?", 400)
         if "login" in self.modes:
             if self.headers.get("Authorization") != "Basic " + base64.b64encode(b"me:secret").decode():
                 return self.reply(b"no", 401)
@@ -132,15 +140,23 @@ class Handler(http.server.BaseHTTPRequestHandler):
         elif how == "502":
             self.reply(b"bad gateway", 502)
         elif how == "303":
-            self.send_response(303)
-            self.send_header("Location", self.path)
-            self.send_header("Content-Length", 0)
-            self.end_headers()
+            self.redirect(303, self.path)
         elif how in ("error", "odd"):
             self.reply(b"ER:broken" if how == "error" else b"<html>")
 
+    def redirect(self, status, address):
+        self.send_response(status)
+        self.send_header("Location", address)
+        self.send_header("Content-Length", 0)
+        self.end_headers()
+
     def reply(self, data, status=200):
         self.send_response(status)
+        if "endless" in getattr(self, "modes", ()):
+            self.end_headers()
+            while True:  # until the client goes
+                self.wfile.write(data)
+                data = b"1" * 1000000
         if "slow" not in getattr(self, "modes", ()):
             self.send_header("Content-Length", len(data))
             self.end_headers()

@@ -5,6 +5,8 @@
     ssh_liar.py exchange METHOD HEX...   begins a key exchange by that method, and answers each message of it by the next of these
     ssh_liar.py flip N PORT              relays to the server on that port, with one bit of its Nth byte changed
     ssh_liar.py stall N PORT             relays to the server on that port, and takes no more than N bytes for it
+    ssh_liar.py swap N PORT              relays to the server on that port, with a message that means nothing before its Nth one,
+                                         and without the first one that is encrypted
 
 prints its port and runs until its input ends.
 """
@@ -57,12 +59,43 @@ async def relay(port, client_reader, client_writer, flip=-1, stall=math.inf):
                          return_exceptions=True)
 
 
+NEW_KEYS = 21
+
+
+async def pass_clear(reader, writer, added=-1):
+    """Relays what is not encrypted yet."""
+    writer.write(await reader.readline())
+    message = None
+    while message != NEW_KEYS:
+        if added == 0:
+            writer.write(packet(b"\2" + bytes(4)))
+        added -= 1
+        data = await reader.readexactly(4)
+        data += await reader.readexactly(int.from_bytes(data, "big"))
+        message = data[5]
+        writer.write(data)
+
+
+async def swap(added, port, client_reader, client_writer):
+    server_reader, server_writer = await asyncio.open_connection("127.0.0.1", port)
+    await asyncio.gather(pass_clear(client_reader, server_writer), pass_clear(server_reader, client_writer, added))
+    await server_reader.read(65536)  # It tells its extensions before the client says anything more.
+
+    async def copy(reader, writer):
+        while data := await reader.read(65536):
+            writer.write(data)
+        writer.close()
+    await asyncio.gather(copy(client_reader, server_writer), copy(server_reader, client_writer), return_exceptions=True)
+
+
 def behaviour(kind, *arguments):
     if kind == "greeting":
         return lambda *streams: greet(bytes.fromhex(arguments[0]), *streams)
     if kind == "exchange":
         answers = [bytes.fromhex(answer) for answer in arguments[1:]]
         return lambda *streams: exchange(arguments[0], answers, *streams)
+    if kind == "swap":
+        return lambda *streams: swap(int(arguments[0]), int(arguments[1]), *streams)
     return lambda *streams: relay(int(arguments[1]), *streams, **{kind: int(arguments[0])})
 
 

@@ -12,7 +12,8 @@ prints its port and runs until its input ends. Options:
   late=SECONDS                how long it thinks before it listens on a port
 
 Users of other names are asked for the methods that they are called after, such as "publickey,password", one after the
-other. It takes any key, and refuses all commands but "flood": then it stops reading, and asks for answers without end.
+other. It takes any key, and refuses all commands but two. At "flood" it stops reading, and asks for answers without end; at
+"cut" it closes the channel in the middle of the output.
 """
 import asyncio
 import os
@@ -95,11 +96,19 @@ class Session(asyncssh.SSHServerSession):
     def __init__(self, connection):
         self.connection = connection
 
+    def connection_made(self, channel):
+        self.channel = channel
+
     def exec_requested(self, command):
-        if command != "flood":
-            return False
-        self.flood = asyncio.ensure_future(self.ask())
-        return True
+        self.command = command
+        return command in ("flood", "cut")
+
+    def session_started(self):
+        if self.command == "flood":
+            self.flood = asyncio.ensure_future(self.ask())
+        else:
+            self.channel.write("half of the out")
+            self.channel.close()
 
     async def ask(self):
         transport = self.connection._transport

@@ -124,8 +124,8 @@ PgRoutine ReadRoutine(const TPgSQLResultSet& rows, int row) {
 
 void SetType(PgRoutineParam& param, const TPgSQLResultSet& rows, int row) {
     if (param.TypeOID != ToOid(rows.GetValue(colTypeOid, row))) return;
-    param.TypeName = PgSQLInfo.QuoteIfNeeded(rows.GetValue(colTypeSchema, row)) + "." +
-                     PgSQLInfo.QuoteIfNeeded(rows.GetValue(colTypeName, row));
+    // Always in quotes: a schema may be named "time", which begins a type of the server's own.
+    param.TypeName = PgSQLInfo.Quote(rows.GetValue(colTypeSchema, row)) + "." + PgSQLInfo.Quote(rows.GetValue(colTypeName, row));
     const auto& category = rows.GetValue(colCategory, row);
     param.Category = category.empty() ? '\0' : category[0];
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <ranges>
 #include <typeinfo>
 
 #include "pg/format/ValueObject.h"
@@ -48,10 +49,11 @@ Suitable SuitableForObject(const TSharedObject& object) {
     return {nullptr, {}, {}, 'U'};
 }
 
+// The server would turn a time without a zone into one with a zone as if it were its own, and not that of this machine.
 Suitable SuitableFor(const Variant& value) {
     if (const auto* time = value.Get<TSQLTimeStamp>()) {
         if (time->Year == 0) return {"time", {oidTime}, {}, 'D'};
-        return {"timestamp", {oidTimeStamp, oidTimeStampTZ}, {oidDate}, 'D'};
+        return {"timestamp", {oidTimeStamp}, {oidTimeStampTZ, oidDate}, 'D'};
     }
     if (const auto* time = value.Get<TSQLTimeStampOffset>()) {
         if (time->Year == 0) return {"timetz", {oidTimeTZ}, {oidTime}, 'D'};
@@ -61,7 +63,7 @@ Suitable SuitableFor(const Variant& value) {
     if (value.IsNull() || value.IsText()) return {"text", {oidText, oidVarChar, oidBpChar}, {}, 'S'};
     if (value.Get<bool>()) return {"bool", {oidBool}, {}, 'B'};
     if (value.Get<Bytes>()) return {"bytea", {oidBytea}};
-    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp, oidTimeStampTZ}, {}, 'D'};
+    if (value.Get<DateTime>()) return {"date", {oidDate, oidTimeStamp}, {oidTimeStampTZ}, 'D'};
     if (value.Get<double>() || value.Get<float>()) return {"float8", {oidFloat8}, {oidNumeric, oidFloat4}, 'N'};
     return SuitableForInteger(value.ToInt64());
 }
@@ -84,7 +86,7 @@ int GetDistance(const Variant& value, const PgRoutineParam& type) {
 class Matcher {
 public:
     Matcher(const PgRoutine& routine, std::span<const PgArgument> arguments)
-        : routine_(routine), arguments_(arguments), byName_(!arguments.empty() && !arguments[0].Name.empty()) {
+        : routine_(routine), arguments_(arguments), byName_(AreNamed(arguments)) {
         call_.Routine = &routine;
         if (!byName_) return;
         for (const auto& argument : arguments) owners_.push_back(FindOwner(argument.Name));
@@ -136,8 +138,11 @@ private:
     }
 
     void Take(const PgRoutineParam& param, std::size_t argument, bool isElement) {
-        call_.Items.push_back(
-            {.Param = &param, .Argument = static_cast<int>(argument), .IsNamed = hasGap_, .IsElement = isElement});
+        call_.Items.push_back({.Param = &param,
+                               .Argument = static_cast<int>(argument),
+                               .IsNamed = hasGap_,
+                               .NeedsName = hasGap_,
+                               .IsElement = isElement});
     }
 
     bool TakeNamed(const PgRoutineParam& param) {
@@ -212,7 +217,28 @@ void SetTypeNames(PgRoutineCall& call, std::span<const PgArgument> arguments) {
     }
 }
 
+// Behind a value with a name the server takes no other ones. Aggregates have none; neither have calls that leave a variadic
+// parameter out.
+void PassByName(PgRoutineCall& call) {
+    const auto& routine = *call.Routine;
+    const auto isVariadic = [](const PgRoutineParam& param) { return param.Mode == 'v'; };
+    const auto isMissing = std::ranges::any_of(routine.Params, isVariadic) &&
+                           std::ranges::none_of(call.Items, [&](const auto& item) { return isVariadic(*item.Param); });
+    if (isMissing || !(routine.IsFunction || routine.IsProcedure)) return;
+    for (auto& item : call.Items | std::views::reverse) {
+        if (!item.IsPassed) continue;
+        const auto isNamesake = [&](const auto& other) { return other.IsPassed && other.Param->Name == item.Param->Name; };
+        if (item.Param->Name.empty() || std::ranges::count_if(call.Items, isNamesake) > 1) return;
+        item.IsNamed = true;
+    }
+}
+
 }  // namespace
+
+bool PgRoutineCall::DependsOnOrder() const {
+    return std::ranges::any_of(Items,
+                               [](const Item& item) { return item.IsPassed && !item.IsNamed && !item.Param->Name.empty(); });
+}
 
 std::string GetTypeNameFor(const Variant& value) {
     constexpr std::pair<std::string_view, const char*> usual[] = {
@@ -239,6 +265,7 @@ PgRoutineCall ChooseRoutine(std::span<const PgRoutine> routines, std::span<const
         }
         if (!best) continue;
         SetTypeNames(*best, arguments);
+        if (AreNamed(arguments)) PassByName(*best);
         return std::move(*best);
     }
     if (const auto* stranger = Matcher(routines.front(), arguments).FindStranger()) {
@@ -254,5 +281,20 @@ PgRoutineCall DescribeCall(const PgRoutine& routine) {
         call.Items.push_back({.Param = &param, .IsPassed = param.IsInput() || routine.IsProcedure});
     }
     SetTypeNames(call, {});
+    PassByName(call);
     return call;
+}
+
+std::vector<const TFieldDesc*> FindOutputs(std::span<const std::string> names, const TFieldDescs& fields) {
+    std::vector<const TFieldDesc*> columns, found;
+    for (const auto& field : fields) {
+        if (!field->ParentField) columns.push_back(field.get());  // members come with their row
+    }
+    for (const auto& name : names) {
+        const auto column = std::ranges::find(columns, name, &TFieldDesc::Name);
+        if (column != columns.end()) found.push_back(*column);
+    }
+    if (found.size() == names.size()) return found;
+    columns.resize(names.size());
+    return columns;
 }

@@ -439,6 +439,10 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     return true;
 }
 
+std::uint32_t GetLastingForm(std::uint32_t typeOid) {
+    return typeOid == oidDate ? oidTimeStamp : typeOid == oidDateArray ? oidTimeStampArray : typeOid;
+}
+
 bool SurvivesCasts(std::uint32_t typeOid, bool isStored) {
     const auto casts = TypeOf(typeOid).Casts;
     return casts == PgBuiltInType::CastsKeep || (casts == PgBuiltInType::CastsChangeStored && !isStored);

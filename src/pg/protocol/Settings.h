@@ -34,7 +34,4 @@ struct PgSettings : ConnectionSettings {
 
     // The way to the server, with whatever depends on several settings worked out.
     TransportOptions GetTransport() const;
-
-    // Names the database among all others. The numbers of its tables and large objects mean something else elsewhere.
-    std::string IdentifyDatabase() const;
 };

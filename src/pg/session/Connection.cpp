@@ -30,9 +30,10 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
-std::string TPgSQLConnection::IdentifyDatabase() const {
+std::string TPgSQLConnection::GetDatabase() const {
     const auto plan = GetLoginPlan();
-    return (plan ? plan->Settings : Settings).IdentifyDatabase();
+    const auto& settings = plan ? plan->Settings : Settings;
+    return settings.Database.empty() ? settings.Username : settings.Database;
 }
 
 void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {
@@ -58,7 +59,7 @@ void TPgSQLConnection::ForgetUser() {
     LastInsertOID = 0;
     transaction_.IsolationLevel.reset();
     transaction_.ReadOnly = false;
-    others_.clear();
+    EndOthers();
     const auto plan = GetLoginPlan();
     if (!plan) return;
     Settings = plan->Settings;
@@ -110,7 +111,7 @@ void TPgSQLConnection::Connect() {
 }
 
 void TPgSQLConnection::Disconnect() {
-    others_.clear();
+    EndOthers();
     if (!connected_) return;
     connected_ = false;
     if (!IsInherited()) {
@@ -195,6 +196,13 @@ std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
     const auto& other = others_.emplace_back(std::make_shared<TPgSQLConnection>(nullptr));
     other->StandBeside(*this);
     return other;
+}
+
+void TPgSQLConnection::EndOthers() {
+    for (const auto& reader : std::exchange(sideReaders_, {})) {
+        if (const auto reading = reader.lock()) reading->End();
+    }
+    others_.clear();
 }
 
 void TPgSQLConnection::LeaveTables() {

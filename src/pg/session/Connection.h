@@ -21,6 +21,7 @@ class PgSideReader {
 public:
     virtual ~PgSideReader() = default;
     virtual void LeaveTables() = 0;  // so that nobody has to wait for them
+    virtual void End() = 0;          // the connection is another one's by now, or elsewhere
 };
 
 // A connection to a PostgreSQL server.
@@ -52,7 +53,7 @@ public:
     void Connect() override;
     // What the open session was opened with, whatever Settings and Handlers say by now; nullptr when closed. Any thread may ask.
     std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
-    std::string IdentifyDatabase() const;  // the one that is open, or would be
+    std::string GetDatabase() const;  // the name of the one that is open, or would be
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
@@ -70,7 +71,10 @@ public:
     private:
         TPgSQLConnection& first_;
     };
-    void AddSideReader(const std::shared_ptr<PgSideReader>& reader) { sideReaders_.push_back(reader); }
+    void AddSideReader(const std::shared_ptr<PgSideReader>& reader) {
+        std::erase_if(sideReaders_, [](const auto& other) { return other.expired(); });
+        sideReaders_.push_back(reader);
+    }
     // To be called before a statement that may want a table for itself.
     void LeaveTables();
     bool HasSideReaders() const { return !sideReaders_.empty(); }
@@ -133,6 +137,7 @@ public:
 
 private:
     void CheckSession();  // raises when it is lost
+    void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
     // SessionSetup.cpp

@@ -172,7 +172,11 @@ void TPgSQLConnection::LearnFloats() {
     if (!isExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
     static std::atomic<ExactFloats*> found;
     auto& known = MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
-    const auto name = GetLoginPlan()->Settings.Username + '@' + IdentifyDatabase();
+    const auto way = GetLoginPlan()->Settings.GetTransport();
+    std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
+    if (way.SSHOptions.Enabled) name += '\n' + way.SSHOptions.Hostname + ':' + std::to_string(way.SSHOptions.Port);
+    if (way.HttpOptions.Enabled) name += '\n' + way.HttpOptions.Url;
+    name += '\n' + way.Host + ':' + std::to_string(way.Port);
     {
         const std::lock_guard lock(ProcessMutex<ExactFloats>());
         if (const auto server = known.find(name); server != known.end()) {

@@ -26,7 +26,7 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_
 
 void ParamBinder::Write(ByteBuffer& out, std::size_t param, int item, bool isBinary) const {
     try {
-        WriteParam(out, Value(param, item), types_[param], isBinary, settings_);
+        WriteParam(out, Value(param, item), areSure_ ? types_[param] : GetLastingForm(types_[param]), isBinary, settings_);
     } catch (const EConvertError& error) {
         const auto& desc = params_[bound_[param]];
         std::string message = "Parameter \"" + desc.Name + '"';

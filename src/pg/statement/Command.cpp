@@ -204,14 +204,14 @@ void TPgSQLCommand::Unprepare() {
 // Running
 
 TPgSQLCommand::Running::Running(TPgSQLCommand& command) : command_(command), session_(command.connection_.GetSession()) {
-    Add(1);
+    ++command_.textUses_;
     auto& protocol = session_->Protocol;
     if (!protocol.Watch) protocol.Watch = &watch_.emplace(protocol.GetCancelTarget());
 }
 
 TPgSQLCommand::Running::~Running() {
     if (watch_) session_->Protocol.Watch = nullptr;
-    Add(-1);
+    --command_.textUses_;
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
@@ -357,11 +357,6 @@ int TPgSQLCommand::GetBatchIterationsLimit(int iterations) const {
         if (part * prime == limit) return limit;
     }
     return part >= 2 && part >= limit / 5 ? part : limit;  // much smaller ones cost more than an odd rest
-}
-
-bool TPgSQLCommand::IsRunning() {
-    const std::lock_guard guard(breakMutex_);
-    return runs_ > 0;
 }
 
 void TPgSQLCommand::BreakExec() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -25,17 +26,11 @@ class TPgSQLConnection;
 enum class BlobKind : std::uint8_t;
 struct PgArgument;
 struct PgSession;
+struct PgRoutine;
 struct PgRoutineCall;
 
-// An SQL statement of a PostgreSQL connection, which must outlive it.
-//
-// How it gets to the server, StatementRun tells.
-class TPgSQLCommand final : public TVkCommand {
-public:
-    explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
-
-    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
-
+// See TVkCommandSettings.
+struct TPgSQLCommandSettings {
     // Output parameters get what the statement returns: a batch one value for each run, a single run one for each row. Without a
     // row they are null. Who reads the rows anyway may turn it off.
     bool SetsOutputs = true;
@@ -45,6 +40,21 @@ public:
 
     // What CreateProcCall makes of the parameters, such as an OID: a large object or an integer.
     PgFieldOptions ParamOptions;
+};
+
+// An SQL statement of a PostgreSQL connection, which must outlive it.
+//
+// How it gets to the server, StatementRun tells.
+class TPgSQLCommand final : public TVkCommand, public TPgSQLCommandSettings {
+public:
+    explicit TPgSQLCommand(TPgSQLConnection& connection) : connection_(connection) {}
+
+    void TakeSettings(const TPgSQLCommand& other) {
+        static_cast<TVkCommandSettings&>(*this) = other;
+        static_cast<TPgSQLCommandSettings&>(*this) = other;
+    }
+
+    TParsingOption MergeParamsByName{*this, true};  // markers of one name share a parameter
 
     void SetSQL(std::string_view text) override;  // raises while the command runs, as in a handler that it calls
     // A text that ParseSql has read already, which needs no connection and no lock.
@@ -70,7 +80,7 @@ public:
     void BreakExec() override;                                   // from any thread; does nothing unless this command runs
 
     // Makes this command a call of the routine, and returns its text. "name:2" is the second routine of that name.
-    std::string CreateProcCall(std::string_view name) override;
+    std::string CreateProcCall(std::string_view name, bool describe = true) override;
     // The same with the values of the call, which also choose among routines of one name. Returns for each parameter the
     // index of its argument, -1 for one that has none.
     // The catalog is not asked again about a routine that was called a moment ago.
@@ -96,8 +106,24 @@ public:
 private:
     friend class TPgSQLRecordSet;
 
-    // The command runs as long as this object lives. It waits for the end of a BreakExec, which would hit the next command
-    // instead.
+    // BreakExec ends what runs while this object lives, also when another command runs in the place of this one. It waits for the
+    // end of a BreakExec, which would hit the next command instead.
+    class Breakable {
+    public:
+        explicit Breakable(TPgSQLCommand& command) : command_(command) { Add(1); }
+        ~Breakable() { Add(-1); }
+        Breakable(const Breakable&) = delete;
+        Breakable& operator=(const Breakable&) = delete;
+
+    private:
+        void Add(int runs) {
+            const std::lock_guard guard(command_.breakMutex_);
+            command_.runs_ += runs;
+        }
+        TPgSQLCommand& command_;
+    };
+
+    // The command runs as long as this object lives.
     class Running {
     public:
         explicit Running(TPgSQLCommand& command);
@@ -106,15 +132,12 @@ private:
         Running& operator=(const Running&) = delete;
 
     private:
-        void Add(int runs) {
-            const std::lock_guard guard(command_.breakMutex_);
-            command_.runs_ += runs;
-        }
         TPgSQLCommand& command_;
+        const Breakable breakable_{command_};
         const std::shared_ptr<PgSession> session_;
         std::optional<CancelWatch> watch_;  // of the outermost one
     };
-    bool IsRunning();  // then its text and parameters are in use
+    bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
@@ -131,6 +154,7 @@ private:
 
     const TParamDesc* NextRefCursorParam(bool mustBeOpen);
     std::vector<int> ChooseCall(std::string_view name, std::span<const PgArgument> arguments);
+    void SetCallOfParams(const PgRoutine& routine, std::string_view name);
     std::vector<int> SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange);
     bool HasOutputs() const;
     void ExecuteAlone(const RunOptions& options, bool isBatch);
@@ -153,5 +177,6 @@ private:
     std::int64_t lastOid_ = 0;
     int nextCursor_ = 0;  // the parameter behind the one that was found last
     std::mutex breakMutex_;
-    int runs_ = 0;  // one may run inside the other
+    int runs_ = 0;                   // one may run inside the other
+    std::atomic<int> textUses_ = 0;  // by runs of its own
 };

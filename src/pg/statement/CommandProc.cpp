@@ -76,7 +76,9 @@ private:
     void AddArgument(const PgRoutineCall::Item& item) {
         if (!Sql.Markers.empty()) Add(", ");
         if (item.Param->Mode == 'v' && !item.IsElement) Add("VARIADIC ");
-        if (item.IsNamed) Add(PgSQLInfo.Quote(item.Param->Name) + " => ");
+        const auto name = PgSQLInfo.Quote(item.Param->Name) + " => ";
+        if (item.IsNamed) Sql.Text += name;
+        if (item.NeedsName) UserText += name;
         const auto param = static_cast<int>(Sql.Params.size()) - 1;
         const auto start = Sql.Text.size();
         Sql.Bound.push_back(param);
@@ -124,12 +126,39 @@ std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_v
     return arguments;
 }
 
-std::string TPgSQLCommand::CreateProcCall(std::string_view name) {
+void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view name) {
+    const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
+    ParsedSql sql;
+    sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
+    sql.HasEscapes = connection_.HasEscapesInTexts();
+    const std::string start = routine.IsProcedure ? "CALL " : outputs == 1 ? "SELECT " : "SELECT * FROM ";
+    sql.Text = start + PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
+    std::string userText = start + PgSQLInfo.NormalizeName(name) + "(";
+    for (const auto& param : Params) {
+        sql.Params.push_back(param->Name);
+        if (!routine.IsProcedure && param->IsOutput() && param->Direction != pdInputOutput) continue;
+        const std::string comma = sql.Markers.empty() ? "" : ", ";
+        sql.Text += comma;
+        const auto marker = sql.Text.size();
+        sql.Bound.push_back(static_cast<int>(sql.Params.size()) - 1);
+        sql.Text += '$' + std::to_string(sql.Bound.size());
+        sql.Markers.push_back({sql.Bound.back(), marker, sql.Text.size()});
+        userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
+    }
+    sql.Text += ")";
+    const bool createsParams = AutoCreateParams;
+    AutoCreateParams.Restore(false);  // they are there
+    SetSQL(std::make_shared<ParsedSql>(std::move(sql)), userText + ")");
+    AutoCreateParams.Restore(createsParams);
+}
+
+std::string TPgSQLCommand::CreateProcCall(std::string_view name, bool describe) {
     connection_.TellErrors([&] {
         const auto lock = connection_.GetProtocol().Lock();
         const auto [routineName, number] = SplitNumber(name);
         const auto routines = FindRoutines(connection_, routineName);
-        SetCall(DescribeCall(GetRoutine(connection_, routineName, routines, std::max(number, 1))), routineName, false);
+        const auto& routine = GetRoutine(connection_, routineName, routines, std::max(number, 1));
+        describe ? void(SetCall(DescribeCall(routine), routineName, false)) : SetCallOfParams(routine, routineName);
     });
     return userSQL_;
 }
@@ -148,6 +177,7 @@ std::vector<int> TPgSQLCommand::ChooseCall(std::string_view name, std::span<cons
     if (const auto* routines = number == 0 ? known.Find(connection_, routineName) : nullptr) {
         try {
             call = ChooseRoutine(*routines, arguments);
+            if (AreNamed(arguments) && call.DependsOnOrder()) call = {};  // another order may hold by now
         } catch (const Exception&) {
             // By now there may be one that takes these arguments.
         }
@@ -261,11 +291,15 @@ void TPgSQLCommand::AddOutputs(const RowReader& reader, std::size_t firstRow) {
 void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const Item*>& items, std::size_t place,
                                 bool keepsOthers) {
     const auto& rows = reader.GetRecords();
-    int index = 0;
+    std::vector<std::string> names;
+    for (const auto& param : Params) {
+        if (param->IsOutput()) names.push_back(parsed_->IsCall ? param->Name : std::string());
+    }
+    const auto columns = FindOutputs(names, rows.Fields);
+    auto column = columns.begin();
     for (const auto& param : Params) {
         if (!param->IsOutput()) continue;
-        while (index < rows.Fields.Count() && rows.Fields[index].ParentField) ++index;  // members come with their row
-        const auto* field = index < rows.Fields.Count() ? &rows.Fields[index++] : nullptr;
+        const auto* field = *column++;
         if (field && !rows.Items.empty()) CheckOutput(*param, *field);
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
         values.resize(std::max(values.size(), place + items.size()));

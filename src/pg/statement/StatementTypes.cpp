@@ -132,11 +132,16 @@ std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatem
 
 // Declared types
 
+// A column takes a time stamp as it needs it. Declared as one, it would get the session's zone in a timestamptz.
+bool StatementTypes::OnlyFillsColumn(std::size_t param) const {
+    return sql_.CanRepeatValues() && std::ranges::count(sql_.Markers, sql_.Bound[param], &SqlMarker::Param) == 1;
+}
+
 std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& known, int item) const {
     std::vector<std::uint32_t> types;
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
         const auto type = GetOwnType(known.WireTypes[i], GetValue(i, item), isStored_);
-        if (type == 0) continue;
+        if (type == 0 || (type == oidTimeStamp && OnlyFillsColumn(i))) continue;
         types.resize(sql_.Bound.size());
         types[i] = type;
     }

@@ -111,8 +111,8 @@ std::optional<Moment> FindMoment(const Variant& value, std::uint32_t typeOid) {
 std::string SpellMoment(Moment moment, std::uint32_t typeOid) {
     const auto* type = FindBuiltInType(typeOid);  // a type of the user's own may have a time zone below
     if (moment.IsInfinite() || (type && type->Kind != PgBuiltInType::Moment)) return Format(moment, moment.Zone);
-    // A date is the start of its day here, not in the session's zone, and the server reads no time of day from a date.
-    if (typeOid == oidTimeStampTZ || IsTimeOfDay(typeOid)) moment.HasTime = true;
+    // A date is the start of its day here, not in the session's zone. As a date it needs no time.
+    moment.HasTime |= type && typeOid != oidDate;
     // Types without time zone pass over the zone. It counts when the column has another type by now.
     std::int32_t zone = moment.ZoneOrLocal();
     if (std::abs(zone) >= MaxServerZone) {

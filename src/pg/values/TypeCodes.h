@@ -41,6 +41,8 @@ enum PgTypeOid : std::uint32_t {
     oidDate = 1082,
     oidTime = 1083,
     oidTimeStamp = 1114,
+    oidTimeStampArray = 1115,
+    oidDateArray = 1182,
     oidTimeStampTZ = 1184,
     oidInterval = 1186,
     oidTimeTZ = 1266,

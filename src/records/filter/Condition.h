@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "data/FieldDesc.h"
 #include "runtime/Variant.h"
@@ -48,6 +50,8 @@ enum class TExpressionType : std::uint8_t {
     ntSubstring,
 };
 
+struct FoldedConstant;
+
 struct TExpressionNode {
     TExpressionType NodeType = TExpressionType::ntValue;
     const TExpressionNode* LeftOperand = nullptr;
@@ -55,7 +59,8 @@ struct TExpressionNode {
     const TExpressionNode* ValueNode = nullptr;     // evaluated in place of Value: a function inside a function
     const TFieldDesc* FieldDesc = nullptr;
     Variant Value;
-    int Depth = 0;  // of the calls that evaluate it
+    int Depth = 0;                                                      // of the calls that evaluate it
+    mutable std::vector<std::shared_ptr<const FoldedConstant>> Folded;  // Value, as records have been compared with it
 };
 
 // An expression over the fields of a record, written as text:

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <unordered_map>
 
 #include "data/SharedObject.h"
 #include "data/SqlTimeStamp.h"
@@ -236,7 +237,98 @@ bool IsGuidField(const TExpressionNode& operand) {
     return operand.NodeType == ntField && !operand.LeftOperand && operand.FieldDesc->DataType == dtGuid;
 }
 
+// Of a constant alone. What is calculated has its own value for each record.
+bool IsConstant(const TExpressionNode& node) {
+    return node.NodeType == ntValue && !node.ValueNode && !node.LeftOperand && !node.Value.IsNull();
+}
+
+// Finds those items of a long list that may equal a value. Whether they do, the comparison of the two tells.
+class ListIndex {
+public:
+    enum class Kind : std::uint8_t { None, Text, Number, Moment };  // of the value
+
+    static Kind KindOf(const Variant& value) {
+        if (value.IsText() || value.IsNull()) return Kind::Text;
+        if (IsMoment(value)) return Kind::Moment;
+        return IsNumeric(value) && value.Type() != VarType::Bool ? Kind::Number : Kind::None;
+    }
+
+    ListIndex(const std::vector<Variant>& items, Kind kind, bool hasPatterns) : kind_(kind) {
+        for (const auto& item : items) {
+            if (kind == Kind::Text && item.IsText()) {
+                auto text = item.ToText();
+                const bool isPattern = hasPatterns && text.find_first_of("%*_\\") != text.npos;
+                isPattern ? others_.push_back(&item) : void(texts_.emplace(std::move(text), &item));
+            } else if (const auto place = PlaceOf(item)) {
+                places_.emplace_back(*place, &item);
+            } else {
+                others_.push_back(&item);
+            }
+        }
+        std::ranges::sort(places_);
+    }
+
+    template <class Matches> bool HasMatch(const Variant& value, const Matches& matches) const {
+        const auto isMatch = [&](const Variant* item) { return matches(*item); };
+        if (kind_ == Kind::Text) {
+            const auto found = texts_.find(TextOf(value));
+            if (found != texts_.end() && isMatch(found->second)) return true;
+        }
+        if (const auto place = PlaceOf(value); place || kind_ != Kind::Text) {
+            const double tolerance = place ? ToleranceOf(value, *place) : HUGE_VAL;
+            auto next = std::ranges::lower_bound(places_, place.value_or(0) - tolerance, {}, &Place::first);
+            for (; next != places_.end() && next->first <= place.value_or(0) + tolerance; ++next) {
+                if (isMatch(next->second)) return true;
+            }
+        }
+        return std::ranges::any_of(others_, isMatch);
+    }
+
+private:
+    using Place = std::pair<double, const Variant*>;
+
+    // On a line of numbers, or of days. Nothing for what has no place there.
+    std::optional<double> PlaceOf(const Variant& value) const {
+        double place = std::nan("");
+        if (IsMoment(value) && kind_ == Kind::Moment) {
+            const double days = value.ToDateTime().Days;
+            place = std::isinf(days) ? days : std::trunc(days) + std::fabs(days - std::trunc(days));  // also before day 0
+        } else if (IsNumeric(value) && kind_ != Kind::Moment) {
+            place = value.ToDouble();
+        } else if (value.IsText() && kind_ != Kind::Moment) {
+            place = TryParseFloat<double>(value.ToText()).value_or(place);
+        }
+        return std::isnan(place) ? std::nullopt : std::optional(place);
+    }
+
+    // Equal values may be as far apart: as they are rounded here, or in their comparison.
+    double ToleranceOf(const Variant& value, double place) const {
+        if (std::isinf(place)) return 0;
+        if (kind_ == Kind::Moment) return 1e-7;
+        return std::fabs(place) * (value.Get<float>() ? 1e-6 : 1e-15);
+    }
+
+    const Kind kind_;
+    std::unordered_map<std::string, const Variant*> texts_;
+    std::vector<Place> places_;
+    std::vector<const Variant*> others_;
+};
+
 }  // namespace
+
+// A constant as it is compared with values of one kind: in upper case, or read as a moment.
+struct FoldedConstant {
+    FoldedConstant(const auto& form, Variant value) : For(form), Value(std::move(value)) {}
+
+    struct Form {
+        bool IsGuid, IgnoresCase, IsMoment, HasPatterns;
+        ListIndex::Kind Compared;
+        bool operator==(const Form&) const = default;
+    };
+    Form For;
+    Variant Value;
+    std::optional<ListIndex> Index;  // of a long list
+};
 
 bool MatchLike(std::string_view value, std::string_view pattern) {
     constexpr std::size_t none = std::string_view::npos;
@@ -270,7 +362,8 @@ bool MatchLike(std::string_view value, std::string_view pattern) {
 
 struct Evaluator::Operands {
     Variant Left, Right;
-    bool IsBoolean = false;  // the left one is a Boolean field
+    std::shared_ptr<const FoldedConstant> Constant;  // where Right comes from, if it is one
+    bool IsBoolean = false;                          // the left one is a Boolean field
     bool IsOwnText = false;  // the left one is the text of a field, which a number has to match as it is written
     bool IsNegated = false;  // NOT stands in front of the left one, and LIKE or NOT LIKE behind it
 };
@@ -380,9 +473,10 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     operands.IsBoolean = left.NodeType == ntField && left.FieldDesc->DataType == dtBoolean;
     operands.IsNegated = left.NodeType == ntNot && (node.NodeType == ntLike || node.NodeType == ntNotLike);
     operands.Left = ReadOperand(operands.IsNegated ? *left.LeftOperand : left, keepsNull);
-    operands.Right = ReadOperand(right, keepsNull);
+    const bool isConstant = IsConstant(right), isGuid = IsGuidField(left) || IsGuidField(right);
+    if (!isConstant) operands.Right = ReadOperand(right, keepsNull);
 
-    if (IsGuidField(left) || IsGuidField(right)) {
+    if (isGuid) {
         ChangeText(operands.Left, BareGuid);
         ChangeText(operands.Right, BareGuid);
     }
@@ -393,16 +487,45 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     operands.IsOwnText = left.NodeType == ntField && operands.Left.IsText();
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
-    const auto readMoments = [this](const TExpressionNode& other, Variant& value) {
-        ChangeText(value, [&](std::string_view text) {
-            const auto moment = ReadMoment(text);
-            const bool isField = other.NodeType == ntField && !other.LeftOperand;
-            return moment.IsText() && isField ? data_.GetFilterValueOf(*other.FieldDesc, text) : moment;
-        });
-    };
-    if (IsMoment(operands.Left)) readMoments(left, operands.Right);
-    if (IsMoment(operands.Right)) readMoments(right, operands.Left);
+    if (isConstant) {
+        operands.Right = FoldConstant(right, left, operands, isGuid);
+    } else if (IsMoment(operands.Left)) {
+        ReadMoments(operands.Right, left);
+    }
+    if (IsMoment(operands.Right)) ReadMoments(operands.Left, right);
     return operands;
+}
+
+// Texts that are compared with a moment. Those with a time zone mean what they would in the field.
+void Evaluator::ReadMoments(Variant& value, const TExpressionNode& other) const {
+    const bool isField = other.NodeType == ntField && !other.LeftOperand;
+    ChangeText(value, [&](std::string_view text) {
+        const auto moment = ReadMoment(text);
+        return moment.IsText() && isField ? data_.GetFilterValueOf(*other.FieldDesc, text) : moment;
+    });
+}
+
+Variant Evaluator::FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands,
+                                bool isGuid) const {
+    constexpr std::size_t manyItems = 8;
+    const auto& compared = operands.Left;
+    const auto kind = operands.IsBoolean ? ListIndex::Kind::None : ListIndex::KindOf(compared);
+    const FoldedConstant::Form form{isGuid, options_.IgnoreCase, IsMoment(compared), !options_.ExactMatch, kind};
+    for (const auto& known : constant.Folded) {
+        if (known->For != form) continue;
+        operands.Constant = known;
+        return known->Value;
+    }
+    auto folded = std::make_shared<FoldedConstant>(form, constant.Value);
+    auto& value = folded->Value;
+    if (isGuid) ChangeText(value, BareGuid);
+    if (options_.IgnoreCase) ChangeText(value, ToUpper);
+    if (form.IsMoment) ReadMoments(value, other);
+    const auto* items = value.Get<Variant::Array>();
+    const bool isLong = items && (*items)->size() >= manyItems;
+    if (isLong && kind != ListIndex::Kind::None) folded->Index.emplace(**items, kind, form.HasPatterns);
+    operands.Constant = constant.Folded.emplace_back(std::move(folded));
+    return operands.Constant->Value;
 }
 
 // A comparison inside a comparison has no value.
@@ -437,8 +560,9 @@ Variant Evaluator::ReadField(const TFieldDesc& field, bool& keepsNull) {
 
 bool Evaluator::Matches(TExpressionType type, const Operands& operands) const {
     if (type != ntIn && type != ntNotIn) return MatchesItem(type, operands, operands.Right);
-    const auto& items = **operands.Right.Get<Variant::Array>();
-    return std::ranges::any_of(items, [&](const Variant& item) { return MatchesItem(type, operands, item); });
+    const auto matches = [&](const Variant& item) { return MatchesItem(type, operands, item); };
+    if (operands.Constant && operands.Constant->Index) return operands.Constant->Index->HasMatch(operands.Left, matches);
+    return std::ranges::any_of(**operands.Right.Get<Variant::Array>(), matches);
 }
 
 bool Evaluator::MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const {

@@ -8,12 +8,23 @@
 #include "data/FieldDesc.h"
 #include "records/memory/Compare.h"
 #include "records/memory/RecBuf.h"
+#include "records/memory/SharedRecords.h"
 #include "runtime/FunctionRef.h"
+
+// What a program sets for a set of records. A set that takes the place of another takes all of it over.
+struct TDataSettings {
+    std::function<void()> OnReopen;         // between closing and opening
+    std::function<void()> OnFieldsChanged;  // there are other fields now, or none
+
+    bool EmptyStringAsNull = false;   // when a text is put
+    bool TrackChangedFields = false;  // see GetChanged
+    bool TrimVarChar = false;         // strings, but those of fixed length, are read without the blanks at their end
+};
 
 // A set of records with their fields. Where they come from is the subclass's matter.
 //
 // The destructor closes nothing: a subclass that needs its InternalClose or InternalUnPrepare calls it in its own destructor.
-class TData {
+class TData : public TDataSettings {
 public:
     virtual ~TData() = default;
     TData(const TData&) = delete;
@@ -23,13 +34,11 @@ public:
     void UnPrepare();
     bool GetPrepared() const { return prepared_; }
     void Open();
-    void Close();                    // what a caller of GetStorage holds stays readable
-    void Reopen();                   // nothing happens to a set that shares the records of another
-    std::function<void()> OnReopen;  // between the two
+    void Close();   // what a caller of GetStorage holds stays readable
+    void Reopen();  // nothing happens to a set that shares the records of another
     bool GetActive() const { return active_; }
 
     const TFieldDescs& Fields() const { return storage_->Fields; }
-    std::function<void()> OnFieldsChanged;  // there are other fields now, or none
     const std::shared_ptr<RecordStorage>& GetStorage() const { return storage_; }
 
     // Values of one record of this set, which is a stored one or a RecBuf. The set that the records belong to reads and writes
@@ -37,7 +46,7 @@ public:
 
     // The value as it is stored. Whoever looks at the cells of a record asks for them here: it may not have been read yet.
     const Cell& GetCell(const TFieldDesc& field, const Item& record) const {
-        if (storage_->Partial) storage_->Partial->ReadField(field, record);
+        if (auto* partial = SharedOf(*storage_).Partial) partial->ReadField(field, record);
         return record.Cells()[field.FieldNo - 1];
     }
 
@@ -57,14 +66,10 @@ public:
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.
     void PutFieldAsVariant(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding = false) const;
-    bool EmptyStringAsNull = false;  // when a text is put
 
     // With TrackChangedFields: whether the program has put a value into this field of the record.
-    bool TrackChangedFields = false;
     bool GetChanged(const TFieldDesc& field, const Item& record) const;
     void SetChanged(const TFieldDesc& field, RecBuf& record, bool value) const;
-
-    bool TrimVarChar = false;  // strings, but those of fixed length, are read without the blanks at their end
 
     // A copy of a large value, to be read or changed in parts. SetBlob stores it. They raise "Field is not BLOB".
     Ref<TBlob> GetBlob(const TFieldDesc& field, const Item& record) const;

@@ -184,8 +184,8 @@ Cell TData::AsCompared(const TFieldDesc& field, const Cell& cell) const {
 }
 
 int TData::CompareRecordFields(const Item& a, const Item& b, const TFieldDesc& field, TCompareOptions options) const {
-    if (storage_->Partial) {
-        for (const auto* record : {&a, &b}) storage_->Partial->ReadField(field, *record, true);
+    if (auto* partial = SharedOf(*storage_).Partial) {
+        for (const auto* record : {&a, &b}) partial->ReadField(field, *record, true);
     }
     const auto index = field.FieldNo - 1;
     const bool aIsNull = a.Cells()[index].IsNull, bIsNull = b.Cells()[index].IsNull;

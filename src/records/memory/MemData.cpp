@@ -10,6 +10,16 @@ TMemData::TMemData() = default;
 
 TMemData::~TMemData() { LeaveRecords(); }
 
+void TMemData::TakeSettings(TMemData& other) {
+    static_cast<TDataSettings&>(*this) = std::exchange(static_cast<TDataSettings&>(other), {});
+    static_cast<TMemDataSettings&>(*this) = std::exchange(static_cast<TMemDataSettings&>(other), {});
+    cachedUpdates_ = std::exchange(other.cachedUpdates_, false);
+    if (!other.view_) return;
+    static_cast<RecordViewSettings&>(MakeView()) = *other.view_;
+    other.LeaveRecords();
+    other.view_.reset();
+}
+
 void TMemData::InitData() {
     LeaveRecords();
     TData::InitData();
@@ -21,6 +31,10 @@ void TMemData::AfterOpen() {
 }
 
 const std::vector<Item*>& TMemData::Shown() const { return view_ && view_->Records == storage_ ? view_->Shown : storage_->Items; }
+
+int TMemData::FindShown(const Item& item) const {
+    return view_ && view_->Records == storage_ && !view_->IsArranging() ? view_->Find(item) : -1;
+}
 
 // Navigation
 
@@ -194,17 +208,21 @@ void TMemData::Settle() {
 bool TMemData::HasCopies() const { return storage_.use_count() > (view_ && view_->Records == storage_ ? 2 : 1); }
 
 void TMemData::DropRecords() {
-    if (HasCopies() || !storage_->Changes.empty()) return;
+    if (HasCopies() || !Shared().Changes.empty()) return;
     passed_ += Count();
     position_ = -1;
     wentBack_ = false;
     if (view_) view_->Clear();
     storage_->Clear();
+    Shared().Known = 0;
 }
 
 // Sharing records
 
-TMemData& TMemData::GetOwner() const { return storage_->Owner ? *storage_->Owner : const_cast<TMemData&>(*this); }
+TMemData& TMemData::GetOwner() const {
+    auto* owner = Shared().Owner;
+    return owner ? *owner : const_cast<TMemData&>(*this);
+}
 
 void TMemData::ShareData(TMemData& source) {
     if (&source == this || storage_ == source.storage_) return;
@@ -230,9 +248,9 @@ void TMemData::ShareData(TMemData& source) {
 // From the last one to the first. Each may close by itself, or even be destroyed.
 void TMemData::CloseOthers(bool tellsThem) {
     const auto records = storage_;
-    if (records->Owner != this) return;
+    if (SharedOf(*records).Owner != this) return;
     for (;;) {
-        const auto& sets = records->Sets;
+        const auto& sets = SharedOf(*records).Sets;
         const auto last = std::find_if(sets.rbegin(), sets.rend(), [this](const auto* set) { return set != this; });
         if (last == sets.rend()) return;
         TMemData* other = *last;
@@ -258,5 +276,5 @@ void TMemData::LeaveRecords() {
     CloseOthers(false);
     const auto records = view_->Records;
     view_->Forget();
-    if (records && !records->Owner) records->Changes.clear();
+    if (records && !SharedOf(*records).Owner) SharedOf(*records).Changes.clear();
 }

@@ -39,6 +39,26 @@ struct TRecordUpdate {
     bool IsLast;            // of its kind
 };
 
+// What a program sets for records that it shows and edits, next to their order and filter: see TDataSettings.
+struct TMemDataSettings {
+    // Fills the calculated fields of a record, when it arrives and when it changes.
+    std::function<void(RecBuf&)> OnCalcFields;
+
+    // Writes a change through before it is made here. An exception refuses it. The function may change the record, for instance
+    // to take values that the server has generated.
+    std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
+
+    bool LocalUpdate = false;                                             // while it is set, changes do not wait for ApplyUpdates
+    std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;  // see ApplyUpdates
+    std::function<void()> OnApplyDone;                                    // all waiting changes have been handed over
+    std::function<void()> OnAfterApplyUpdates;                            // and the set is back on its record
+    std::function<void()> OnBeforeCancelUpdates;
+    std::function<void()> OnRevertRecord;  // after each change that was cancelled
+
+    std::function<void()> OnCloseWithSource;  // see ShareData
+    std::function<void()> OnSyncRecords;      // another set has changed the records that this one shares
+};
+
 // Records in memory, with a current position: before the first, on a record, or behind the last.
 //
 // They can be sorted, filtered and edited here. Edited records go to OnChangeRecord one by one, or wait for ApplyUpdates:
@@ -51,7 +71,7 @@ struct TRecordUpdate {
 //     data.UpdateRecord(record);
 //
 // The functions that a program sets may do with the set whatever the program may do elsewhere, and even close it.
-class TMemData : public TData {
+class TMemData : public TData, public TMemDataSettings {
 public:
     ~TMemData() override;
 
@@ -89,9 +109,6 @@ public:
     void SetOnFilterRecord(std::function<bool(const Item&)> accepts);
     void FilterUpdated();  // asks again about all records
 
-    // Fills the calculated fields of a record, when it arrives and when it changes.
-    std::function<void(RecBuf&)> OnCalcFields;
-
     // Editing. A filter may hide the record that has just been written; then the next one is current.
     RecBuf InitRecord() const { return RecBuf(storage_); }  // a new one, to be inserted
     RecBuf GetRecord() const;                               // a copy of the current one
@@ -100,14 +117,9 @@ public:
     void UpdateRecord(RecBuf& record);  // replaces the current one
     void DeleteRecord();                // the next one is then current, or the last
 
-    // Writes a change through before it is made here. An exception refuses it. The function may change the record, for instance
-    // to take values that the server has generated.
-    std::function<void(TUpdateRecKind, RecBuf&)> OnChangeRecord;
-
     // Cached updates: changes are made here alone, and can be undone until they are committed.
     void SetCachedUpdates(bool value);  // off: cancels waiting changes
     bool GetCachedUpdates() const { return cachedUpdates_; }
-    bool LocalUpdate = false;                              // while it is set, changes do not wait for ApplyUpdates
     void SetShownStatuses(EnumSet<TItemStatus> statuses);  // all but isDeleted, unless set otherwise
 
     TItemStatus GetUpdateStatus() const;       // of the current record
@@ -120,15 +132,10 @@ public:
     // current one, also a deleted one. OnApplyRecord returns urApplied, or urSuspended to answer for several records at the next
     // one, or urRetry to be asked again. An exception ends the call, and leaves the set on that record.
     void ApplyUpdates(TUpdateRecKinds kinds = {TUpdateRecKind::ukUpdate, TUpdateRecKind::ukInsert, TUpdateRecKind::ukDelete});
-    std::function<TUpdateRecAction(const TRecordUpdate&)> OnApplyRecord;
-    std::function<void()> OnApplyDone;          // all waiting changes have been handed over
-    std::function<void()> OnAfterApplyUpdates;  // and the set is back on its record
-    void CommitUpdates();                       // makes applied changes final; applies waiting ones first
-    void RestoreUpdates();                      // after a rollback: what was applied waits again
+    void CommitUpdates();   // makes applied changes final; applies waiting ones first
+    void RestoreUpdates();  // after a rollback: what was applied waits again
     void CancelUpdates();
     void RevertRecord();  // cancels the changes of the current record
-    std::function<void()> OnBeforeCancelUpdates;
-    std::function<void()> OnRevertRecord;  // after each change that was cancelled
 
     // Shows the open records of another set, in an order and through a filter of its own. All else belongs to the records: their
     // values, the changes that wait, the records that are still to come. A set without OnChangeRecord and cached updates of its
@@ -137,14 +144,15 @@ public:
     //
     // Closing the owner closes this set, too. When there is a function for that, it is called first.
     void ShareData(TMemData& source);
-    std::function<void()> OnCloseWithSource;
-    std::function<void()> OnSyncRecords;  // another set has changed the records that this one shares
 
     // The set that the records belong to: this one, unless it shares those of another.
     TMemData& GetOwner() const override;
 
 protected:
     TMemData();
+
+    // Takes the place of a set, which has no settings of its own afterwards.
+    void TakeSettings(TMemData& other);
 
     // Asks the source for more records; false when none came.
     virtual bool Fetch() { return false; }
@@ -163,8 +171,11 @@ protected:
     void Calculate(Item& item) const;
     // To be called before a record is copied or changed.
     void CompleteRecord(const Item& record) const {
-        if (storage_->Partial) storage_->Partial->ReadRecord(record);
+        if (auto* partial = SharedOf(*storage_).Partial) partial->ReadRecord(record);
     }
+    // The records in the order of this set, and the place of one among them: -1 when it is hidden, or while the filter is asked.
+    const std::vector<Item*>& Shown() const;
+    int FindShown(const Item& item) const;
     // Somebody else holds the records: a copy of one, a bookmark, another set.
     bool HasCopies() const;
     void InitData() override;
@@ -184,13 +195,14 @@ protected:
 private:
     friend struct RecordView;
 
+    SharedRecords& Shared() const { return SharedOf(*storage_); }
+
     // Nothing happens in these unless somebody has made a view.
     void Arrange() const;  // puts what has arrived or changed in its place
     void Settle();         // the same, with all records when they are sorted
     RecordView& MakeView();
     void LeaveRecords();
     void CloseOthers(bool tellsThem);
-    const std::vector<Item*>& Shown() const;
     int Count() const { return static_cast<int>(Shown().size()); }
     const Item* Here() const;          // the current record, without arranging anything
     void SetToItem(const Item& item);  // also when it is not shown

@@ -32,7 +32,7 @@ Item* CopyOf(RecordStorage& records, const Item& record) {
 void StartChange(RecordStorage& records, Item& item, bool isInSource) {
     item.Rollback = isInSource ? CopyOf(records, item) : records.NewItem();
     if (!isInSource) item.Rollback->Status = isDeleted;
-    records.Changes.push_back(&item);
+    SharedOf(records).Changes.push_back(&item);
 }
 
 void DropRollback(RecordStorage& records, Item& item) {
@@ -59,19 +59,20 @@ void SetResult(RecordStorage& records, Item& item, TUpdateRecAction result) {
 
 // During an apply, which walks through the list, an empty place stays.
 std::vector<Item*> TakeChanges(RecordStorage& records, const std::function<bool(const Item&)>& isWanted) {
+    auto& shared = SharedOf(records);
     std::vector<Item*> taken;
-    for (auto*& item : records.Changes) {
+    for (auto*& item : shared.Changes) {
         if (item && isWanted(*item)) taken.push_back(std::exchange(item, nullptr));
     }
-    if (!records.IsApplying) std::erase(records.Changes, nullptr);
+    if (!shared.IsApplying) std::erase(shared.Changes, nullptr);
     return taken;
 }
 
 // Each may close the others.
 void CallEach(const std::shared_ptr<RecordStorage>& records, const std::function<void(TMemData&)>& call) {
-    const auto sets = records->Sets;
-    for (auto* set : sets) {
-        if (std::ranges::find(records->Sets, set) != records->Sets.end()) call(*set);
+    const auto& sets = SharedOf(*records).Sets;
+    for (auto* set : std::vector(sets)) {
+        if (std::ranges::find(sets, set) != sets.end()) call(*set);
     }
 }
 
@@ -151,7 +152,7 @@ void TMemData::Calculate(RecBuf& record) const {
 
 // When the function has changed the record itself, its fields have been calculated by then. What it had before is still to come.
 void TMemData::Calculate(Item& item) const {
-    if (!GetOwner().OnCalcFields || (storage_->Partial && !storage_->Partial->IsRead(item))) return;
+    if (!GetOwner().OnCalcFields || (Shared().Partial && !Shared().Partial->IsRead(item))) return;
     const auto records = storage_;
     const auto life = item.Life;
     RecBuf given(records), record(records);  // for a moment: what comes in parts need not stay for that
@@ -172,7 +173,7 @@ void TMemData::Recalculate(Item& item) const {
     const auto life = item.Life;
     Calculate(item);
     if (item.Life != life) return;
-    for (auto* set : records->Sets) set->view_->Changed(item);
+    for (auto* set : SharedOf(*records).Sets) set->view_->Changed(item);
 }
 
 // Changes of a record that has some wait with these.
@@ -209,7 +210,7 @@ void TMemData::CallAt(TMemData& set, const Item* item, const std::function<void(
 
 // Those that share the records. This one knows.
 void TMemData::TellOthers(Item& item) const {
-    for (auto* set : storage_->Sets) {
+    for (auto* set : Shared().Sets) {
         if (set != this) set->view_->Changed(item);
     }
 }
@@ -245,15 +246,16 @@ void TMemData::InsertRecord(RecBuf& record) {
     const bool isWritten = !keeps && WriteThrough(ukInsert, record, nullptr);
     checkRecords();
 
-    std::size_t index = records->Known;
+    auto& shared = SharedOf(*records);
+    std::size_t index = shared.Known;
     if (view.IndexFields.empty() && position_ < 0) {
         index = 0;
     } else if (const auto* current = Here(); current && view.IndexFields.empty()) {
-        index = records->IndexOf(*current);
+        index = shared.IndexOf(*current);
     }
     Item& item = *CopyOf(*records, record);
     item.Status = status;
-    records->Insert(index, item);
+    shared.Insert(index, item);
     if (keeps) StartChange(*records, item, false);
     TellOthers(item);
     view.Place(item, isShown, true);
@@ -311,7 +313,8 @@ void TMemData::DeleteRecord() {
         held.Check(storage_);
     }
     const bool isLast = position_ + 1 == Count();
-    const bool mayGetThere = records->IsApplying && (&item == records->Handed || item.UpdateResult == urSuspended);
+    const auto& shared = Shared();
+    const bool mayGetThere = shared.IsApplying && (&item == shared.Handed || item.UpdateResult == urSuspended);
     if (!KeepsChanges(&item) || (IsNowhereElse(item) && !mayGetThere)) {
         RemoveRecord(item);
     } else {
@@ -332,6 +335,7 @@ void TMemData::DeleteRecord() {
 }
 
 void TMemData::RemoveRecord(Item& item) {
+    MakeView();
     TakeChanges(*storage_, [&](const Item& other) { return &other == &item; });
     item.Status = isDeleted;
     Finish({&item});
@@ -341,7 +345,7 @@ void TMemData::RemoveRecord(Item& item) {
 
 void TMemData::SetCachedUpdates(bool value) {
     if (value == cachedUpdates_) return;
-    const auto& sets = storage_->Sets;
+    const auto& sets = Shared().Sets;
     const bool isNeeded = std::ranges::any_of(sets, [this](const auto* set) { return set != this && set->cachedUpdates_; });
     if (!value && !isNeeded) CancelUpdates();
     cachedUpdates_ = value;
@@ -364,13 +368,12 @@ const Item* TMemData::GetOldRecord() const {
 }
 
 bool TMemData::HasUpdates() const {
-    return std::ranges::any_of(storage_->Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
+    return std::ranges::any_of(Shared().Changes, [](const Item* item) { return item && item->UpdateResult != urApplied; });
 }
 
 bool TMemData::HasUpdatedOrDeletedRecords() const {
-    return std::ranges::any_of(storage_->Changes, [](const Item* item) {
-        return item && item->Status != isAppended && item->UpdateResult != urApplied;
-    });
+    return std::ranges::any_of(
+        Shared().Changes, [](const Item* item) { return item && item->Status != isAppended && item->UpdateResult != urApplied; });
 }
 
 namespace {
@@ -388,14 +391,15 @@ bool IsLastOfKind(const std::vector<Item*>& changes, std::size_t index) {
 // Walks through the changes. The list keeps its places meanwhile.
 class Applying {
 public:
-    explicit Applying(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) { records_->IsApplying = true; }
+    explicit Applying(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) { shared_.IsApplying = true; }
     ~Applying() {
-        records_->IsApplying = false;
-        std::erase(records_->Changes, nullptr);
+        shared_.IsApplying = false;
+        std::erase(shared_.Changes, nullptr);
     }
 
 private:
     const std::shared_ptr<RecordStorage> records_;
+    SharedRecords& shared_ = SharedOf(*records_);
 };
 
 }  // namespace
@@ -404,12 +408,13 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
     MakeView();
     Settle();
     const auto records = storage_;
-    if (!cachedUpdates_ && records->Changes.empty()) return;
-    VK_ASSERT(!records->IsApplying, "Updates are being applied", "MemData");
+    auto& shared = Shared();
+    if (!cachedUpdates_ && shared.Changes.empty()) return;
+    VK_ASSERT(!shared.IsApplying, "Updates are being applied", "MemData");
     const auto place = GetPlace();
     {
         const Applying applying(records);
-        const auto& changes = records->Changes;
+        const auto& changes = shared.Changes;
         constexpr auto none = static_cast<std::size_t>(-1);
         std::size_t firstSuspended = none;  // its answer comes with that of a later one
         for (std::size_t i = 0; i < changes.size();) {
@@ -442,7 +447,8 @@ void TMemData::ApplyUpdates(TUpdateRecKinds kinds) {
 // The answer is also that for the suspended ones from `first` on.
 TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     const auto records = storage_;
-    const auto& changes = records->Changes;
+    auto& shared = Shared();
+    const auto& changes = shared.Changes;
     Item& item = *changes[index];
     const auto isThere = [&] { return index < changes.size() && changes[index] == &item; };  // neither closed nor reverted
     TUpdateRecAction result = urFail;
@@ -457,19 +463,19 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
     const RecBuf given(records, item), oldRecord(records, kind == ukUpdate ? *item.Rollback : item);
     RecBuf newRecord(records, item);
     item.UpdateResult = urSuspended;  // until there is an answer; changes meanwhile set another one
-    records->Handed = &item;
+    shared.Handed = &item;
     try {
         auto& writer = OnApplyRecord ? *this : GetOwner();
         if (const auto apply = writer.OnApplyRecord) {
             CallAt(writer, &item, [&] { result = apply({kind, newRecord, oldRecord, IsLastOfKind(changes, index)}); });
         }
         const bool wantsValues = kind == ukInsert || (kind == ukUpdate && result != urSkip);
-        if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && records->Owner) {
-            records->Owner->Recalculate(item);
+        if (isThere() && wantsValues && TakeNewValues(*records, given, newRecord, item) && shared.Owner) {
+            shared.Owner->Recalculate(item);
         }
-        records->Handed = nullptr;
+        shared.Handed = nullptr;
     } catch (...) {
-        records->Handed = nullptr;
+        shared.Handed = nullptr;
         if (isThere() && item.UpdateResult == urSuspended) item.UpdateResult = urFail;
         result = urFail;
         setOtherResults();
@@ -498,21 +504,22 @@ TUpdateRecAction TMemData::ApplyUpdate(std::size_t first, std::size_t index) {
 }
 
 void TMemData::CommitUpdates() {
-    if (storage_->Changes.empty()) return;
-    if (HasUpdates() && !storage_->IsApplying) ApplyUpdates();
+    if (Shared().Changes.empty()) return;
+    if (HasUpdates() && !Shared().IsApplying) ApplyUpdates();
     FetchFollowers();
     auto& records = *storage_;
-    if (records.Changes.empty()) return;
-    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != records.Handed; };
+    auto& shared = Shared();
+    if (shared.Changes.empty()) return;
+    const auto isFinal = [&](const Item& item) { return item.UpdateResult == urApplied && &item != shared.Handed; };
     const auto applied = TakeChanges(records, isFinal);
-    for (auto* item : records.Changes) {
+    for (auto* item : shared.Changes) {
         if (item) DropRollback(records, *item->Rollback);  // no way back behind what has been applied
     }
     Finish(applied);
 }
 
 void TMemData::CancelUpdates() {
-    if (storage_->Changes.empty()) return;
+    if (Shared().Changes.empty()) return;
     if (OnBeforeCancelUpdates) OnBeforeCancelUpdates();
     Revert([](const Item&) { return true; });
 }
@@ -537,11 +544,12 @@ void TMemData::Revert(const std::function<bool(const Item&)>& isWanted) {
 }
 
 void TMemData::RestoreUpdates() {
-    if (storage_->Changes.empty()) return;
+    if (Shared().Changes.empty()) return;
     FetchFollowers();
     auto& records = *storage_;
+    auto& shared = Shared();
     std::vector<Item*> gone;
-    for (auto* item : records.Changes) {
+    for (auto* item : shared.Changes) {
         if (!item) continue;
         item->UpdateResult = urNone;
         if (auto* committed = std::exchange(item->Rollback->Rollback, nullptr)) {
@@ -555,7 +563,7 @@ void TMemData::RestoreUpdates() {
         } else {
             gone.push_back(item);
         }
-        for (auto* set : records.Sets) set->view_->Changed(*item);
+        for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
     TakeChanges(records, [&](const Item& item) { return item.Status == isDeleted && !IsInSource(item); });
     Finish(gone);
@@ -564,6 +572,7 @@ void TMemData::RestoreUpdates() {
 // The records have no changes any more. Deleted ones are gone.
 void TMemData::Finish(const std::vector<Item*>& changes) {
     auto& records = *storage_;
+    auto& shared = Shared();
     std::vector<Item*> goneItems;
     for (auto* item : changes) {
         if (item->Status == isDeleted) {
@@ -573,16 +582,16 @@ void TMemData::Finish(const std::vector<Item*>& changes) {
         DropRollback(records, *item);
         item->Status = isUnmodified;
         item->UpdateResult = urNone;
-        for (auto* set : records.Sets) set->view_->Changed(*item);
+        for (auto* set : shared.Sets) set->view_->Changed(*item);
     }
     if (goneItems.empty()) return Changed();
     // When the current record is gone, the one that comes next in the order that there is afterwards takes its place.
     std::optional<RecBuf> former;
     const bool isGone = std::ranges::find(goneItems, Here()) != goneItems.end();
     if (isGone && goneItems.size() < changes.size()) former.emplace(storage_, *Here());
-    for (auto* set : records.Sets) set->view_->Remove(goneItems);
+    for (auto* set : shared.Sets) set->view_->Remove(goneItems);
     for (const auto* item : goneItems) GetOwner().RecordRemoved(*item);
-    records.Remove(goneItems);
+    shared.Remove(goneItems);
     Changed();
     if (former && &former->Records() == storage_.get()) SetNear(*former);
 }

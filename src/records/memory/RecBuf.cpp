@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "records/memory/SharedRecords.h"
+
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(records)) {
     const auto count = static_cast<std::size_t>(records_->Fields.Count());
     memory_ = std::make_unique<std::byte[]>(sizeof(Item) + count * sizeof(Cell));
@@ -10,7 +12,7 @@ RecBuf::RecBuf(std::shared_ptr<RecordStorage> records) : records_(std::move(reco
 }
 
 RecBuf::RecBuf(std::shared_ptr<RecordStorage> records, const Item& from) : RecBuf(std::move(records)) {
-    if (records_->Partial) records_->Partial->ReadRecord(from);
+    if (auto* partial = SharedOf(*records_).Partial) partial->ReadRecord(from);
     records_->CopyRecord(from, *GetItem());
     GetItem()->Place = from.Place;
 }
@@ -22,10 +24,7 @@ RecBuf::~RecBuf() {
 void RecBuf::KeepTexts() {
     for (int i = 0; i < records_->Fields.Count(); ++i) {
         auto& cell = Cells()[i];
-        if (cell.IsNull || cell.Kind != CellKind::Slice || cell.IsShared || !Memory.Contains(cell.Bytes)) continue;
-        const bool isChanged = cell.IsChanged;
-        records_->SetText(cell, cell.Text());
-        cell.IsChanged = isChanged;
+        if (cell.Kind == CellKind::Slice && !cell.IsShared && Memory.Contains(cell.Bytes)) records_->KeepText(cell);
     }
     Memory.Clear();
 }
@@ -34,10 +33,10 @@ void RecBuf::LoosenTexts() {
     for (int i = 0; i < records_->Fields.Count(); ++i) {
         auto& cell = Cells()[i];
         if (!cell.IsShared || cell.Kind != CellKind::Slice) continue;
-        const bool isChanged = cell.IsChanged;
-        const auto text = Memory.Copy(cell.Text());
+        Cell loose = cell;
+        loose.Bytes = Memory.Copy(cell.Text()).data();
+        loose.IsShared = false;
         records_->Release(cell);
-        cell.SetSlice(text);
-        cell.IsChanged = isChanged;
+        cell = loose;
     }
 }

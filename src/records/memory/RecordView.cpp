@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "runtime/FlagWhile.h"
+#include "runtime/OnFailure.h"
 
 // Records that arrive or change
 
@@ -31,17 +32,19 @@ bool RecordView::TakeRecords() {
     IndexFields = set_.ParseIndexFieldNames(IndexFieldNames);
     Filter = std::move(filter);
     Records = records;
-    if (!records->Owner) records->Owner = &set_;
-    records->Sets.push_back(&set_);
-    ++records->Rounds;
-    for (std::size_t i = 0; i < records->Known; ++i) waiting_.push_back({records->Items[i], true});
+    auto& shared = SharedOf(*records);
+    if (!shared.Owner) shared.Owner = &set_;
+    shared.Sets.push_back(&set_);
+    ++shared.Rounds;
+    for (std::size_t i = 0; i < shared.Known; ++i) waiting_.push_back({records->Items[i], true});
     return true;
 }
 
 void RecordView::Forget() {
     if (!Records) return Clear();  // somebody may have wanted it to ask about all of them
-    std::erase(Records->Sets, &set_);
-    if (Records->Owner == &set_) Records->Owner = nullptr;
+    auto& shared = SharedOf(*Records);
+    std::erase(shared.Sets, &set_);
+    if (shared.Owner == &set_) shared.Owner = nullptr;
     Records.reset();
     Filter = std::make_shared<TFilter>(Filter->GetText());  // the former one names their fields
     IndexFields.clear();
@@ -57,7 +60,7 @@ void RecordView::Clear() {
 // Nobody may look at this set for a long time. Then it takes less to ask about all records than to remember each change.
 void RecordView::Await(Item& item, bool isNew) {
     constexpr std::size_t few = 1000;
-    wantsAll_ |= waiting_.size() > Records->Known + few;
+    wantsAll_ |= waiting_.size() > SharedOf(*Records).Known + few;
     if (wantsAll_) return waiting_.clear();
     waiting_.push_back({&item, isNew});
 }
@@ -65,14 +68,15 @@ void RecordView::Await(Item& item, bool isNew) {
 // The owner calculates their fields first.
 void RecordView::TakeArrivals() {
     const auto records = Records;
-    while (records->Known < records->Items.size()) {
-        Item& item = records->TakeArrival();
-        const auto tellSets = [&, rounds = records->Rounds] {
-            const bool isNew = records->Rounds == rounds;  // else some set may have found it, not yet calculated
-            for (auto* set : records->Sets) set->view_->Await(item, isNew);
+    auto& shared = SharedOf(*records);
+    while (shared.Known < records->Items.size()) {
+        Item& item = shared.TakeArrival();
+        const auto tellSets = [&, rounds = shared.Rounds] {
+            const bool isNew = shared.Rounds == rounds;  // else some set may have found it, not yet calculated
+            for (auto* set : shared.Sets) set->view_->Await(item, isNew);
         };
         try {
-            if (records->Owner) records->Owner->Calculate(item);
+            if (shared.Owner) shared.Owner->Calculate(item);
         } catch (...) {
             tellSets();
             throw;
@@ -87,8 +91,9 @@ void RecordView::AskFilter() {
     asked_ = std::exchange(waiting_, {});
     if (areAll) {
         asked_.clear();
-        ++records->Rounds;
-        for (std::size_t i = 0; i < records->Known; ++i) asked_.push_back({records->Items[i], true});
+        auto& shared = SharedOf(*records);
+        ++shared.Rounds;
+        for (std::size_t i = 0; i < shared.Known; ++i) asked_.push_back({records->Items[i], true});
     }
     std::unordered_set<const Item*> changed;
     std::erase_if(asked_, [&](const Asked& one) { return !one.IsNew && !changed.insert(one.Record).second; });
@@ -140,6 +145,8 @@ std::size_t RecordView::IndexFor(const Item& record) const {
 
 // All those that were asked about. Of what the set has shown only the others stay, unless these were all.
 void RecordView::PlaceAsked(bool areAll) {
+    constexpr std::size_t few = 10;
+    if (!areAll && IsSettled() && asked_.size() <= few) return PlaceFew();
     std::vector<Item*> accepted;
     std::unordered_set<const Item*> moved;
     for (const auto& [record, isNew, isShown] : asked_) {
@@ -163,12 +170,29 @@ void RecordView::PlaceAsked(bool areAll) {
     Replace(std::move(shown));
 }
 
-// The set stays on its record. When that is no longer there it goes to the next one, or the last.
+// All others are in their places, so that nothing else has to be compared. Should a comparison fail, these come again.
+void RecordView::PlaceFew() {
+    Rearrange([this] {
+        for (auto& [record, isNew, isShown] : asked_) {
+            if (!std::exchange(isNew, false)) std::erase(Shown, record);
+        }
+        for (const auto& [record, isNew, isShown] : asked_) {
+            if (record && isShown) Shown.insert(Shown.begin() + static_cast<std::ptrdiff_t>(IndexFor(*record)), record);
+        }
+    });
+}
+
 void RecordView::Replace(std::vector<Item*> shown) {
+    Rearrange([&] { Shown = std::move(shown); });
+}
+
+// The set stays on its record. When that is no longer there it goes to the next one, or the last.
+template <class Change> void RecordView::Rearrange(const Change& change) {
     auto& position = set_.position_;
     const bool isAtEnd = position >= std::ssize(Shown);
     const Item* current = set_.applied_ ? set_.applied_ : position >= 0 && !isAtEnd ? Shown[position] : nullptr;
-    Shown = std::move(shown);
+    const OnFailure stayInside([&] { position = std::min(position, static_cast<int>(Shown.size())); });
+    change();
     const int count = static_cast<int>(Shown.size());
     if (current) {
         position = static_cast<int>(IndexFor(*current));

@@ -7,19 +7,21 @@
 
 #include "records/memory/MemData.h"
 
-// Which records a set shows, and in what order. Plain results do without a view: they show all records as these have come.
-//
-// What has arrived or changed waits until somebody looks at the set. Then the filter is asked, and the records go to their
-// places. The filter may do whatever callers may: all it changes waits again. Nothing else in here calls the program.
-struct RecordView {
-    explicit RecordView(TMemData& set) : set_(set) {}
-
-    // Settings. They outlast the records.
+// What a program says about which records a set shows, and in what order. It outlasts the records.
+struct RecordViewSettings {
     std::string IndexFieldNames;
     std::shared_ptr<TFilter> Filter = std::make_shared<TFilter>();
     TFilterOptions FilterOptions;
     std::function<bool(const Item&)> OnFilterRecord;
     EnumSet<TItemStatus> ShownStatuses = {TItemStatus::isUnmodified, TItemStatus::isUpdated, TItemStatus::isAppended};
+};
+
+// Which records a set shows, and in what order. Plain results do without a view: they show all records as these have come.
+//
+// What has arrived or changed waits until somebody looks at the set. Then the filter is asked, and the records go to their
+// places. The filter may do whatever callers may: all it changes waits again. Nothing else in here calls the program.
+struct RecordView : RecordViewSettings {
+    explicit RecordView(TMemData& set) : set_(set) {}
 
     std::shared_ptr<RecordStorage> Records;
     std::vector<Item*> Shown;
@@ -37,6 +39,7 @@ struct RecordView {
     bool IsBefore(const Item* a, const Item* b) const;
     std::size_t IndexFor(const Item& record) const;  // its place among the shown ones
     int Find(const Item& item) const;                // -1 when it is not shown
+    bool IsArranging() const { return isArranging_; }
 
     void Changed(Item& item) { Await(item, false); }
     void Place(Item& item, bool isShown, bool isNew = false);  // at once
@@ -54,6 +57,8 @@ private:
     void TakeArrivals();
     void AskFilter();
     void PlaceAsked(bool areAll);
+    void PlaceFew();
+    template <class Change> void Rearrange(const Change& change);
     void Replace(std::vector<Item*> shown);
     void Erase(int index);
 

@@ -273,17 +273,6 @@ std::set<std::uint32_t> GetTables(const TFieldDescs& fields) {
     return tables;
 }
 
-PgRecordOrigin::PgRecordOrigin(std::string query, bool hasEscapes, const TPgSQLConnection& connection)
-    : Query(std::move(query)), HasEscapes(hasEscapes), Schema(connection.Settings.Schema), Plan(connection.GetLoginPlan()) {}
-
-bool PgRecordOrigin::IsFrom(const TPgSQLConnection& connection) const {
-    return connection.GetLoginPlan() == Plan || !Plan || connection.IdentifyDatabase() == Plan->Settings.IdentifyDatabase();
-}
-
-void PgRecordOrigin::CheckDatabase(const TPgSQLConnection& connection) const {
-    if (!IsFrom(connection)) throw Exception("The records were read from another database");
-}
-
 TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigin& origin, const TFieldDescs& fields,
                                PgColumnInfos columns) {
     const TQuerySources sources(origin.Query, origin.HasEscapes ? PgEscapingSQLInfo : PgSQLInfo);
@@ -292,23 +281,19 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
     const bool namesTables =
         !settings.SpeaksProtocol20() && !connection.GetProtocol().IsRedshift && !settings.TypeOptions.WireCompatibleMode;
     const bool isUnnamed = tables.empty() && !namesTables;
-    const auto readColumns = [&](const auto& of) {
-        origin.CheckDatabase(connection);
-        return ReadColumnInfos(connection, of);
-    };
     if (isUnnamed) {
         if (origin.Schema != settings.Schema) throw Exception("The schema has changed since the records were read");
         std::vector<std::string> names;
         for (const auto& table : sources.Tables) {
             if (!table.TableName.empty()) names.push_back(table.TableName);
         }
-        columns = readColumns(names);
+        columns = ReadColumnInfos(connection, names);
     }
     // Another session does not see tables of the open transaction.
     const auto isKnown = [&](std::uint32_t table) {
         return std::ranges::find(columns, table, &PgColumnInfo::TableOID) != columns.end();
     };
-    if (!std::ranges::all_of(tables, isKnown)) columns = readColumns(tables);
+    if (!std::ranges::all_of(tables, isKnown)) columns = ReadColumnInfos(connection, tables);
 
     OriginFinder finder(sources, columns, fields);
     TFieldOrigins origins{origin.Query, {}, std::vector<TFieldOrigin>(static_cast<std::size_t>(fields.Count()))};

@@ -10,7 +10,6 @@
 #include "pg/statement/LargeObject.h"
 #include "records/FieldEncryption.h"
 #include "records/pg/ColumnInfo.h"
-#include "records/pg/FieldOrigins.h"
 #include "records/pg/SideReading.h"
 #include "runtime/OnFailure.h"
 #include "runtime/TimeLimit.h"
@@ -25,20 +24,25 @@ TPgSQLRecordSet::~TPgSQLRecordSet() {
     }
 }
 
-std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::Clone() const {
-    auto copy = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
-    copy->command_.CommandTimeout = command_.CommandTimeout;
-    copy->FieldOptions = FieldOptions;
-    copy->TrimFixedChar = TrimFixedChar;
-    copy->FieldEncryption = FieldEncryption;
-    copy->MapRules = MapRules;
-    return copy;
+std::unique_ptr<TVkRecordSet> TPgSQLRecordSet::NewReader() {
+    auto reader = std::make_unique<TPgSQLRecordSet>(command_.GetConnection());
+    reader->asker_ = this;
+    static_cast<TVkRecordSetSettings&>(*reader) = *this;
+    static_cast<TPgSQLRecordSetSettings&>(*reader) = *this;
+    reader->command_.TakeSettings(command_);
+    // It reads other columns, and all rows at once.
+    reader->OnFieldDescsCreated = nullptr;
+    reader->AutoDescribeFields = reader->FetchAll = true;
+    reader->UniDirectional = false;
+    reader->tellsReading_ = tellsReading_ = false;
+    return reader;
 }
 
-std::unique_ptr<RecordReader> TPgSQLRecordSet::NewReader(std::shared_ptr<RecordStorage>& records) {
+std::unique_ptr<RecordReader> TPgSQLRecordSet::NewRowReader(std::shared_ptr<RecordStorage>& records) {
     auto options = FieldOptions;
     options.TrimFixedChar &= TrimFixedChar;
-    auto reader = std::make_unique<RecordReader>(command_.GetConnection(), options, records, breakFetch_);
+    auto reader =
+        std::make_unique<RecordReader>(command_.GetConnection(), options, records, asker_ ? asker_->breakFetch_ : breakFetch_);
     reader->OnCheckCancel = OnCheckCancel;
     reader->MapRules = &MapRules;
     reader->FormerFields = &keptFields_;
@@ -55,7 +59,7 @@ void TPgSQLRecordSet::InternalPrepare() {
     const auto columns = command_.GetColumns();  // OnFieldDescsCreated may prepare another text
     if (!columns.empty()) {
         auto described = std::make_shared<RecordStorage>();
-        NewReader(described)->Describe(columns);
+        NewRowReader(described)->Describe(columns);
         keptFields_.Share(described->Fields);
     }
     if (!active_) InitData();
@@ -128,19 +132,30 @@ void TPgSQLRecordSet::Execute(int iterations) {
     });
 }
 
+// The command of the set that this one reads for counts as running, and what has ended the reading does so once.
+struct TPgSQLRecordSet::AskerReads {
+    explicit AskerReads(TPgSQLRecordSet& asker) : Asker(asker) {}
+    ~AskerReads() { Asker.breakFetch_ = false; }
+
+    TPgSQLRecordSet& Asker;
+    const TPgSQLCommand::Breakable Breakable{Asker.command_};
+};
+
 void TPgSQLRecordSet::Run(int iterations) {
+    std::optional<AskerReads> asked;
+    if (asker_) asked.emplace(*asker_);
     InitData();
     if (extFieldsInfo_) extFieldsInfo_->Drop();
     returnsRows_ = false;
     rowsAffected_ = 0;
     breakFetch_ = false;
     const OnFailure tell([this] {
-        if (OnAfterFetch) OnAfterFetch();
-        if (OnAfterOpen) OnAfterOpen(false);
+        TellFetched();
+        if (OnAfterOpen && tellsReading_) OnAfterOpen(false);
     });
     const TPgSQLTransaction::Statement statement(command_.GetConnection().GetInternalTransaction());
     const OnFailure undo([this] { InitData(); });
-    auto reader = NewReader(storage_);
+    auto reader = NewRowReader(storage_);
     if (iterations == 1 && ReadsInBlocks()) {
         command_.TellExecuted([&] { RunInBlocks(std::move(reader)); });
     } else {
@@ -153,17 +168,20 @@ void TPgSQLRecordSet::Run(int iterations) {
         FieldEncryption->Decrypt(*storage_, 0);
     }
     if (FetchLargeObjects) ReadLargeObjects(0);
-    if (returnsRows_) storage_->Origin = MakeOrigin(command_.GetUserSQL());
+    if (returnsRows_) SharedOf(*storage_).Origin = MakeOrigin(command_.GetUserSQL());
 }
 
 void TPgSQLRecordSet::AfterOpen() {
     if (OnCalcFields) TVkRecordSet::AfterOpen();
     const std::weak_ptr<RecordStorage> records = storage_;
-    if (OnAfterFetch) OnAfterFetch();
-    if (OnAfterOpen && active_ && records.lock() == storage_) OnAfterOpen(true);
+    TellFetched();
+    if (OnAfterOpen && tellsReading_ && active_ && records.lock() == storage_) OnAfterOpen(true);
 }
 
-bool TPgSQLRecordSet::ReadsInBlocks() const { return (!FetchAll || UniDirectional) && !command_.UsesSimpleProtocol(); }
+// A set whose records others read only describes them.
+bool TPgSQLRecordSet::ReadsInBlocks() const {
+    return tellsReading_ && (!FetchAll || UniDirectional) && !command_.UsesSimpleProtocol();
+}
 
 void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     auto& connection = command_.GetConnection();
@@ -242,8 +260,7 @@ bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     auto side = TPgSideReading::Begin(command_);
     if (!side) return false;
     TPgSQLCommand twin(side->GetConnection());
-    twin.CommandTimeout = command_.CommandTimeout;
-    twin.DescribeParamTypes = command_.DescribeParamTypes;
+    twin.TakeSettings(command_);
     twin.AutoCreateParams = false;
     for (const auto& param : command_.Params) twin.Params.Add(std::make_unique<TParamDesc>(*param));
     twin.SetSQL(command_.GetParsedSQL(), command_.GetUserSQL());
@@ -353,6 +370,8 @@ void TPgSQLRecordSet::ReadLargeObjects(std::size_t first) {
         }
     }
     if (isOwnTransaction) transaction.Commit();
+    if (!asker_) return;
+    for (const auto& [oid, object] : largeObjects_) asker_->largeObjects_[oid] = object;
 }
 
 void TPgSQLRecordSet::HandleFetchError() {
@@ -415,11 +434,11 @@ bool TPgSQLRecordSet::Fetch() {
         // What was there stays readable.
         if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
         if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
-        if (OnAfterFetch) OnAfterFetch();
+        TellFetched();
         if (stream->IsSessionOver() || isBeside) throw;  // the session of the connection has not failed
         HandleFetchError();
     }
     const bool hasCome = storage_->Items.size() > before;
-    if (OnAfterFetch) OnAfterFetch();
+    TellFetched();
     return hasCome && active_;
 }

@@ -20,20 +20,9 @@
 class TPgExtFieldsInfoThread;
 class TPgSQLLargeObject;
 class TPgSideReading;
-struct PgRecordOrigin;
 
-// The rows of a PostgreSQL statement. The connection must outlive it.
-//
-//     TPgSQLRecordSet rows(connection);
-//     rows.GetCommand().SetSQL("SELECT * FROM t WHERE id = :id");
-//     rows.GetCommand().Params[0].SetValue(std::int64_t{5});
-//     rows.Execute();
-//     if (rows.ReturnsRows()) Show(rows.GetStorage());
-class TPgSQLRecordSet final : public TVkRecordSet {
-public:
-    explicit TPgSQLRecordSet(TPgSQLConnection& connection);
-    ~TPgSQLRecordSet() override;
-
+// See TVkRecordSetSettings.
+struct TPgSQLRecordSetSettings {
     // How columns are stored; taken when the result is described.
     PgFieldOptions FieldOptions{.LongStrings = true, .InRecordStrings = true};
 
@@ -48,17 +37,30 @@ public:
     // Reads the content of large objects together with their rows. Otherwise it is read when somebody asks, in a transaction.
     bool FetchLargeObjects = false;
 
+    // Fields are shown, and written, as these rules or those of the connection say when the result is described.
+    TVkMapRules MapRules{PgDBTypeInfos};
+};
+
+// The rows of a PostgreSQL statement. The connection must outlive it.
+//
+//     TPgSQLRecordSet rows(connection);
+//     rows.GetCommand().SetSQL("SELECT * FROM t WHERE id = :id");
+//     rows.GetCommand().Params[0].SetValue(std::int64_t{5});
+//     rows.Execute();
+//     if (rows.ReturnsRows()) Show(rows.GetStorage());
+class TPgSQLRecordSet final : public TVkRecordSet, public TPgSQLRecordSetSettings {
+public:
+    explicit TPgSQLRecordSet(TPgSQLConnection& connection);
+    ~TPgSQLRecordSet() override;
+
     TPgSQLCommand& GetCommand() override { return command_; }
-    std::unique_ptr<TVkRecordSet> Clone() const override;
+    std::unique_ptr<TVkRecordSet> NewReader() override;
 
     // Runs the statement once for each item of the parameter arrays. When the server returns rows they have all been read
     // afterwards, unless FetchAll is off. Data manipulation runs as one batch, all or nothing; other statements run one
     // after the other, and the last one's rows stay.
     void Execute(int iterations = 1) override;
     std::int64_t GetRowsAffected() const { return rowsAffected_; }  // by all iterations
-
-    // Fields are shown, and written, as these rules or those of the connection say when the result is described.
-    TVkMapRules MapRules{PgDBTypeInfos};
 
     // The object itself: a TPgNumeric, a TPgRow... nullptr for null, and for types without such a class.
     Ref<TVkSharedObject> GetFieldObject(const TFieldDesc& field, const Item& record) const;
@@ -100,8 +102,9 @@ private:
     Variant GetOwnValue(const TFieldDesc& field, const Cell& cell) const;
     std::int32_t ShownZone(const Cell& cell, const TFieldDesc& field) const;
     void PutShownValue(MappedColumn& mapping, RecBuf& record, const Variant& value) const;
-    std::unique_ptr<RecordReader> NewReader(std::shared_ptr<RecordStorage>& records);
+    std::unique_ptr<RecordReader> NewRowReader(std::shared_ptr<RecordStorage>& records);
     void FieldsDescribed(TFieldDescs& fields);
+    struct AskerReads;
     void Run(int iterations);
     void ExecuteCursor(std::string_view name);
     bool NeverReturnsRows() const;  // known before it runs
@@ -115,13 +118,13 @@ private:
     void CountReturned(std::size_t rows);
     [[noreturn]] void HandleFetchError();
     void ClosePortal();
-    std::shared_ptr<PgRecordOrigin> MakeOrigin(std::string_view query) const;
-    const PgRecordOrigin* FindOrigin() const;
-    void CheckDatabase() const;  // raises when the records are from another one
+    std::shared_ptr<RecordOrigin> MakeOrigin(std::string_view query) const;
+    void CheckDatabase() const;  // raises when the connection is in another one than the records are from
     void FindEncryptedFields();
     void ReadLargeObjects(std::size_t first);
 
     TPgSQLCommand command_;
+    TPgSQLRecordSet* asker_ = nullptr;          // the set that this one reads for
     std::shared_ptr<TPgSideReading> side_;      // where the rows of stream_ come from, unless it is the connection itself
     std::shared_ptr<TPgSQLReadStream> stream_;  // of a result that is read in blocks, as long as it may have more rows
     std::shared_ptr<RecordReader> reader_;      // reads the rows of stream_

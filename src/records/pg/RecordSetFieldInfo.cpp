@@ -5,14 +5,15 @@
 #include "records/pg/FieldOrigins.h"
 #include "records/pg/RecordSet.h"
 
-std::shared_ptr<PgRecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query) const {
+std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query) const {
     return std::make_shared<PgRecordOrigin>(std::string(query), command_.GetParsedSQL()->HasEscapes, command_.GetConnection());
 }
 
-const PgRecordOrigin* TPgSQLRecordSet::FindOrigin() const { return static_cast<const PgRecordOrigin*>(storage_->Origin.get()); }
-
 void TPgSQLRecordSet::CheckDatabase() const {
-    if (const auto* origin = FindOrigin()) origin->CheckDatabase(command_.GetConnection());
+    const auto* origin = static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
+    if (origin && origin->Database != command_.GetConnection().GetDatabase()) {
+        throw Exception("The records were read from another database");
+    }
 }
 
 // A field is encrypted under an alias, too. Only the catalog knows the name of its column.
@@ -39,19 +40,16 @@ void TPgSQLRecordSet::FindEncryptedFields() {
 void TPgSQLRecordSet::StartExtFieldsInfo() {
     auto& connection = command_.GetConnection();
     if (!connection.GetConnected() || !connection.Settings.MultipleConnections) return;
-    if (const auto* origin = FindOrigin(); origin && !origin->IsFrom(connection)) return;
+    CheckDatabase();
     if (!extFieldsInfo_) extFieldsInfo_ = std::make_unique<TPgExtFieldsInfoThread>(connection);
     extFieldsInfo_->Request(GetTables(Fields()));
 }
 
 const TFieldOrigins& TPgSQLRecordSet::DescribeFieldOrigins(std::string_view query) {
+    CheckDatabase();
     const auto records = storage_;
-    auto& known = records->Origin;
-    if (!known || !query.empty()) {
-        const auto made = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
-        if (const auto* former = FindOrigin()) made->Plan = former->Plan;
-        known = made;
-    }
+    auto& known = SharedOf(*records).Origin;
+    if (!known || !query.empty()) known = MakeOrigin(query.empty() ? command_.GetUserSQL() : query);
     auto& origin = static_cast<PgRecordOrigin&>(*known);
     if (origin.Fields) return *origin.Fields;
     PgColumnInfos columns;

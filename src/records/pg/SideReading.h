@@ -20,6 +20,7 @@ public:
     bool SeesTheSame();
     bool IsOver() const { return use_.expired(); }  // it ends with the session of the connection
     void LeaveTables() override;
+    void End() override { session_->Disconnect(); }
 
 private:
     TPgSideReading(std::shared_ptr<TPgSQLConnection> session, std::weak_ptr<const void> use)

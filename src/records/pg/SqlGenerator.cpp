@@ -43,7 +43,7 @@ TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
     auto text = RemoveForClauses(query.GetText(), lexer);
     // Only FETCH ... WITH TIES needs the order to know its rows.
     if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", lexer);
-    return {"SELECT count(*) FROM (\n" + text + "\n) t", query.GetParams()};
+    return query.With("SELECT count(*) FROM (\n" + text + "\n) t");
 }
 
 std::string TCustomPgSQLGenerator::GenerateTableSQL(std::string_view table, std::string_view orderBy, int limit,

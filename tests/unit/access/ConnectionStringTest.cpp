@@ -130,6 +130,22 @@ TEST_F(ConnectionStringTest, ReadsBackWhatItWrites) {
 TEST_F(ConnectionStringTest, HidesSecrets) {
     EXPECT_EQ(builder.HideSecrets("Server=h; pwd=\"a;b\" ;Foo=bar"), "Server=h;pwd=***;Foo=***");
     EXPECT_EQ(builder.HideSecrets("=secret"), "***");
+    // Also where nobody expects them.
+    const std::pair<const char*, const char*> cases[] = {
+        {"https://me:secret@here:80/tunnel", "https://***@here:80/tunnel"},
+        {"http://secret@here", "http://***@here"},
+        {"http://here/tunnel.php?secret", "http://here/tunnel.php?***"},
+        {"me:se@cr/et@here", "***@here"},
+        {"-----BEGIN PRIVATE KEY-----", "***"},
+        {"MC4CAQAwBQYDK2VwBCIEIJ1hsZ3v/VpguoRK9JLsLMREScVpezJpGXA7rAMcrn9g", "***"},
+        // These are none.
+        {"me@here", nullptr},
+        {"/home/Somebody/of/a/Company/with/a/very/long/name/and/2/folders/more/client", nullptr},
+        {"certificates/production/databaseservers/applicationuser/clientkeys/first", nullptr},
+        {"../keys/3f79bb7b435b05321651daefd374cdc681dc06faa65e374e38337b88ca046dea.pem", nullptr},
+    };
+    for (const auto& [value, shown] : cases) EXPECT_EQ(ShowSetting(value), shown ? shown : value);
+    EXPECT_EQ(builder.HideSecrets("Server=me:secret@here"), "Server=***@here");
 }
 
 }  // namespace

@@ -237,40 +237,71 @@ TEST_F(HttpRequest, RepeatsOnlyWhatIsSafe) {
     }
 }
 
-// It speaks for itself, and the server has not seen the request.
+// It speaks for itself, whatever status a program takes for an answer: the server has not seen the request.
 TEST_F(HttpRequest, AProxyThatRefusesIsNoServer) {
     const HttpUrl proxy = TQsHttpParser::ParseURL(Url("/"));
-    HttpRequestOptions options{.Proxy = {.Address = proxy.Host, .Port = proxy.Port()}};
-    const auto statusOf = [&](const std::string& url) {
-        options.RequestUri = url;
+    HttpRequestOptions options{.Method = rmPOST,
+                               .Credentials = {.UserName = "me", .Password = "secret"},
+                               .Proxy = {.Address = proxy.Host, .Port = proxy.Port()},
+                               .LetsProxyFetch = false,
+                               .OnAuthenticationNeeded = [](auto&) { ADD_FAILURE(); }};
+    options.RequestUri = "http://502.1/echo";
+    EXPECT_NE(Ask(options).find("POST /echo"), std::string::npos);
+    options.Method = rmGET;
+    for (const int status : {201, 302, 401, 403, 404, 407}) {
+        options.RequestUri = "http://" + std::to_string(status) + ".1/echo";
+        options.AllowedStatusCodes = {ToStatusCode(status)};
         try {
-            return Ask(options);
+            ADD_FAILURE() << Ask(options);
         } catch (const HttpException& refusal) {
-            return std::to_string(refusal.RawStatusCode) + ' ' + refusal.ServerMessage;
+            EXPECT_EQ(refusal.RawStatusCode, status);
         }
-    };
-    EXPECT_NE(statusOf("http://302.1/x").find("GET /echo"), std::string::npos);
-    options.Method = rmPOST;
-    EXPECT_NE(statusOf("http://502.1/echo").find("POST /echo"), std::string::npos);
-    EXPECT_EQ(statusOf("http://302.2/x"), "302 a page");
-    EXPECT_EQ(statusOf("http://201.1/x"), "201 ");
-    EXPECT_EQ(statusOf("http://403.2/x"), "403 a page");
-    options.AllowedStatusCodes = {TQsHttpStatusCode::scForbidden};
-    EXPECT_EQ(statusOf("http://403.2/x"), "a page");
+    }
 }
 
-TEST_F(HttpRequest, TellsWhetherTheEnvironmentNamesAProxy) {
+TEST_F(HttpRequest, TellsTheProxyWhatIsForIt) {
     const HttpUrl proxy = TQsHttpParser::ParseURL(Url("/"));
-    for (const auto& [uses, found] : {std::pair{true, true}, {false, true}, {true, false}}) {
-        SCOPED_TRACE(testing::Message() << uses << found);
-        if (found) setenv("http_proxy", (proxy.Host + proxy.PortText).c_str(), 1);
-        // Only the proxy knows the way to the first one.
-        const std::string url = uses && found ? "http://403.0/echo" : Url("/echo");
+    HttpRequestOptions options{.Cookies = {"a=1"},
+                               .Headers = {{"Proxy-Note", "x"}},
+                               .Credentials = {.UserName = "me", .Password = "secret"},
+                               .Proxy = {.Address = proxy.Host, .Port = proxy.Port(), .Credentials = {.UserName = "you"}}};
+    const auto ask = [&](const std::string& url) {
+        options.RequestUri = url;
+        try {
+            const std::string request = Ask(options);
+            return request.substr(request.find('\n') + 1);
+        } catch (const HttpException& refusal) {
+            return refusal.ServerMessage;
+        }
+    };
+    const std::string forProxy = "Proxy-Connection: keep-alive\nPort: 80\nProxy-Authorization: Basic eW91Og==\n",
+                      forServer = "Authorization: Basic bWU6c2VjcmV0\nConnection: keep-alive\nCookie: a=1\n";
+    EXPECT_EQ(ask("http://web.test/echo?a b"),
+              "GET http://web.test/echo?a+b HTTP/1.1\nHost: web.test\n" + forProxy + forServer + "Proxy-Note: x\n\n");
+    // A tunnel keeps them apart.
+    options.LetsProxyFetch = false;
+    EXPECT_EQ(ask("http://405.1/echo"), "Host: 405.1\n" + forProxy + "Proxy-Note: x\n\n");
+    EXPECT_EQ(ask("http://405.1/echo"), "GET /echo HTTP/1.1\nHost: 405.1\n" + forServer + "\n");
+    // What turns into another protocol needs one.
+    options.LetsProxyFetch = true;
+    options.Upgrade = "echo";
+    EXPECT_EQ(ask("http://406.1/upgrade"), "Host: 406.1\n" + forProxy + "Proxy-Note: x\n\n");
+}
+
+TEST_F(HttpRequest, GoesTheWayThatTheEnvironmentSays) {
+    const HttpUrl proxy = TQsHttpParser::ParseURL(Url("/"));
+    setenv("http_proxy", ("http://you:p%40ss@" + proxy.Host + proxy.PortText).c_str(), 1);
+    setenv("no_proxy", "localhost", 1);
+    for (const auto& [url, uses, login] : {std::tuple{std::string("http://web.test/echo"), true, "Basic eW91OnBAc3M="},
+                                           {Url("/echo"), false, ""},
+                                           {Url("/echo", "localhost"), true, ""}}) {
         TVkHttpWebRequest request({.RequestUri = url, .Proxy = {.UseSystemSettings = uses}});
-        EXPECT_NE(request.GetResponse()->ReadAsString().find("GET /echo"), std::string::npos);
-        unsetenv("http_proxy");
-        EXPECT_EQ(request.Options().Proxy.SystemProxyUsed, uses && found);
+        const std::string asked = request.GetResponse()->ReadAsString();
+        EXPECT_EQ(asked.find("Proxy-Authorization: " + std::string(login)) != asked.npos, *login != 0) << asked;
+        EXPECT_EQ(request.Options().Proxy.SystemProxyUsed, *login != 0) << url;
     }
+    unsetenv("http_proxy");
+    unsetenv("no_proxy");
 }
 
 // A source can be read only once: whatever asks for the body again must not get an empty one.
@@ -317,41 +348,36 @@ TEST_F(HttpRequest, AServerNeedNotReadWhatItRefuses) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 9s);
 }
 
-TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
-    const auto redirect = [](int status, const std::string& to) {
-        return Url("/raw?" + Hex("HTTP/1.1 " + std::to_string(status) + " Go\r\nSet-Cookie: new=1\r\nLocation: " + to +
-                                 "\r\nContent-Length: 0\r\n\r\n"));
+TEST_F(HttpRequest, FollowsRedirectionsAsBrowsersDo) {
+    struct Case {
+        TQsRequestMethod method;
+        std::vector<int> statuses;
+        const char* follows;
     };
-    HttpRequestOptions options{.Cookies = {"a=1"}, .Host = "mine", .Credentials = {.UserName = "me", .Password = "secret"}};
-    options.RequestUri = redirect(302, "/echo?1");
-    const std::string same = Ask(options);
-    EXPECT_NE(same.find("Authorization: Basic"), std::string::npos);
-    EXPECT_NE(same.find("Cookie: new=1"), std::string::npos);
-    options.RequestUri = redirect(302, Url("/echo", "localhost"));
-    const std::string other = Ask(options);
-    EXPECT_EQ(other.find("Authorization"), std::string::npos);
-    EXPECT_EQ(other.find("Cookie"), std::string::npos);
-    EXPECT_NE(other.find("Host: localhost:"), std::string::npos);
-    // A login in a link is for the host of the link alone.
-    HttpRequestOptions linked = options;
-    linked.RequestUri = redirect(302, Url("/echo", "guest:card@localhost"));
-    EXPECT_NE(Ask(linked).find("Authorization: Basic Z3Vlc3Q6Y2FyZA=="), std::string::npos);
-    // There and back: the other host has no say in the cookies.
-    const std::string away = redirect(302, Url("/echo"));
-    HttpRequestOptions there = options;
-    there.RequestUri = Url("/status/302/1?Location=" + Url(away.substr(away.find("/raw")), "localhost"));
-    EXPECT_NE(Ask(there).find("Cookie: a=1"), std::string::npos);
-
-    options.Method = rmPOST;
-    options.Body = Bytes(3, std::byte('x'));
-    EXPECT_THROW(Ask(options), HttpException);
-    options.RequestUri = redirect(307, "/echo?2");
-    EXPECT_TRUE(Ask(options).ends_with("\n\nxxx"));
-    options.RequestUri = redirect(303, "/echo?3");
-    EXPECT_NE(Ask(options).find("GET /echo?3"), std::string::npos);
-
-    for (const std::string& address : {redirect(305, Url("/echo")), redirect(302, ""), redirect(302, "ftp://127.0.0.1/"),
-                                       Url("/status/302/100?Location=/status/302/100?Location=")}) {
+    for (const auto& [method, statuses, follows] : {Case{rmPOST, {301, 302, 303}, "GET"},
+                                                    {rmPOST, {307, 308}, "POST"},
+                                                    {rmPUT, {301, 302, 307, 308}, "PUT"},
+                                                    {rmPUT, {303}, "GET"},
+                                                    {rmGET, {301, 302, 303, 307, 308}, "GET"}}) {
+        for (const int status : statuses) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(method) << ' ' << status);
+            const bool hasBody = method != rmGET, keepsBody = hasBody && *follows == 'P';
+            TVkHttpWebRequest request({.RequestUri = Url("/status/" + std::to_string(status) + "/1000?Location=/echo"),
+                                       .Method = method,
+                                       .ContentType = "text/plain",
+                                       .Body = Bytes(hasBody ? 3 : 0, std::byte('x')),
+                                       .Headers = {{"Content-Language", "de"}}});
+            for (int time = 0; time < 2; ++time) {  // what the first answer led to is forgotten
+                const std::string found = request.GetResponse()->ReadAsString();
+                EXPECT_NE(found.find('\n' + std::string(follows) + " /echo HTTP"), found.npos) << found;
+                EXPECT_EQ(found.ends_with("\n\nxxx"), keepsBody);
+                EXPECT_EQ(found.find("Content-") != found.npos, keepsBody);
+            }
+        }
+    }
+    for (const std::string& address :
+         {Url("/status/305/9?Location=" + Url("/echo")), Url("/status/302/9?Location="),
+          Url("/status/302/9?Location=ftp://127.0.0.1/"), Url("/status/302/100?Location=/status/302/100?Location=")}) {
         try {
             Ask({.RequestUri = address});
             ADD_FAILURE() << address;
@@ -359,6 +385,92 @@ TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
             EXPECT_EQ(failure.RawStatusCode / 100, 3);
         }
     }
+}
+
+TEST_F(HttpRequest, TakesNoSecretsToAnotherHost) {
+    const auto redirect = [](int status, const std::string& to, const std::string& host = "127.0.0.1") {
+        return Url("/raw?" + Hex("HTTP/1.1 " + std::to_string(status) + " Go\r\nSet-Cookie: new=1; Path=/\r\nLocation: " + to +
+                                 "\r\nContent-Length: 0\r\n\r\n"),
+                   host);
+    };
+    HttpRequestOptions options{.Cookies = {"a=1"},
+                               .Host = "mine",
+                               .Headers = {{"Authorization", "Key 1"}},
+                               .Credentials = {.UserName = "me", .Password = "secret"}};
+    options.RequestUri = redirect(302, "/echo?1");
+    const std::string same = Ask(options);
+    EXPECT_NE(same.find("Authorization: Basic"), std::string::npos);
+    EXPECT_NE(same.find("Cookie: a=1;new=1\n"), std::string::npos);
+    EXPECT_NE(same.find("Host: mine\n"), std::string::npos);
+    options.RequestUri = redirect(302, Url("/echo", "localhost"));
+    const std::string other = Ask(options);
+    EXPECT_EQ(other.find("Authorization"), std::string::npos);
+    EXPECT_EQ(other.find("Cookie"), std::string::npos);
+    EXPECT_NE(other.find("Host: localhost:"), std::string::npos);
+    // A login in a link is for the host of the link alone, and so are the cookies of that host.
+    options.RequestUri = redirect(302, redirect(302, "/echo", "guest:c%61rd@localhost"));
+    const std::string linked = Ask(options);
+    EXPECT_NE(linked.find("Authorization: Basic Z3Vlc3Q6Y2FyZA=="), std::string::npos);
+    EXPECT_NE(linked.find("Cookie: new=1\n"), std::string::npos);
+    // There and back.
+    options.RequestUri = Url("/status/302/1?Location=" + redirect(302, Url("/echo"), "localhost"));
+    const std::string back = Ask(options);
+    EXPECT_NE(back.find("Authorization: Basic bWU6c2VjcmV0"), std::string::npos);
+    EXPECT_NE(back.find("Cookie: a=1\n"), std::string::npos);
+
+    options.Method = rmPOST;
+    options.Body = Bytes(3, std::byte('x'));
+    options.RequestUri = redirect(307, Url("/echo", "localhost"));
+    EXPECT_THROW(Ask(options), HttpException);
+}
+
+// Some servers look whether a client keeps cookies before they go on.
+TEST_F(HttpRequest, TheSameAddressWithANewCookieIsAnotherRequest) {
+    EXPECT_NE(Ask({.RequestUri = Url("/cookie")}).find("Cookie: seen=1"), std::string::npos);
+}
+
+TEST_F(HttpRequest, LogsInAsTheAddressSays) {
+    for (const auto& [login, sent] : {std::pair{"me:p%40ss%3Aword", "bWU6cEBzczp3b3Jk"},
+                                      {"me", "bWU6"},
+                                      {":key", "OmtleQ=="},
+                                      {"me:a@b+c%zz%", "bWU6YUBiK2Mlenol"}}) {
+        const std::string found = Ask({.RequestUri = Url("/status/302/1000?Location=/echo", std::string(login) + "@127.0.0.1")});
+        EXPECT_NE(found.find("Authorization: Basic " + std::string(sent) + "\n"), found.npos) << login << '\n' << found;
+    }
+}
+
+TEST_F(HttpRequest, AnAddressTellsItsVersionItself) {
+    TVkVioTcp listener("", 0, TIPVersion::ivIPv6);
+    listener.SetBindAddress("::1");
+    listener.Bind();
+    listener.Listen(1);
+    const auto server = std::async(std::launch::async, [&] {
+        Bytes request(10000);
+        const auto client = listener.Accept();
+        client->ReadNoWait(request);
+        client->Write(AsBytes("HTTP/1.1 200 OK\r\n\r\nsix"));
+    });
+    EXPECT_EQ(Ask({.RequestUri = "http://me@[::1]:" + std::to_string(listener.GetLocalPort())}), "six");
+}
+
+TEST_F(HttpRequest, AnEventMayChangeEachAttempt) {
+    HttpRequestOptions options{.RequestUri = Url("/status/503/1?Retry-After=1&signed"),
+                               .Credentials = {.UserName = "me", .Password = "secret"}};
+    int attempt = 0;
+    options.BeforeSendRequest = [&](auto& request) { request.Headers = {{"X-Signature", std::to_string(++attempt)}}; };
+    EXPECT_NE(Ask(options).find("X-Signature: 2\n"), std::string::npos);
+
+    // What signs the address that a redirection leads to does not trust it.
+    options.RequestUri = Url("/status/302/1000?Location=" + Url("/echo?1", "localhost"));
+    options.BeforeSendRequest = [](auto& request) { request.RequestUri += "&signed"; };
+    const std::string other = Ask(options);
+    EXPECT_NE(other.find("GET /echo?1&signed "), other.npos);
+    EXPECT_EQ(other.find("Authorization"), other.npos);
+
+    options.BeforeSendRequest = [](auto& request) {
+        request = {.RequestUri = Url("/echo", "localhost"), .Method = rmPOST, .Body = Bytes(3, std::byte('x'))};
+    };
+    EXPECT_TRUE(Ask(options).ends_with("\n\nxxx"));
 }
 
 TEST_F(HttpRequest, TellsErrors) {
@@ -378,10 +490,21 @@ TEST_F(HttpRequest, TellsErrors) {
 TEST_F(HttpRequest, AnswersDigestChallenges) {
     HttpRequestOptions options{
         .Credentials = {.AuthenticationType = TQsWebAuthenticationType::watDigest, .UserName = "mé", .Password = "secret"}};
-    for (const char* path : {"/digest/MD5", "/digest/SHA-256?x=y z", "/digest/SHA-512-256/userhash"}) {
-        options.RequestUri = Url(path);
-        EXPECT_NE(Ask(options).find("GET /digest"), std::string::npos) << path;
+    options.Method = rmPUT;
+    options.Body = Bytes(3, std::byte('x'));
+    for (const char* path :
+         {"/digest/MD5", "/digest/MD5/none", "/digest/MD5/stale", "/digest/MD5-sess/single",
+          "/digest/SHA-256/auth-int/opaque?x=y z", "/digest/SHA-256-sess/none", "/digest/SHA-512-256/userhash"}) {
+        for (const bool hasProxy : {false, true}) {
+            const HttpUrl peer = TQsHttpParser::ParseURL(Url(path));
+            options.Proxy = {.Address = hasProxy ? peer.Host : "", .Port = peer.Port()};
+            options.RequestUri = hasProxy ? "http://web.test" + std::string(path) : Url(path);
+            EXPECT_NE(Ask(options).find("PUT "), std::string::npos) << options.RequestUri;
+        }
     }
+    options.Method = rmGET;
+    options.Body.clear();
+    options.Proxy = {};
     options.RequestUri = Url("/echo", "mé:secret@127.0.0.1");
     EXPECT_EQ(Ask(options).find("Authorization"), std::string::npos);  // nobody has asked for a digest
     options.RequestUri = Url("/digest/MD5");
@@ -407,7 +530,7 @@ TEST(HttpAuth, KnowsThePublishedDigests) {
     EXPECT_NE(answer("MD5").find("response=\"8ca523f5e9506fed4657c9700eebdbec\""), std::string::npos);
     EXPECT_NE(answer("SHA-256").find("response=\"753927fa0e85d155564e2e272a28d1802ca10daf4496794697cf8db5856cb6c1\""),
               std::string::npos);
-    EXPECT_EQ(answer("MD5-sess"), "");
+    EXPECT_EQ(answer("SHA-1"), "");
     EXPECT_EQ(AnswerDigest("Basic realm=x", mufasa, "GET", "/", "c"), "");
 
     const std::string hashed = AnswerDigest(
@@ -494,13 +617,14 @@ TEST(RealServer, AnswersThroughAProxy) {
         options.RequestUri = "http://127.0.0.1:" + port + path;
         return TVkHttpWebRequest(options).GetResponse()->ReadAsString();
     };
-    for (const TQsWebProxy& way :
-         {TQsWebProxy(), {.Address = "127.0.0.1", .Port = proxyPort, .Credentials = {.UserName = "me", .Password = "secret"}}}) {
+    const TQsWebProxy guard{.Address = "127.0.0.1", .Port = proxyPort, .Credentials = {.UserName = "me", .Password = "secret"}};
+    for (const auto& [way, fetches] : {std::pair{TQsWebProxy(), false}, {guard, false}, {guard, true}}) {
         options.Proxy = way;
+        options.LetsProxyFetch = fetches;
         options.Credentials = {};
         EXPECT_EQ(ask("/inner"), "inner");  // the server sends the client on to /inner/
         EXPECT_EQ(ask("/pieces"), std::string(50000, 'x') + "/pieces");
-        EXPECT_EQ(ask("/connection"), ask("/connection"));
+        EXPECT_TRUE(fetches || ask("/connection") == ask("/connection"));
         EXPECT_THROW(ask("/guarded"), HttpException);
         options.Credentials = {.UserName = "me", .Password = "secret"};
         EXPECT_EQ(ask("/guarded"), "guarded");

@@ -16,6 +16,7 @@ TEST(HttpText, TakesAddressesApart) {
              Case{"http://me:pw@h:81/a/b.c;d?e=/f#g?h", {"http", "me", "pw", "h", ":81", "/a/b.c;d", "?e=/f", "#g?h"}, 81},
              Case{"host", {"", "", "", "host", "", "/", "", ""}, 80},
              Case{"host:8080/x", {"", "", "", "host", ":8080", "/x", "", ""}, 8080},
+             Case{"http://m%65:p@s%3a:s%@[::1]:5/@", {"http", "me", "p@s::s%", "::1", ":5", "/@", "", ""}, 5},
              Case{"HTTPS://[::1]:5/?q", {"HTTPS", "", "", "::1", ":5", "/", "?q", ""}, 5},
              Case{"wss://h?q", {"wss", "", "", "h", "", "/", "?q", ""}, 443},
              Case{"/only/a/path", {"", "", "", "", "", "/only/a/path", "", ""}, 80},
@@ -76,6 +77,25 @@ TEST(HttpText, KeepsLists) {
     EXPECT_EQ(ReplaceToken("Upgrade", "keep-alive", "keep-alive"), "Upgrade, keep-alive");
     EXPECT_EQ(ParseParameters(R"({realm="a, b=c", stale = FALSE ,qop="auth", alone})"),
               (NameValues{{"realm", "a, b=c"}, {"stale", "FALSE"}, {"qop", "auth"}, {"alone", ""}}));
+}
+
+TEST(HttpText, KeepsCookies) {
+    using Cookies = std::vector<std::string>;
+    for (const auto& [line, kept] : {
+             std::pair{"b=3", Cookies{"a=1", "b=3"}},
+             {" b = 3=4 ; Path=/; Secure", {"a=1", "b = 3=4"}},
+             {"B=3; Max-Age=9; Expires=Thu, 01 Jan 1970 00:00:00 GMT", {"a=1", "b=2", "B=3"}},
+             {"a=; Expires=Thu, 01-Jan-1970 00:00:01 GMT", {"b=2"}},
+             {"a=deleted; max-age=0", {"b=2"}},
+             {"c=deleted; Max-Age=-1", {"a=1", "b=2"}},
+             {"a", {"a=1", "b=2"}},
+             {"=3", {"a=1", "b=2"}},
+             {"", {"a=1", "b=2"}},
+         }) {
+        Cookies cookies{"a=1", "b=2"};
+        StoreCookie(cookies, line);
+        EXPECT_EQ(cookies, kept) << line;
+    }
 }
 
 TEST(HttpText, EncodesForms) {

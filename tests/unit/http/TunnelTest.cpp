@@ -1,6 +1,7 @@
 #include "http/Tunnel.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <future>
 #include <thread>
@@ -67,6 +68,24 @@ TEST(HttpTunnel, AReplyThatIsCutShortIsAnError) {
         EXPECT_EQ(vio->LastErrorCode() != 0, !isWhole) << size;
         EXPECT_EQ(vio->Write(three), isWhole ? 3u : 0u) << size;
     }
+}
+
+TEST(HttpTunnel, AReplyThatNeverEndsTakesLittleMemory) {
+    const auto peakMegabytes = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss / 1024;
+    };
+    const HttpPeer script("http_tunnel.py");
+    const Peer peer({"send:414243", "sleep:5"});
+    const auto before = peakMegabytes();
+    const auto vio = OpenTunnel(script, peer, "endless");
+    Bytes block(50'000'000);
+    EXPECT_EQ(vio->Read(block), block.size());
+    EXPECT_EQ(AsText(block).substr(0, 5), "ABC11");
+    EXPECT_EQ(vio->Write(std::span(block).first(10)), 10u);
+    std::this_thread::sleep_for(500ms);
+    EXPECT_LT(peakMegabytes() - before, 200);
 }
 
 TEST(HttpTunnel, ClosingEndsEveryWait) {

@@ -65,6 +65,11 @@ TEST(Proxy, ReachesTheTargetThroughARealHttpProxy) {
     Peer peer({"send:" + Hex("hello")});
     EXPECT_TRUE(Greeting("127.0.0.1", peer.Port, {.Port = port}).starts_with("HTTP error: 407 "));
     EXPECT_EQ(Greeting("127.0.0.1", peer.Port, {.Port = port, .Username = "me", .Password = "secret"}), "hello");
+    // The environment knows the same proxy, and that it speaks no Socks.
+    setenv("all_proxy", ("http://me:s%65cret@127.0.0.1:" + std::to_string(port)).c_str(), 1);
+    Peer second({"send:" + Hex("hello")});
+    EXPECT_EQ(Greeting("127.0.0.1", second.Port, {.SocksVersion = svSocks5, .UseSystemSettings = true}), "hello");
+    unsetenv("all_proxy");
     std::filesystem::remove(settings);
 }
 

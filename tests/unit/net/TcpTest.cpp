@@ -208,6 +208,20 @@ TEST(Tcp, ConnectFailuresSayWhy) {
     }
 }
 
+TEST(Tcp, GatewaysMayHaveAnAddressOfTheOtherVersion) {
+    for (const auto version : {TIPVersion::ivIPv4, TIPVersion::ivIPv6, TIPVersion::ivIPBoth}) {
+        for (const bool isThere : {true, false}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(version) << isThere);
+            const Peer peer({"end"});
+            TVkVioTcp gateway("127.0.0.1", isThere ? peer.Port : FreePort(), version);
+            gateway.SetIsGateway(true);
+            gateway.SetTimeout(5);
+            const std::string failure = FailureOf([&] { gateway.Connect(); });
+            EXPECT_NE(failure.find(isThere ? "no failure" : "Connection refused"), failure.npos) << failure;
+        }
+    }
+}
+
 TEST(Tcp, AConnectEndsAfterItsTimeoutOrWhenItIsClosed) {
     Peer deaf({"full"});
     SignalStorm storm;

@@ -180,6 +180,30 @@ TEST(Transport, DoesNotBeginWhatWasStoppedBefore) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
+TEST(Transport, AsksNoProxyForTheHostsOfNoProxy) {
+    setenv("http_proxy", "proxy:3128", 1);
+    const TProxyOptions environment{.UseSystemSettings = true, .SystemProxyType = TVkProxyType::ptHttp};
+    for (const auto& [list, host, isStraight] : {
+             std::tuple{"", "a.test", false},
+             {"*", "a.test", true},
+             {"b.test, A.test", "a.test", true},
+             {".test", "b.a.Test", true},
+             {"a.test", "ba.test", false},
+             {"b.a.test", "a.test", false},
+             {"127.0.0.1 ::1", "::1", true},
+             {"10.0.0.0/9", "10.127.0.1", true},
+             {"10.0.0.0/9", "10.128.0.1", false},
+             {"fe80::/10", "febf::1", true},
+             {"0.0.0.0/0", "::1", false},
+             {"0.0.1", "127.0.0.1", false},
+         }) {
+        setenv("no_proxy", list, 1);
+        EXPECT_EQ(environment.For(host).Hostname, isStraight ? "" : "proxy") << list << ' ' << host;
+    }
+    unsetenv("no_proxy");
+    unsetenv("http_proxy");
+}
+
 TEST(Transport, FindsTheProxyOfTheEnvironment) {
     struct Case {
         const char* name;

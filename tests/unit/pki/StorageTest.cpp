@@ -52,10 +52,22 @@ TEST_F(StorageTest, LearnedKeysAreThereForOtherProcesses) {
         EXPECT_EQ(CountFiles(), 1u) << name;
         struct stat status {};
         ASSERT_EQ(stat(fs::directory_iterator(folder_)->path().c_str(), &status), 0);
-        EXPECT_EQ(status.st_mode & 0777, 0600u);
+        EXPECT_EQ(status.st_mode & 0777, 0644u);
         EXPECT_TRUE(writer.DeleteItem(TQsItemKind::ikKey, name));
         EXPECT_FALSE(writer.DeleteItem(TQsItemKind::ikKey, name));
     }
+}
+
+// Anybody may put one into a folder that users share.
+TEST_F(StorageTest, LinksAreNotFollowedWhenAKeyIsWritten) {
+    const TQsKey key = TQsKey::GenerateEC(TQsECName::x25519).GetPublic();
+    TQsFileStorage storage(folder_.string());
+    const fs::path link = folder_ / "gw.pub", target = folder_ / "of somebody else";
+    fs::create_symlink(target, link);
+    EXPECT_EQ(CodeOf([&] { storage.AddKey("gw", key); }), TQsErrorCode::seDuplicateObjName);
+    storage.AddKey("gw", key, true);
+    EXPECT_FALSE(fs::exists(target));
+    EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(link)));
 }
 
 // Files written by earlier versions have to be understood for ever: a key that is not found is learned anew, from anybody.

@@ -1,6 +1,7 @@
 #include "ssh/SSHClient.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 
 #include <future>
 #include <thread>
@@ -220,6 +221,8 @@ TEST(SSHClient, RunsCommands) {
     TQsSSHShell refused(otherClient);
     EXPECT_THROW(refused.ExecuteCommand("anything"), SocketException);
     EXPECT_TRUE(otherClient.GetConnected());
+    EXPECT_EQ(refused.ExecuteCommand("cut"), "half of the out");
+    EXPECT_EQ(refused.GetExitStatus(), 255u);
 }
 
 TEST(SSHClient, CarriesDataWhileBothSidesRenewTheirKeys) {
@@ -278,15 +281,35 @@ TEST(SSHClient, ForwardsPorts) {
     TQsSSHForwarding settings;
     settings.DestHost = "127.0.0.1";
     settings.DestPort = server.Port;
-    std::atomic<int> opened = 0, closed = 0;
-    settings.OnSocketConnect = [&](const std::string&) { ++opened; };
-    settings.OnSocketDisconnect = [&](const std::string&) { ++closed; };
-    {
+    std::vector<std::string> peers, opened, closed;
+    std::mutex lock;
+    const auto note = [&](std::vector<std::string>& list) {
+        return [&](const std::string& peer) {
+            const std::lock_guard guard(lock);
+            list.push_back(peer);
+        };
+    };
+    settings.OnSocketConnect = note(opened);
+    settings.OnSocketDisconnect = note(closed);
+    settings.IPVersion = TIPVersion::ivIPBoth;
+    for (const bool isForAll : {false, true}) {
+        settings.GatewayPorts = isForAll;
         const TQsSSHPortForwarding local(client, settings);
-        for (int i = 0; i < 3; ++i) talk(local.GetPort(), "SSH-2.0-OpenSSH");
+        for (const std::string host : {"127.0.0.1", "::1"}) {
+            TVkVioTcp socket(host, local.GetPort(), TIPVersion::ivIPBoth);
+            socket.SetTimeout(10);
+            socket.Connect();
+            std::array<std::byte, 7> line;
+            EXPECT_EQ(socket.Read(line), line.size());
+            const auto port = std::to_string(socket.GetLocalPort());
+            peers.push_back(host == "::1" ? "[0000:0000:0000:0000:0000:0000:0000:0001]:" + port : host + ":" + port);
+        }
     }
-    EXPECT_EQ(opened, 3);
-    EXPECT_EQ(closed, 3);
+    EXPECT_EQ(opened, peers);
+    std::ranges::sort(closed);
+    std::ranges::sort(peers);
+    EXPECT_EQ(closed, peers);
+    settings.IPVersion = TIPVersion::ivIPv4;
 
     settings.Kind = TQsSSHForwarding::Direction::Remote;
     {
@@ -389,11 +412,16 @@ TEST(SSHClient, MakesRoomForNewForwardedConnections) {
         ends = 0;
         const TQsSSHPortForwarding first(client, settings), second(client, settings);
         for (int i = 0; i < 40; ++i) ASSERT_TRUE(isServed(*ConnectTo(first.GetPort()))) << i;
-        // Those that stay are counted, for each port by itself.
+        // Those that stay are counted, for each port by itself; also when they have said everything and wait. Ports of the server
+        // are its own matter.
         std::vector<std::unique_ptr<TVkVioTcp>> clients;
         for (const auto* forwarding : {&first, &second}) {
-            for (int i = 0; i < 32; ++i) ASSERT_TRUE(isServed(*clients.emplace_back(ConnectTo(forwarding->GetPort())))) << i;
-            EXPECT_FALSE(isServed(*ConnectTo(forwarding->GetPort())));
+            for (int i = 0; i < 32; ++i) {
+                ASSERT_TRUE(isServed(*clients.emplace_back(ConnectTo(forwarding->GetPort())))) << i;
+                if (i % 2 == 0) clients.back()->Shutdown(SHUT_WR);
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            EXPECT_EQ(isServed(*ConnectTo(forwarding->GetPort())), kind == TQsSSHForwarding::Direction::Remote);
         }
         EXPECT_TRUE(first.GetConnected());
         EXPECT_EQ(ends, 0);
@@ -403,6 +431,23 @@ TEST(SSHClient, MakesRoomForNewForwardedConnections) {
         EXPECT_EQ(ends, 2);
         EXPECT_FALSE(first.GetConnected());
     }
+}
+
+// Whoever does not take the answers has to wait before he may say more, as without the forwarding.
+TEST(SSHClient, KeepsNothingForForwardedClientsThatDoNotRead) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    constexpr std::size_t size = 200'000'000;
+    const Peer echo({"answer:" + std::to_string(size)});
+    const TQsSSHPortForwarding forwarding(client, {.DestHost = "127.0.0.1", .DestPort = echo.Port});
+    const auto visitor = ConnectTo(forwarding.GetPort());
+    const Socket& socket = *visitor->GetSocket();
+    const Bytes data(1'000'000);
+    std::size_t sent = 0;
+    while (sent < size && socket.Wait(POLLOUT, Deadline(2000))) sent += socket.TryWrite(data).Count;
+    EXPECT_LT(sent, size / 2);  // the system's own buffers hold a few megabytes at each end
+    Bytes answer(sent);
+    EXPECT_EQ(visitor->Read(answer), sent);
 }
 
 TEST(SSHClient, TellsWhatEndsAForwardedConnection) {
@@ -703,6 +748,79 @@ TEST(SSHClient, TellsWhenDataArrive) {
     EXPECT_EQ(unknown.InDataLength(), 0u);
 }
 
+// They may be set while their object is connected; other options stay as they are.
+TEST(SSHClient, CallsEventsThatAreSetLater) {
+    const SshServer server;
+    const auto reaches = [](std::atomic<int>& count, int least) {
+        for (int tries = 0; tries < 200 && count < least; ++tries) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return count >= least;
+    };
+    std::atomic<int> heard = 0, ended = 0, before = 0;
+    const auto raise = [](std::atomic<int>& count) { return [&count](auto&&...) { ++count; }; };
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        SCOPED_TRACE(static_cast<int>(mode));
+        heard = ended = before = 0;
+        TQsSSHClient client(server.Options());
+        TQsSSHPortForwarding forwarding(client, {.DestHost = "127.0.0.1", .DestPort = server.Port});
+        TQsSSHShell shell(client);
+        shell.EventsCallMode = mode;
+        shell.TerminalInfo.TerminalType.clear();
+        shell.OnAsyncReceive = [&] { ++before; };
+        shell.StartCommand("cat");
+        shell.WriteString("one");
+        EXPECT_TRUE(reaches(before, 1));
+        shell.OnAsyncReceive = nullptr;
+        const int last = before;
+        shell.WriteString("two");
+        EXPECT_TRUE(shell.WaitForData(6, 10000));
+        shell.OnAsyncReceive = [&] {
+            ++heard;
+            throw Exception("a handler's own trouble");
+        };
+        shell.OnAsyncError = raise(ended);
+        shell.WriteString("three");
+        EXPECT_TRUE(reaches(heard, 1));
+        EXPECT_TRUE(reaches(ended, 1));
+        EXPECT_EQ(before, last);
+        // Data that were there before are told, too.
+        before = 0;
+        shell.OnAsyncReceive = [&] { ++before; };
+        EXPECT_TRUE(reaches(before, 1));
+        // A handler may begin anew. What is set goes on with the next channel.
+        shell.OnAsyncReceive = [&] {
+            if (heard++ < 100) return shell.StartCommand("echo again");
+            shell.OnAsyncReceive = nullptr;
+        };
+        heard = 98;
+        shell.WriteString("four");
+        EXPECT_TRUE(reaches(heard, 101));
+
+        auto options = client.Options();
+        options.Parameters.OnDisconnected = raise(ended);
+        options.BeforeDisconnect = raise(ended);
+        options.SocketReceiveBufferSize = 100'000;
+        client.SetOptions(options);
+        auto settings = forwarding.Options();
+        settings.OnDisconnect = raise(ended);
+        forwarding.SetOptions(settings);
+        settings.DestPort = options.Port = 1;
+        EXPECT_EQ(CodeOf([&] { client.SetOptions(options); }), TQsErrorCode::seClientOpened);
+        EXPECT_EQ(CodeOf([&] { forwarding.SetOptions(settings); }), TQsErrorCode::seClientOpened);
+        int size = 0;
+        socklen_t length = sizeof size;
+        getsockopt(client.Connection()->GetSocket()->Handle(), SOL_SOCKET, SO_RCVBUF, &size, &length);
+        EXPECT_EQ(size, 200'000);  // as Linux counts
+        shell.StartCommand("cat");
+        shell.OnDisconnect = raise(ended);
+        ended = 0;
+        client.Disconnect();
+        EXPECT_TRUE(reaches(ended, 4));
+        const int all = heard;
+        shell.OnAsyncReceive = raise(heard);  // for the next channel
+        EXPECT_EQ(heard, all);
+    }
+}
+
 TEST(SSHClient, ChangesPasswords) {
     // sshd hands its terminals to the group "tty". Only root may do so where the system has not done it already.
     if (getuid() != 0 && std::system("script -eqc 'stat -c %G $(tty) | grep -qx tty' /dev/null") != 0) {
@@ -728,7 +846,8 @@ TEST(SSHClient, ChangesPasswords) {
     client.SetOptions(options);
     EXPECT_FALSE(client.ChangePassword("weak"));
     EXPECT_TRUE(client.ChangePassword("new"));
-    EXPECT_THROW(client.SetOptions(options), EQsError);  // while it is connected
+    options.Port = 1;
+    EXPECT_EQ(CodeOf([&] { client.SetOptions(options); }), TQsErrorCode::seClientOpened);
 }
 
 TEST(SSHClient, ReadsSettings) {

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
+
 #include "records/memory/MemData.h"
 #include "runtime/Error.h"
 
@@ -116,6 +119,32 @@ TEST(ConditionTest, TakesValuesAsTheyAreWritten) {
     EXPECT_EQ(orders.Ids("Key = 'ABCDEF00-0000-0000-0000-000000000000'"), "4");
     EXPECT_EQ(orders.Ids("UPPER(Key) LIKE '{ABC%' AND SUBSTRING(Key, 1, 4) = '{abc'"), "4");
     EXPECT_EQ(orders.Ids("12345678901234567.1 < 12345678901234567.2 AND 0.30000000000000004 > 0.3"), "12345");
+}
+
+// A long list is looked up. It holds where one of its items does alone.
+TEST(ConditionTest, FindsValuesInLongLists) {
+    Orders orders;
+    const std::vector<std::string> items = {"1",          "'2'",    "3.0",       "'5e0'",    "0",     "-4",    "'2.5'",
+                                            "1000",       "'abc'",  "'ABC'",     "'a%'",     "'_bc'", "'ann'", "'100\\%'",
+                                            "'a_c'",      "''",     "'It''s'",   "'nan'",    "'3.5'", "-3",    "'2021-03-04'",
+                                            "'infinity'", "'0:00'", "'Étienne'", "'ÉTIENNE'"};
+    std::mt19937 random(1);
+    for (const std::string field : {"Id", "Name", "Amount", "Date", "Note", "UPPER(Name)", "Amount + 1"}) {
+        for (int round = 0; round < 100; ++round) {
+            const TFilterOptions options{.IgnoreCase = round % 2 == 0, .ExactMatch = round % 4 < 2};
+            std::set<char> expected;
+            std::string list;
+            for (int i = 0; i < 10; ++i) {
+                const auto& item = items[random() % items.size()];
+                const auto alone = orders.Ids(field + " IN (" + item + ")", options);
+                if (alone.find_first_not_of("12345") != alone.npos) continue;  // dates take no other texts
+                list += item + " ";
+                expected.insert(alone.begin(), alone.end());
+            }
+            EXPECT_EQ(orders.Ids(field + " IN (" + list + ")", options), std::string(expected.begin(), expected.end()))
+                << field << " IN " << list << round;
+        }
+    }
 }
 
 TEST(ConditionTest, RefusesOtherTexts) {

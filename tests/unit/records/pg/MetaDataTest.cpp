@@ -226,6 +226,51 @@ TEST_F(MetaDataTest, OutputParametersTakeWhatComesBack) {
     EXPECT_THROW(command.Execute(), EConvertError);
 }
 
+// By then somebody has replaced it.
+TEST_F(MetaDataTest, ValuesFindTheirParametersInAnotherOrder) {
+    Run("CREATE FUNCTION move(source int, target int, OUT less int, OUT more int) LANGUAGE sql AS"
+        " 'SELECT source - target, source + target'");
+    TPgSQLCommand command(connection);
+    EXPECT_EQ(command.CreateProcCall("move"), "SELECT * FROM move(:source, :target)");
+    command.Params.FindParam("source")->SetValue(1);
+    command.Params.FindParam("target")->SetValue(2);
+    Run("DROP FUNCTION move");
+    Run("CREATE FUNCTION move(target int, source int, OUT more int, OUT less int) LANGUAGE sql AS"
+        " 'SELECT source + target, source - target'");
+    command.Execute();
+    EXPECT_EQ(command.Params.FindParam("less")->GetItemValue().ToInt64(), -1);
+    EXPECT_EQ(command.Params.FindParam("more")->GetItemValue().ToInt64(), 3);
+}
+
+TEST_F(MetaDataTest, CallsTakeParametersOfTheProgram) {
+    Run("CREATE FUNCTION half(n int, OUT half int, OUT rest int) LANGUAGE sql AS 'SELECT n / 2, n % 2'");
+    Run("CREATE FUNCTION twice(n int) RETURNS int LANGUAGE sql AS 'SELECT n * 2'");
+    Run("CREATE PROCEDURE raise_it(INOUT n int, step int) LANGUAGE plpgsql AS 'BEGIN n := n + step; END'");
+    struct Case {
+        const char* Name;
+        std::vector<TParamDirection> Directions;
+        const char *Text, *Values;
+    };
+    using enum TParamDirection;
+    const Case cases[] = {{"half", {pdInput, pdOutput, pdOutput}, "SELECT * FROM half(:p0)", "7 3 1 "},
+                          {"twice", {pdResult, pdUnknown}, "SELECT twice(:p1)", "14 7 "},
+                          {"raise_it", {pdInputOutput, pdInput}, "CALL raise_it(:p0, :p1)", "14 7 "}};
+    for (const auto& [name, directions, text, values] : cases) {
+        TPgSQLCommand command(connection);
+        for (const auto direction : directions) {
+            auto& param = command.Params.Add(std::make_unique<TParamDesc>("p" + std::to_string(command.Params.Count())));
+            param.Direction = direction;
+            param.DataType = dtInt32;
+            param.SetValue(7);
+        }
+        EXPECT_EQ(command.CreateProcCall(name, false), text);
+        command.Execute();
+        std::string found;
+        for (const auto& param : command.Params) found += param->GetItemValue().ToText() + " ";
+        EXPECT_EQ(found, values) << name;
+    }
+}
+
 TEST_F(MetaDataTest, ReadsBehindACursor) {
     Run("CREATE FUNCTION numbers(c refcursor) RETURNS refcursor LANGUAGE plpgsql AS"
         " 'BEGIN OPEN c FOR SELECT i FROM generate_series(1, 3) i; RETURN c; END'");

@@ -357,7 +357,7 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     open("shop1");
     Run(shop, "CREATE TABLE prices (item int PRIMARY KEY, country int, label oid)");
     Run(shop, "INSERT INTO prices VALUES (1, 1, lo_from_bytea(0, 'one'))");
-    TPgSQLRecordSet rows(shop), others(shop);
+    TPgSQLRecordSet rows(shop), others(shop), blocks(shop);
     for (auto* set : {&rows, &others}) {
         set->GetCommand().SetSQL("SELECT * FROM prices");
         set->Open();
@@ -365,13 +365,15 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     shop.Settings.Database = "nowhere";  // counts from the next Connect on
     EXPECT_EQ(findKeys(rows), "item ");
 
+    blocks.FetchAll = false;  // on another session
+    blocks.GetCommand().SetSQL("SELECT relname FROM pg_class");
+    blocks.Open();
     const auto label = rows.GetBlob(rows.Fields()[2], *rows.GetNextRecord());
     open("shop2");
     EXPECT_EQ(ErrorOf([&] { label.As<TPgSQLLargeObject>()->ReadBlob(); }), "The large object is in another database");
     Run(shop, "ALTER TABLE prices DROP CONSTRAINT prices_pkey, ADD PRIMARY KEY (item, country)");
-    EXPECT_EQ(findKeys(rows), "item ");
     const std::string refusal = "The records were read from another database";
-    EXPECT_EQ(ErrorOf([&] { findKeys(others); }), refusal);
+    for (auto* set : {&rows, &others}) EXPECT_EQ(ErrorOf([&] { findKeys(*set); }), refusal);
     EXPECT_EQ(ErrorOf([&] { others.GetBlob(others.Fields()[2], *others.GetNextRecord()); }), refusal);
     rows.Close();
     rows.Open();

@@ -1,8 +1,13 @@
 #include "records/SmartFetch.h"
 
+#include <chrono>
+#include <future>
 #include <numeric>
 #include <random>
+#include <set>
 
+#include "records/FieldEncryption.h"
+#include "records/memory/RecordView.h"
 #include "sql/PgDialect.h"
 #include "unit/pg/StatementSession.h"
 
@@ -349,6 +354,325 @@ TEST_F(SmartFetchTest, NeedsAKey) {
             EXPECT_EQ(rooms.GetFieldAsVariant(name, *rooms.GetCurrentItem()).ToText(), "room 7") << key;
         }
     }
+}
+
+// What a program sees of a record set when it looks at everything and edits a record. `query` is the set, or that of a smart
+// fetch. What events have been told stands in `told`.
+class WholeUse {
+public:
+    WholeUse(TMemData& data, TPgSQLRecordSet& query, const std::set<std::string>& told)
+        : data_(data), query_(query), told_(told) {}
+
+    std::string Run() {
+        Do([&] { data_.Open(); });
+        Show();
+        Do([&] { ShowOrigins(); });
+        Do([&] { Edit(); });
+        Do([&] { data_.ApplyUpdates(); });
+        Do([&] { Edit(); });
+        Do([&] { data_.CancelUpdates(); });
+        Do([&] { data_.SetIndexFieldNames("name"); });
+        Show();
+        Do([&] { data_.Reopen(); });
+        Show();
+        Do([&] { Share(); });
+        for (const auto& event : told_) text_ += event + " ";
+        return text_;
+    }
+
+private:
+    void Do(const std::function<void()>& action) {
+        try {
+            action();
+        } catch (const std::exception&) {
+            text_ += "error";
+        }
+        text_ += '\n';
+    }
+
+    void Show() {
+        Do([&] { data_.SetToBegin(); });
+        while (const auto* record = data_.GetNextRecord()) {
+            for (const auto& field : data_.Fields()) {
+                const auto value = data_.GetFieldAsVariant(*field, *record);
+                text_ += (value.IsNull() ? "-" : value.ToText()) + (query_.GetDecrypted(*field, *record) ? "!," : ",");
+            }
+            Do([&] { text_ += data_.GetBlob(data_.Fields().FieldByName("file"), *record)->GetAsString(); });
+        }
+    }
+
+    void ShowOrigins() {
+        query_.SetFieldsReadOnly(FindUpdatingTable(query_, {}, PgSQLInfo, {}));
+        for (const auto& field : data_.Fields()) text_ += field->ReadOnly ? "r" : "w";
+    }
+
+    void Edit() {
+        data_.SetToBegin();
+        data_.GetNextRecord();
+        auto record = data_.GetRecord();
+        const auto& name = data_.Fields().FieldByName("name");
+        data_.PutFieldAsVariant(name, record, "");
+        text_ += std::string(data_.GetNull(name, record) ? "null" : "empty") + (data_.GetChanged(name, record) ? "*" : "");
+        for (const auto& field : data_.Fields()) text_ += query_.GetDecrypted(*field, record) ? "!" : "";
+        data_.UpdateRecord(record);
+        text_ += std::to_string(static_cast<int>(data_.GetUpdateStatus()));
+    }
+
+    // With another set that edits, and as a guest of one that closes.
+    void Share() {
+        TPgSQLRecordSet other(query_.GetCommand().GetConnection());
+        other.ShareData(data_);
+        other.SetToBegin();
+        other.GetNextRecord();
+        auto record = other.GetRecord();
+        other.UpdateRecord(record);
+        other.Close();
+        other.GetCommand().SetSQL("SELECT 1 AS name");
+        other.Open();
+        data_.ShareData(other);
+        other.Close();
+    }
+
+    TMemData& data_;
+    TPgSQLRecordSet& query_;
+    const std::set<std::string>& told_;
+    std::string text_;
+};
+
+// All that can be set for a record set does the same to a smart fetch. Whoever adds a setting has to name it in the brackets
+// below, and adds a line to the table.
+TEST_F(SmartFetchTest, IsARecordSet) {
+    TVkEncryptor encryptor;
+    encryptor.SetPassword("password");
+    Run("CREATE TEMP TABLE files (id int PRIMARY KEY, name varchar(20), code char(5), file oid, secret text, price numeric(9, "
+        "3))");
+    Run("INSERT INTO files SELECT i, (ARRAY['b' || chr(10), 'C  ', 'a', 'D'])[i], 'c' || i, lo_from_bytea(0, ('file' || "
+        "i)::bytea), "
+        ":secret, i / 8.0 FROM generate_series(1, 4) i",
+        {encryptor.EncryptValue("secret", dtString)});
+
+    using Told = std::set<std::string>;
+    enum Effect { Same, None };  // None: all is as usual, such as when a plain set would read less at once
+    struct Case {
+        const char* Name;
+        std::function<void(TPgSQLRecordSet&, Told&)> Set;
+        Effect Expected = Same;
+    };
+    const auto event = [](auto member, const char* name) {
+        return Case{name, [=](TPgSQLRecordSet& rows, Told& told) {
+                        rows.SetCachedUpdates(true);
+                        rows.*member = [=, &told](auto&&...) { told.insert(name); };
+                    }};
+    };
+    const auto value = [](const char* name, auto member, auto given, Effect expected = Same) {
+        return Case{name, [=](TPgSQLRecordSet& rows, Told&) { rows.*member = given; }, expected};
+    };
+    {
+        TPgSQLRecordSet rows(connection);
+        [[maybe_unused]] auto& [a1, a2, a3, a4, a5] = static_cast<TDataSettings&>(rows);
+        [[maybe_unused]] auto& [b1, b2, b3, b4, b5, b6, b7, b8, b9, b10] = static_cast<TMemDataSettings&>(rows);
+        [[maybe_unused]] auto& [c1, c2, c3, c4, c5, c6, c7, c8, c9, c10, c11, c12] = static_cast<TVkRecordSetSettings&>(rows);
+        [[maybe_unused]] auto& [d1, d2, d3, d4, d5] = static_cast<TPgSQLRecordSetSettings&>(rows);
+        [[maybe_unused]] auto& [e1, e2] = static_cast<TVkCommandSettings&>(rows.GetCommand());
+        [[maybe_unused]] auto& [f1, f2, f3] = static_cast<TPgSQLCommandSettings&>(rows.GetCommand());
+        [[maybe_unused]] auto [g1, g2, g3, g4, g5] = RecordViewSettings();
+    }
+    const Case cases[] = {
+        event(&TPgSQLRecordSet::OnReopen, "OnReopen"),
+        event(&TPgSQLRecordSet::OnFieldsChanged, "OnFieldsChanged"),
+        value("EmptyStringAsNull", &TPgSQLRecordSet::EmptyStringAsNull, true),
+        value("TrackChangedFields", &TPgSQLRecordSet::TrackChangedFields, true),
+        value("TrimVarChar", &TPgSQLRecordSet::TrimVarChar, true),
+
+        event(&TPgSQLRecordSet::OnCalcFields, "OnCalcFields"),
+        {"OnChangeRecord",
+         [](auto& rows, auto& told) { rows.OnChangeRecord = [&](auto, auto&) { told.insert("OnChangeRecord"); }; }},
+        {"LocalUpdate",
+         [](auto& rows, auto&) {
+             rows.SetCachedUpdates(true);
+             rows.LocalUpdate = true;
+         },
+         None},
+        {"OnApplyRecord",
+         [](auto& rows, auto& told) {
+             rows.SetCachedUpdates(true);
+             rows.OnApplyRecord = [&](auto&) {
+                 told.insert("OnApplyRecord");
+                 return TUpdateRecAction::urApplied;
+             };
+         }},
+        event(&TPgSQLRecordSet::OnApplyDone, "OnApplyDone"),
+        event(&TPgSQLRecordSet::OnAfterApplyUpdates, "OnAfterApplyUpdates"),
+        event(&TPgSQLRecordSet::OnBeforeCancelUpdates, "OnBeforeCancelUpdates"),
+        event(&TPgSQLRecordSet::OnRevertRecord, "OnRevertRecord"),
+        event(&TPgSQLRecordSet::OnCloseWithSource, "OnCloseWithSource"),
+        event(&TPgSQLRecordSet::OnSyncRecords, "OnSyncRecords"),
+
+        {"IndexFieldNames", [](auto& rows, auto&) { rows.SetIndexFieldNames("id DESC"); }},
+        {"Filter", [](auto& rows, auto&) { rows.SetFilterText("name = 'd'", {.IgnoreCase = true}); }},
+        {"OnFilterRecord",
+         [](auto& rows, auto&) { rows.SetOnFilterRecord([](const Item& record) { return record.Cells()[0].Integer != 1; }); }},
+        {"ShownStatuses",
+         [](auto& rows, auto&) {
+             rows.SetCachedUpdates(true);
+             rows.SetShownStatuses({TItemStatus::isUnmodified});
+         }},
+
+        value("FetchAll", &TPgSQLRecordSet::FetchAll, false, None),
+        value("FetchRows", &TPgSQLRecordSet::FetchRows, 2, None),
+        {"UniDirectional", [](auto& rows, auto&) { rows.UniDirectional = true; }, None},
+        value("TrimFixedChar", &TPgSQLRecordSet::TrimFixedChar, false),
+        {"OnFieldDescsCreated",
+         [](auto& rows, auto&) {
+             rows.OnFieldDescsCreated = [](TFieldDescs& fields) {
+                 auto& field = fields.Add(std::make_unique<TFieldDesc>());
+                 field.Name = "calculated";
+                 field.DataType = dtInt64;
+             };
+             rows.OnCalcFields = [&](RecBuf& record) {
+                 rows.PutFieldAsVariant(rows.Fields().FieldByName("calculated"), record, std::int64_t{5});
+             };
+         }},
+        value("AutoDescribeFields", &TPgSQLRecordSet::AutoDescribeFields, false, None),
+        event(&TPgSQLRecordSet::OnAfterOpen, "OnAfterOpen"),
+        {"OnCheckCancel", [](auto& rows, auto&) { rows.OnCheckCancel = [] { return true; }; }},
+        event(&TPgSQLRecordSet::OnAfterFetch, "OnAfterFetch"),
+        value("ReadOnlyFields", &TPgSQLRecordSet::ReadOnlyFields, true),
+        value("FieldEncryption", &TPgSQLRecordSet::FieldEncryption,
+              std::make_shared<TFieldEncryption>(encryptor, std::vector<std::string>{"secret"})),
+        event(&TPgSQLRecordSet::OnDescribeFields, "OnDescribeFields"),
+
+        value("FieldOptions", &TPgSQLRecordSet::FieldOptions, PgFieldOptions{.AllFieldsAsText = true}),
+        value("ReadAheadCount", &TPgSQLRecordSet::ReadAheadCount, -1, None),
+        value("WithHold", &TPgSQLRecordSet::WithHold, true, None),
+        value("FetchLargeObjects", &TPgSQLRecordSet::FetchLargeObjects, true),
+        {"MapRules",
+         [](auto& rows, auto&) { rows.MapRules.AddRule({.FieldName = "price", .FieldType = dtInt32, .IgnoreErrors = true}); }},
+
+        {"OnExecuted", [](auto& rows, auto& told) { rows.GetCommand().OnExecuted = [&](bool) { told.insert("OnExecuted"); }; }},
+        {"DescribeParamTypes",
+         [](auto& rows, auto&) {
+             auto& command = rows.GetCommand();
+             command.DescribeParamTypes = true;
+             command.SetSQL("SELECT *, upper(name) AS loud FROM files WHERE id > :first + :second ORDER BY id");
+             for (const auto& param : command.Params) {
+                 param->DataType = dtInt32;
+                 param->SetValue(1);
+             }
+         }},
+        {"SkipParamParsing",
+         [](auto& rows, auto&) {
+             auto& command = rows.GetCommand();
+             command.SkipParamParsing = true;
+             command.SetSQL("SELECT *, (ARRAY['at :office', name])[1:2] AS loud FROM files WHERE id > $1 ORDER BY id");
+             command.Params.Add(std::make_unique<TParamDesc>("first")).SetValue(1);
+         }},
+        {"DefaultSortType", [&](auto&, auto&) { connection.Settings.DefaultSortType = TSortType::stCaseInsensitive; }},
+        {"LineBreakConversion", [&](auto&, auto&) { connection.Settings.LineBreakConversion = true; }},
+    };
+    const auto settings = connection.Settings;
+    const auto use = [&](bool isSmart, const auto& set) {
+        Told told;
+        auto query = std::make_unique<TPgSQLRecordSet>(connection);
+        auto& rows = *query;
+        rows.GetCommand().SetSQL("SELECT *, upper(name) AS loud FROM files ORDER BY id");
+        set(rows, told);
+        std::string seen;
+        if (isSmart) {
+            TSmartFetch smart(std::move(query), PgSQLInfo);
+            smart.PrefetchedFields = "name";
+            seen = WholeUse(smart, rows, told).Run();
+        } else {
+            seen = WholeUse(rows, rows, told).Run();
+        }
+        connection.Settings = settings;
+        return seen;
+    };
+    const auto usual = use(false, [](auto&, auto&) {});
+    EXPECT_EQ(use(true, [](auto&, auto&) {}), usual);
+    for (const auto& one : cases) {
+        const auto plain = use(false, one.Set), smart = use(true, one.Set);
+        EXPECT_EQ(smart, one.Expected == None ? usual : plain) << one.Name;
+        EXPECT_TRUE(one.Expected == None || plain != usual) << one.Name;
+    }
+}
+
+// What ends a long reading ends it here, too, and the next one has all records.
+TEST_F(SmartFetchTest, EndsWhenItIsTold) {
+    Run("CREATE TEMP TABLE slow AS SELECT i AS id, 'name' AS name FROM generate_series(1, 1000) i");
+    const std::pair<const char*, std::function<void(TPgSQLRecordSet&)>> ends[] = {
+        {"BreakFetch", [](auto& rows) { rows.BreakFetch(); }},
+        {"BreakExec", [](auto& rows) { rows.GetCommand().BreakExec(); }},
+    };
+    for (const auto& [name, end] : ends) {
+        auto rows = Read("SELECT id, name FROM slow WHERE pg_sleep(0.002) IS NOT NULL");
+        rows.KeyFields = "id";
+        auto& query = static_cast<TPgSQLRecordSet&>(rows.GetQuery());
+        auto other = std::async(std::launch::async, [&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(400));
+            end(query);
+        });
+        EXPECT_ANY_THROW(rows.Open()) << name;
+        other.get();
+        query.GetCommand().SetSQL("SELECT id, name FROM slow");
+        rows.Open();
+        EXPECT_EQ(rows.GetRecordCount(), 1000) << name;
+    }
+
+    // A group that was not read is not taken for deleted.
+    auto rows = Read("SELECT id, name FROM slow");
+    rows.KeyFields = "id";
+    rows.Open();
+    bool isCanceled = true;
+    static_cast<TPgSQLRecordSet&>(rows.GetQuery()).OnCheckCancel = [&] { return isCanceled; };
+    const auto name = [&] { return rows.GetFieldAsVariant(rows.Fields()[1], *rows.GetCurrentItem()).ToText(); };
+    rows.SetRecordNo(5);
+    EXPECT_EQ(Failure(name), "Query opening was canceled during data fetching");
+    isCanceled = false;
+    EXPECT_EQ(name(), "name");
+    EXPECT_EQ(rows.GetRecordCount(), 1000);
+
+    auto late = Read("SELECT id, name FROM slow WHERE pg_sleep(0.002) IS NOT NULL");
+    late.KeyFields = "id";
+    late.GetQuery().GetCommand().CommandTimeout = 1;
+    EXPECT_ANY_THROW(late.Open());
+}
+
+// Neighbours are those that the program sees, and a record that the server has lost takes no other one along.
+TEST_F(SmartFetchTest, ReadsWhatIsShownTogether) {
+    for (const char* order : {"", "town", "shop DESC"}) {
+        auto rows = Read("SELECT * FROM shops ORDER BY shop");
+        rows.PrefetchedFields = "town";
+        rows.FetchRows = 10;
+        int groups = 0;
+        rows.OnBeforeFetchByKey = [&](const Item& first, int) {
+            ++groups;
+            EXPECT_EQ(&first, rows.GetCurrentItem()) << order;
+        };
+        rows.Open();
+        if (*order) rows.SetIndexFieldNames(order);
+        const auto& book = rows.Fields().FieldByName("book");
+        while (const auto* record = rows.GetNextRecord()) rows.GetNull(book, *record);
+        EXPECT_EQ(groups, 12) << order;
+
+        groups = 0;
+        rows.OnBeforeFetchByKey = [&](auto&, int) { ++groups; };
+        rows.SetFilterText("book >= 0");
+        EXPECT_LE(groups, 13) << order;
+    }
+
+    auto rows = Read("SELECT * FROM shops ORDER BY shop");
+    rows.Open();
+    connection.GetInternalTransaction().StartTransaction();
+    Run("DELETE FROM shops WHERE shop = 3");
+    std::string read;
+    while (const auto* record = rows.GetNextRecord()) {
+        if (!rows.GetNull(rows.Fields()[2], *record) && rows.GetRecordNo() < 5)
+            read += rows.GetFieldAsVariant(rows.Fields()[2], *record).ToText() + ";";
+    }
+    EXPECT_EQ(read, "town 1;town 2;town 4;town 5;");
+    EXPECT_EQ(rows.GetRecordCount(), 119);
+    connection.GetInternalTransaction().Rollback();
 }
 
 }  // namespace

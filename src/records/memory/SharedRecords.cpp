@@ -1,0 +1,54 @@
+#include "records/memory/SharedRecords.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <unordered_set>
+
+namespace {
+
+constexpr std::uint32_t LastPlace = std::numeric_limits<std::uint32_t>::max();
+constexpr std::uint32_t UsualStep = 1024;
+
+}  // namespace
+
+Item& SharedRecords::TakeArrival() {
+    Item& item = *records_.Items[Known++];
+    const std::uint32_t last = Known > 1 ? records_.Items[Known - 2]->Place : 0;
+    item.Place = last + UsualStep;
+    if (item.Place <= last) Number();
+    return item;
+}
+
+void SharedRecords::Insert(std::size_t index, Item& item) {
+    records_.Items.insert(records_.Items.begin() + static_cast<std::ptrdiff_t>(index), &item);
+    ++Known;
+    const std::uint32_t before = index > 0 ? records_.Items[index - 1]->Place : 0;
+    const std::uint32_t behind = index + 1 < Known ? records_.Items[index + 1]->Place : LastPlace;
+    item.Place = before + std::min((behind - before) / 2, UsualStep);
+    if (item.Place == before) Number();
+}
+
+// There is room between two places, for records that come between them. It has run out.
+void SharedRecords::Number() {
+    const auto step = static_cast<std::uint32_t>(LastPlace / (Known * 2 + 1));
+    std::uint32_t place = 0;
+    for (auto* item : std::span(records_.Items).first(Known)) item->Place = place += step;
+}
+
+void SharedRecords::Remove(const std::vector<Item*>& items) {
+    if (items.size() == 1) {
+        records_.Items.erase(records_.Items.begin() + static_cast<std::ptrdiff_t>(IndexOf(*items.front())));
+    } else {
+        const std::unordered_set<const Item*> gone(items.begin(), items.end());
+        std::erase_if(records_.Items, [&](const Item* item) { return gone.contains(item); });
+    }
+    Known -= items.size();
+    for (auto* item : items) records_.FreeItem(*item);
+}
+
+std::size_t SharedRecords::IndexOf(const Item& item) const {
+    const auto known = std::span(records_.Items).first(Known);
+    return static_cast<std::size_t>(std::ranges::lower_bound(known, item.Place, {}, &Item::Place) - known.begin());
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+#include "data/RecordStorage.h"
+
+class TMemData;
+
+// Where the records of a result come from, as its provider keeps it: see KeyFields.h.
+struct RecordOrigin {
+    virtual ~RecordOrigin() = default;
+};
+
+// Reads what is missing of records that do not come whole.
+class PartialRecords {
+public:
+    // Before somebody looks at this value. Reading one record may take away what another one had, unless it is to stay.
+    virtual void ReadField(const TFieldDesc& field, const Item& record, bool isToStay = false) = 0;
+    // Before the record is copied or changed. All its values stay.
+    virtual void ReadRecord(const Item& record) = 0;
+    // False as long as some of its values are missing. Then what is calculated from them is missing, too.
+    virtual bool IsRead(const Item& record) const = 0;
+
+protected:
+    ~PartialRecords() = default;
+};
+
+// What all sets that show the records of one result have in common. It is attached to the records when somebody asks for it.
+class SharedRecords final : public RecordAttachment {
+public:
+    explicit SharedRecords(RecordStorage& records) : records_(records) {}
+
+    std::shared_ptr<RecordOrigin> Origin;  // nullptr when nobody can write them back
+    PartialRecords* Partial = nullptr;     // nullptr when all has been read
+
+    // The rest is there when a set sorts, filters, edits or shares the records.
+    TMemData* Owner = nullptr;    // reads, writes and calculates the values
+    std::vector<TMemData*> Sets;  // in the order in which they came
+    std::size_t Known = 0;        // of the records: those behind them have just arrived
+    std::size_t Rounds = 0;       // how often a set has taken a look at all known ones
+    std::vector<Item*> Changes;   // records whose status is not isUnmodified; null where one was taken away during an apply
+    bool IsApplying = false;
+    const Item* Handed = nullptr;  // the record that OnApplyRecord has at the moment
+
+    Item& TakeArrival();                           // the next one, which is known then
+    void Insert(std::size_t index, Item& item);    // among the known records
+    void Remove(const std::vector<Item*>& items);  // known ones, and frees them
+    std::size_t IndexOf(const Item& item) const;   // of a known one
+
+private:
+    void Number();
+
+    RecordStorage& records_;
+};
+
+inline SharedRecords& SharedOf(RecordStorage& records) {
+    if (!records.Attached) records.Attached = std::make_unique<SharedRecords>(records);
+    return static_cast<SharedRecords&>(*records.Attached);
+}
