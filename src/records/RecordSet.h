@@ -62,6 +62,7 @@ public:
     using TMemData::ReadBlob;
     using TMemData::ReadFilterValue;
     using TMemData::ReadValue;
+    using TMemData::ReplaceValue;
     using TMemData::StoreBlob;
 
     // The statement has rows, as the server described them.

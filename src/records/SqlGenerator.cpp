@@ -118,14 +118,16 @@ TGeneratedSql TSQLGenerator::GenerateSQL(const TRecordUpdate& update) {
 
 // Fields that show the same column have the same new value.
 void TSQLGenerator::ShowCopies(RecBuf& record, const std::function<bool(const TFieldDesc&)>& isNew) const {
-    const auto cellOf = [&](const TFieldDesc& field) -> auto& { return record.Cells()[field.FieldNo - 1]; };
     for (const auto* copy : table_.Copies) {
         const auto column = std::ranges::find(table_.Fields, copy->ActualName, &TFieldDesc::ActualName);
         const auto& changed = FindNewValue(**column, isNew, record);
         for (const auto* field : {*column, copy}) {
             const auto &from = changed.Stored(), &to = field->Stored();
             const bool isSameForm = from.ExactType() == to.ExactType() && from.SubDataType == to.SubDataType;
-            if (field != &changed && isNew(changed) && isSameForm) record.Records().CopyValue(cellOf(changed), cellOf(*field));
+            if (field == &changed || !isNew(changed) || !isSameForm) continue;
+            records_.ReplaceValue(*field, record, [&](Cell& cell, const Cell&) {
+                record.Records().CopyValue(record.Cells()[changed.FieldNo - 1], cell);
+            });
         }
     }
 }

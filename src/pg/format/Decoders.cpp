@@ -66,7 +66,18 @@ std::int64_t TextInteger(std::string_view value, const DecodeContext&) { return 
 std::int64_t BinaryBool(std::string_view value, const DecodeContext&) { return LoadWhole<std::uint8_t>(value) != 0; }
 std::int64_t TextBool(std::string_view value, const DecodeContext&) { return value.starts_with('t'); }
 double BinaryFloat8(std::string_view value, const DecodeContext&) { return LoadWhole<double>(value); }
-double TextFloat(std::string_view value, const DecodeContext&) { return ParseWhole<double>(value); }
+double TextFloat(std::string_view value, const DecodeContext&) {
+    double number = 0;
+    const char* end = value.data() + value.size();
+    const auto [stop, error] = std::from_chars(value.data(), end, number);
+    if (stop != end || error == std::errc::invalid_argument) [[unlikely]]
+        RaiseMalformed();
+    if (error == std::errc()) [[likely]]
+        return number;
+    // A session that rounds its floats writes the largest one as 1.79769313486232e+308, which is more.
+    constexpr double largest = std::numeric_limits<double>::max();
+    return value.starts_with('-') ? -largest : largest;
+}
 
 // The double with the shortest text that names the float: 1.1, not 1.10000002384.
 double BinaryFloat4(std::string_view value, const DecodeContext&) {

@@ -525,10 +525,10 @@ bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
     return isFound;
 }
 
-std::string ValueToLiteral(const Variant& value, bool insideDollars) {
+std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid) {
     if (value.IsNull()) return "null";
-    const bool isNumber = IsFractionKind(value) || (value.IsWhole() && !value.Get<bool>());
-    const std::uint32_t typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
+    if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
+    const bool isNumber = typeOid == 0 && (IsFractionKind(value) || value.IsWhole());
     const std::string text = ValueToText(value, typeOid);
     if (isNumber && text.find_first_of("NI") == std::string::npos) {
         return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment

@@ -14,10 +14,12 @@
 #include "data/convert/ConvertMoment.h"
 #include "data/convert/ConvertNumber.h"
 #include "pg/format/Converters.h"
+#include "pg/format/Encoders.h"
 #include "pg/format/TextReader.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/format/ValueObject.h"
 #include "pg/values/Numeric.h"
+#include "pg/values/TimeLiteral.h"
 #include "pg/values/TimeStamp.h"
 #include "pg/values/TimeStampText.h"
 #include "pg/values/TypeCodes.h"
@@ -56,6 +58,7 @@ bool IsMoment(TDataType type) { return IsMomentType(type) || FamilyOf(type) == P
 bool IsDate(TDataType type) { return type == dtDate || type == dtPgDate; }
 bool IsTimeOfDay(TDataType type) { return type == dtTime || type == dtPgTime; }
 
+bool HoldsBits(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgBit || side.SubDataType == dtPgVarBit; }
 bool HoldsTime(const TPgSQLFieldDesc& side) { return side.SubDataType == dtPgTime || side.SubDataType == dtPgTimeTZ; }
 
 // What Python values are built from.
@@ -99,8 +102,8 @@ bool IsShownType(TDataType type) {
 }
 
 // The server's type that the shown values are like. Those of a dtSQLTimeStamp can be times alone, and have the zone of the
-// column.
-std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
+// column. Of a text, the rule says whether it has one.
+std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted, TDataType ruleType) {
     switch (std::uint16_t{wanted}) {
         case dtDate:
             return dtPgDate;
@@ -115,6 +118,7 @@ std::uint16_t SubTypeFor(const TPgSQLFieldDesc& field, TDataType wanted) {
             return IsZoned(field) ? dtPgTimeStampTZ : dtPgTimeStamp;
         case dtPgTime:
         case dtPgTimeStamp:
+            if (!IsMoment(field.DataType)) return ruleType;
             return IsZoned(field) ? field.SubDataType : std::uint16_t{wanted};
         default:
             return wanted;
@@ -157,12 +161,16 @@ Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks) {
     return time;
 }
 
-// A date and time with a zone behind it, as they are written into columns of text.
-Ref<TCustomPgTimeStamp> ZonedMomentOf(std::string_view text) {
-    const auto local = ParseMoment({}, text.substr(0, text.find_last_of("+-")));
-    if (local.Status != csSuccess || !local.HasDate || !local.HasTime) return nullptr;
+// A date and time, or a time alone, with a zone behind it, as they are written into columns of text.
+Ref<TCustomPgTimeStamp> ZonedMomentOf(std::string_view text, TDataType type) {
+    if (text.find(':') == text.npos) return nullptr;  // such as "now"
     try {
-        return TextToObject(text, dtPgTimeStampTZ).As<TCustomPgTimeStamp>();
+        const auto [days, ticks, zone] = ReadTimeLiteral(text, type, {});
+        if (!zone) return nullptr;
+        auto moment = NewValueObject(type).As<TCustomPgTimeStamp>();
+        moment->TimeZoneOffset = *zone;
+        moment->SetTo(days, ticks);
+        return moment;
     } catch (const Exception&) {
         return nullptr;
     }
@@ -240,7 +248,7 @@ MappedColumn::MappedColumn(std::shared_ptr<const TPgSQLFieldDesc> column, const 
     if (isOfWantedKind_ && FamilyOf(own) > PgFamily::Float) return;
     shown_.DataType = wanted;
     if (isOfWantedKind_) return;
-    shown_.SubDataType = isCast ? std::uint16_t{wanted} : SubTypeFor(*column_, wanted);
+    shown_.SubDataType = isCast ? std::uint16_t{wanted} : SubTypeFor(*column_, wanted, rule->FieldType);
     length_ = rule->FieldLength >= 0 && (hasLength || !isCast) ? rule->FieldLength : MappedLength(*column_, wanted);
     if (!isCast) scale_ = rule->FieldScale >= 0 ? rule->FieldScale : MappedScale(*column_, wanted);
 }
@@ -264,7 +272,8 @@ void MappedColumn::Apply(const TVkMapRule& rule, TPgSQLFieldDesc& field, std::in
     auto& shown = mapping->shown_;
     shown.Name = field.Name;
     shown.FieldNo = field.FieldNo;
-    shown.TypeOID = GetTypeOid(IsMoment(shown.DataType) ? TDataType{shown.SubDataType} : shown.DataType, shown.SubDataType);
+    if (FamilyOf(shown.DataType) != PgFamily::Geometry)
+        shown.TypeOID = GetTypeOid(IsMoment(shown.DataType) ? TDataType{shown.SubDataType} : shown.DataType, shown.SubDataType);
     field.DataType = shown.DataType;
     field.SubDataType = shown.SubDataType;
     field.Length = mapping->length_;
@@ -361,11 +370,13 @@ std::optional<double> SpecialNumberOf(std::string_view text) {
 
 // What a converter makes of the value becomes value_.
 TConvertStatus MappedColumn::Convert(const Source& source, TDataType to, bool isBack) {
-    // Texts and bytes of any length have but one type on the way back.
-    const TDataType from = !isBack                 ? source.Type
+    // Texts and bytes of any length have but one type on the way back, and for GUIDs.
+    const bool hasOneType = isBack || to == dtGuid;
+    const TDataType from = !hasOneType             ? source.Type
                            : source.Type == dtMemo ? dtHeapString
                            : source.Type == dtBlob ? dtHeapVarBytes
                                                    : source.Type;
+    if (from == dtGuid && to == dtBlob) to = dtHeapVarBytes;
     const auto converter = FindConverter(from, to, isBack);
     const auto& cell = source.Value;
     if (!converter && from == to) {
@@ -451,8 +462,9 @@ Ref<TCustomPgTimeStamp> MappedColumn::MomentOf(const Cell& cell, const TPgSQLFie
             return timeOnly ? NewTime(EncodePgTime(parsed.Fields)) : NewMoment(parsed.Fields);
         }
         status = csInvalidDateTimeValue;
-        if (shown_.DataType == dtSQLTimeStampOffset && rule_.Format.empty()) {
-            if (auto zoned = ZonedMomentOf(text)) return zoned;
+        if (IsZoned(shown_) && rule_.Format.empty()) {
+            if (auto zoned = ZonedMomentOf(text, dtPgTimeStampTZ)) return zoned;
+            if (auto zoned = timeOnly ? ZonedMomentOf(text, dtPgTimeTZ) : nullptr) return zoned;
         }
     }
     if (!IgnoresAll()) Fail(status, cell, side);
@@ -518,7 +530,8 @@ void MappedColumn::ReadSlice(const Cell& cell) {
     const auto wanted = shown_.DataType;
     const bool wantsText = IsText(wanted);
     const TDataType own = TypeForConverters(*column_);
-    const bool isSliceAlready = own == dtMemo || own == dtBlob || (own == dtGuid && wantsText);
+    const bool hasOnlyText = own == dtUnknown && !IsMoment(column_->DataType);
+    const bool isSliceAlready = own == dtMemo || own == dtBlob || hasOnlyText || (own == dtGuid && wantsText);
     std::string_view slice;
     if (wantsText || isSliceAlready) {
         slice = TextOf(cell, *column_);
@@ -594,9 +607,13 @@ Ref<TVkSharedObject> MappedColumn::ObjectOf(std::string_view text, TDataType typ
     return zero;
 }
 
-// Numbers and the like come as their text, also as one that somebody else has written.
+// Numbers and the like come as their text, also as one that somebody else has written. Some texts would pass for values of
+// another type: 5 is no interval, and a box no path.
 void MappedColumn::ReadObject(const Cell& cell) {
-    const auto wanted = shown_.DataType;
+    const auto wanted = shown_.DataType, own = TDataType{column_->SubDataType};
+    const bool isOtherShape = FamilyOf(own) == PgFamily::Shape && FamilyOf(wanted) == PgFamily::Shape && own != wanted;
+    const bool isNumber = IsNumberType(column_->TypeOID) || own == dtCurrency || HoldsBits(*column_);
+    if (isOtherShape || (isNumber && wanted == dtPgInterval)) Fail(csInvalidDataMapping, cell, *column_);
     const auto text = TextOf(cell, *column_);
     const auto end = text.find_last_not_of('\0') + 1;  // bytes of a fixed size are filled up with zeros
     const auto object = ObjectOf(text.substr(0, end), wanted);
@@ -616,7 +633,8 @@ Variant MappedColumn::Write(const Cell& shown) {
     const bool isNumber = (wanted <= dtFMTBCD || wanted == dtBoolean) && wanted >= dtInt8 && wanted != dtSingle;
     if ((family == PgFamily::Numeric || isExact) && isNumber) return GetDataAsVariant(shown, wanted);
     if (family == PgFamily::Text || family == PgFamily::WideText) return WriteText(shown);
-    if (HasParts(family) || (family == PgFamily::Bytes && IsText(wanted))) return TextOf(shown, shown_);
+    const bool isTextInBytes = family == PgFamily::Bytes && (IsText(wanted) || FamilyOf(wanted) >= PgFamily::Numeric);
+    if (HasParts(family) || isTextInBytes) return TextOf(shown, shown_);
     if (family >= PgFamily::Numeric) return ObjectOf(TextOf(shown, shown_), column_->DataType);
     if (family == PgFamily::Bytes && IsBytesType(wanted)) return GetDataAsVariant(shown, wanted);
     if (family == PgFamily::Bytes && IsMomentType(wanted)) {
@@ -631,8 +649,11 @@ Variant MappedColumn::Write(const Cell& shown) {
 }
 
 Variant MappedColumn::WriteText(const Cell& shown) {
-    const auto text = TextOf(shown, shown_);
+    auto text = TextOf(shown, shown_);
+    if (HoldsBits(*column_) && shown_.DataType == dtBoolean) text = shown.Integer != 0 ? "1" : "0";
     const auto length = static_cast<std::size_t>(DecodeTypeModifier(column_->TypeOID, column_->TypeModifier).Length);
+    constexpr std::size_t bareGuid = GuidTextSize - 2;
+    if (shown_.DataType == dtGuid && length == bareGuid) text = text.substr(1, bareGuid);  // there is no room for its braces
     if (length == 0 || CountCharacters(text) <= length) return text;
     if (!IgnoresAll()) Fail(IsText(shown_.DataType) ? csStringTruncated : csValueOverflow, text);
     return CutToCharacters(text, length);

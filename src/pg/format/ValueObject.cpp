@@ -70,11 +70,13 @@ Ref<TVkSharedObject> NewValueObject(TDataType type) {
     }
 }
 
-// The server stores larger vectors than it can index.
+// The limits are for what a program builds. The server stores larger vectors than it can index, and arrays of any size.
 Ref<TVkSharedObject> TextToObject(std::string_view text, TDataType type) {
     auto value = NewValueObject(type);
     if (auto* vector = dynamic_cast<TPgBaseVector*>(value.Get())) {
         vector->ReadText(text);
+    } else if (auto* array = dynamic_cast<TPgArray*>(value.Get())) {
+        array->ReadText(text);
     } else if (value) {
         value->SetAsString(text);
     }

@@ -105,6 +105,11 @@ public:
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
     void ReadMoneyForm();  // from the server, for GetCodecSettings
+    // The same for the abbreviations of time zones, when they are not known and the text has one.
+    void ReadAbbreviationsFor(std::string_view text);
+    // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
+    bool HasExactFloats() const { return session_->HasExactFloats; }
+    void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
     TPgSQLLargeObjectsAPI& GetLargeObjects() { return known_->LargeObjects; }
@@ -138,6 +143,7 @@ private:
     // SessionSetup.cpp
     void SetUpSession();
     void AskForSettings();
+    void LearnFloats();
     void FinishReset();
     std::string_view GetWantedEncoding() const;
     void SetConfig(std::string_view name, std::string_view value);

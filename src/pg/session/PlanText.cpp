@@ -64,3 +64,4 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
 }
 
 bool CallsSetConfig(const std::string& sql) { return strcasestr(sql.c_str(), "set_config") != nullptr; }
+bool SetsFloatDigits(const std::string& sql) { return strcasestr(sql.c_str(), "extra_float_digits") != nullptr; }

@@ -18,3 +18,6 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes);
 
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true.
 bool CallsSetConfig(const std::string& sql);
+
+// Whether the statement may decide how many digits floats have.
+bool SetsFloatDigits(const std::string& sql);

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "net/Transport.h"
@@ -26,6 +27,7 @@ struct PgSession {
     int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
+    bool HasExactFloats = false;  // in texts: all their digits
 };
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.
@@ -41,4 +43,6 @@ struct PgKnowledge {
     TPgSQLTypes Types;
     MoneyForm Money;
     std::optional<std::uint64_t> MoneyChanges;  // of the session, when the server was asked for that form; a SET may change it
+    std::shared_ptr<const ZoneAbbreviations> Abbreviations;
+    std::optional<std::uint64_t> AbbreviationChanges;  // the same for these
 };

@@ -1,11 +1,17 @@
 #include <limits>
+#include <map>
+#include <mutex>
 
 #include "pg/protocol/EncodingNames.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
+#include "pg/session/PlanText.h"
+#include "pg/values/TimeLiteral.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
+#include "runtime/Number.h"
+#include "runtime/Sync.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
 
@@ -62,6 +68,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
     settings.StyledTypes = known_->Types.GetStyledTypes();
     settings.Money = known_->Money;
+    settings.Abbreviations = known_->Abbreviations;
     settings.UuidWithBraces = Settings.UuidWithBraces;
     settings.ShownZoneOffset = Settings.TimeKind == TTimeKind::tkLocal ? GetUtcOffsetSeconds() : 0;
     return settings;
@@ -72,6 +79,7 @@ void TPgSQLConnection::SetUpSession() {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
+    LearnFloats();
     const auto encoding = GetWantedEncoding();
     if (!EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
@@ -147,6 +155,45 @@ std::string_view TPgSQLConnection::GetWantedEncoding() const {
     return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
 }
 
+namespace {
+
+// Whether floats are exact at the start of a session, for each user of each database that this process has met.
+struct ExactFloats {
+    std::map<std::string, bool> Known;
+};
+
+}  // namespace
+
+// The setting may be that of the server, the database or the user, and is never reported. So the first session of a process asks
+// for it. Before version 12 all texts of floats may be rounded.
+void TPgSQLConnection::LearnFloats() {
+    auto& isExact = session_->HasExactFloats;
+    isExact = VersionIsEqualOrHigher(12, 0);
+    if (!isExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
+    static std::atomic<ExactFloats*> found;
+    auto& known = MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
+    const auto way = GetLoginPlan()->Settings.GetTransport();
+    std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
+    if (way.SSHOptions.Enabled) name += '\n' + way.SSHOptions.Hostname + ':' + std::to_string(way.SSHOptions.Port);
+    if (way.HttpOptions.Enabled) name += '\n' + way.HttpOptions.Url;
+    name += '\n' + way.Host + ':' + std::to_string(way.Port);
+    {
+        const std::lock_guard lock(ProcessMutex<ExactFloats>());
+        if (const auto server = known.find(name); server != known.end()) {
+            isExact = server->second;
+            return;
+        }
+    }
+    const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
+    isExact = TryParseDecimal<int>(digits).value_or(1) > 0;
+    const std::lock_guard lock(ProcessMutex<ExactFloats>());
+    known.insert_or_assign(name, isExact);
+}
+
+void TPgSQLConnection::NoteText(const std::string& sql) {
+    if (SetsFloatDigits(sql)) session_->HasExactFloats = false;  // in doubt
+}
+
 bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }
 
 // The country of the server decides, or a SET. The answer is $1,000.00, 1.000,00 € or ￥1,000.
@@ -163,6 +210,21 @@ void TPgSQLConnection::ReadMoneyForm() {
     money.Separator = answer.substr(first + 1, thousands - first - 1);
     money.Symbol = Trim(answer.substr(0, first) + answer.substr(last + 1));
     known_->MoneyChanges = session_->Protocol.CountChanges();
+}
+
+void TPgSQLConnection::ReadAbbreviationsFor(std::string_view text) {
+    const auto changes = session_->Protocol.CountChanges();
+    if (known_->AbbreviationChanges == changes || !VersionIsEqualOrHigher(8, 2) || !HasZoneAbbreviation(text)) return;
+    const auto found = AskForRows(GetProtocol(),
+                                  "SELECT abbrev, pg_catalog.date_part('epoch', utc_offset) FROM pg_catalog.pg_timezone_abbrevs"
+                                  " WHERE pg_catalog.current_setting('timezone_abbreviations') <> 'Default'",
+                                  2);
+    ZoneAbbreviations abbreviations;
+    for (int row = 0; row < found.RowCount(); ++row) {
+        abbreviations[found.GetValue(0, row)] = TryParseDecimal<int>(found.GetValue(1, row)).value_or(0);
+    }
+    known_->Abbreviations = abbreviations.empty() ? nullptr : std::make_shared<const ZoneAbbreviations>(std::move(abbreviations));
+    known_->AbbreviationChanges = changes;
 }
 
 void TPgSQLConnection::SetCharset(std::string_view name) {

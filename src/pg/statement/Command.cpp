@@ -159,7 +159,11 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
         if (!marker.InDollarBlock) continue;
         if (marker.Param >= params.Count()) throw Exception("Invalid parameters specified");
         text.append(sql, copied, marker.Start - copied);
-        text += ValueToLiteral(params[marker.Param].GetItemValue(item), true);
+        const auto& param = params[marker.Param];
+        const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
+                                   : param.DataType == dtBoolean               ? oidBool
+                                                                               : PgTypeOid{};
+        text += ValueToLiteral(param.GetItemValue(item), true, type);
         copied = marker.End;
     }
     return text.append(sql, copied);
@@ -293,6 +297,7 @@ void TPgSQLCommand::Finished(const CommandResult& result, std::int64_t rowsAffec
 }
 
 void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
+    connection_.NoteText(sql);
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);

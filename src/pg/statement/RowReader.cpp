@@ -72,6 +72,7 @@ void RowReader::FindStyledColumns() {
 void RowReader::ReadStyled(std::string_view value, std::uint32_t type, Decoder decode, Cell& cell) const {
     auto settings = settings_;
     settings.ClientEncoding = nullptr;
+    settings.InputOrder = settings.DateOrder;  // the server may write the month first and read the year first
     auto text = std::string(value);
     if (settings_.ClientEncoding) text = settings_.ClientEncoding->Decode(AsBytes(text), Encoding::Unmappable::Raise);
     auto& memory = storage_->Memory;

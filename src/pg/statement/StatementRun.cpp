@@ -125,6 +125,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     auto& statements = connection_.GetKnownStatements();
     Attempt attempt{.Plain = statements.Find(sql_.Text)};
     if (!attempt.Plain) {
+        connection_.NoteText(sql_.Text);
         if (options_.Items > 1 || !types_.CanRunNewAtOnce()) return std::nullopt;
         attempt.IsNew = true;
         attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown());

@@ -46,7 +46,7 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
     auto& formats = known.ResultFormats;
     const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns && connection_.VersionIsEqualOrHigher(12, 0);
+    const bool isWide = columns.size() > MaxBinaryColumns && connection_.HasExactFloats();
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
@@ -66,9 +66,9 @@ bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
     return sql_.ChangesData() || (!known.FitsAnyColumns && connection_.GetProtocol().TransactionStatus() != 'I');
 }
 
-// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats.
+// In most date styles a text names its time zone, and does not always tell the time. Older servers round floats, and others may.
 bool StatementTypes::AreTextsExact() const {
-    return connection_.GetCodecSettings().DateStyle == TDateStyle::dsISO && connection_.VersionIsEqualOrHigher(12, 0);
+    return connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && connection_.HasExactFloats();
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {

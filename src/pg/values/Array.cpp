@@ -121,7 +121,10 @@ std::string TPgArray::JoinTexts(FunctionRef<std::string(const Variant& element)>
     return text += '}';
 }
 
-void TPgArray::SetAsString(std::string_view text) {
+void TPgArray::SetAsString(std::string_view text) { Read(text, true); }
+void TPgArray::ReadText(std::string_view text) { Read(text, false); }
+
+void TPgArray::Read(std::string_view text, bool isLimited) {
     text = Trim(text);
     const std::size_t open = text.find('{');
     if (open == std::string_view::npos || (open != 0 && !text.starts_with('['))) RaiseInvalidArray();
@@ -136,7 +139,7 @@ void TPgArray::SetAsString(std::string_view text) {
         if (element.empty() && isLast && items.empty()) continue;  // {}
         if (element.empty()) throw Exception("Invalid vector string");
         items.emplace_back(element);
-        CheckCount(items.size());
+        if (isLimited) CheckCount(items.size());
     }
     if (!text.empty()) RaiseInvalidArray();
     bounds_ = bounds;

@@ -24,6 +24,7 @@ public:
 
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
+    void ReadText(std::string_view text);  // the same for a text of the server, which has no limit
 
     // The same text, where `spell` says what an element is. The result is quoted where it must be; texts are as they stand.
     std::string JoinTexts(FunctionRef<std::string(const Variant& element)> spell, char separator) const;
@@ -31,6 +32,7 @@ public:
 
 private:
     void CheckIndex(int index) const;
+    void Read(std::string_view text, bool isLimited);
 
     std::string bounds_;    // "[0:2]=" of an array that does not begin with 1
     char separator_ = ',';  // of the last text

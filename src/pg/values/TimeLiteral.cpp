@@ -435,10 +435,18 @@ private:
         return ticks;
     }
 
+    std::optional<int> FindGivenAbbreviation() const {
+        if (!settings_.Abbreviations) return std::nullopt;
+        const auto found = settings_.Abbreviations->find(UpperAscii(zoneName_));
+        return found == settings_.Abbreviations->end() ? std::nullopt : std::optional(found->second);
+    }
+
     std::optional<int> GetZone(const ParsedTimeStamp& time) const {
         if (zoneName_.empty()) return zone_;
         const auto local = (std::int64_t{time.Days} + DayOf2000 - DayOf1970) * 86400 + time.Ticks / 1'000'000;
-        const std::string abbreviated(FindAbbreviationRegion(zoneName_));
+        std::string abbreviated(FindAbbreviationRegion(zoneName_));
+        const auto given = FindGivenAbbreviation();
+        if (given && !abbreviated.empty() && given != FindRegionOffset(abbreviated, std::time(nullptr))) abbreviated.clear();
         for (const auto& zone : {settings_.TimeZone, abbreviated}) {
             if (zone.empty()) continue;
             try {
@@ -448,7 +456,7 @@ private:
             }
         }
         if (Has(Date) && !abbreviated.empty()) return FindRegionOffset(abbreviated, local);
-        if (const auto offset = FindAbbreviation(zoneName_)) return offset;
+        if (const auto offset = settings_.Abbreviations ? given : FindAbbreviation(zoneName_)) return offset;
         const std::string region(SpellTimeZone(zoneName_));
         const auto offset = FindRegionOffset(region, local);
         if (!Has(Date)) {  // only a zone whose clocks never changed needs none
@@ -479,6 +487,15 @@ private:
 };
 
 }  // namespace
+
+bool HasZoneAbbreviation(std::string_view text) {
+    const auto pieces = Split(text);
+    return pieces && std::ranges::any_of(*pieces, [](const Piece& piece) {
+               constexpr std::size_t shortest = 3;  // Z is the same everywhere
+               const bool isUtc = EqualsNoCase(piece.Text, "UTC") || EqualsNoCase(piece.Text, "GMT");
+               return piece.Kind == Piece::Word && piece.Text.size() >= shortest && !isUtc && !IsWord(piece.Text);
+           });
+}
 
 ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings) {
     const bool hasInfinity = type != dtPgTime && type != dtPgTimeTZ;

@@ -13,3 +13,6 @@
 // gives the time of a dtPgTimeTZ its local zone.
 // Raises the errors of TimeStampText.h.
 ParsedTimeStamp ReadTimeLiteral(std::string_view text, TDataType type, const CodecSettings& settings);
+
+// Whether the text may name a time zone in a way that the server's setting timezone_abbreviations has a say in, such as IST.
+bool HasZoneAbbreviation(std::string_view text);

@@ -214,7 +214,7 @@ Variant WithFunction(const TExpressionNode& operand, Variant value) {
 }
 
 // Of a value, or of each in a list.
-void ChangeText(Variant& value, Variant (*change)(std::string_view)) {
+template <class Change> void ChangeText(Variant& value, const Change& change) {
     if (value.IsText()) {
         value = change(value.ToText());
     } else if (const auto* items = value.Get<Variant::Array>()) {
@@ -488,15 +488,25 @@ Evaluator::Operands Evaluator::ReadOperands(const TExpressionNode& node, bool& k
     if (left.NodeType == ntField || left.NodeType == ntValue) operands.Left = WithFunction(left, std::move(operands.Left));
     if (right.NodeType == ntField || right.NodeType == ntValue) operands.Right = WithFunction(right, std::move(operands.Right));
     if (isConstant) {
-        operands.Right = FoldConstant(right, operands, isGuid);
+        operands.Right = FoldConstant(right, left, operands, isGuid);
     } else if (IsMoment(operands.Left)) {
-        ChangeText(operands.Right, ReadMoment);
+        ReadMoments(operands.Right, left);
     }
-    if (IsMoment(operands.Right)) ChangeText(operands.Left, ReadMoment);
+    if (IsMoment(operands.Right)) ReadMoments(operands.Left, right);
     return operands;
 }
 
-Variant Evaluator::FoldConstant(const TExpressionNode& constant, Operands& operands, bool isGuid) const {
+// Texts that are compared with a moment. Those with a time zone mean what they would in the field.
+void Evaluator::ReadMoments(Variant& value, const TExpressionNode& other) const {
+    const bool isField = other.NodeType == ntField && !other.LeftOperand;
+    ChangeText(value, [&](std::string_view text) {
+        const auto moment = ReadMoment(text);
+        return moment.IsText() && isField ? data_.GetFilterValueOf(*other.FieldDesc, text) : moment;
+    });
+}
+
+Variant Evaluator::FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands,
+                                bool isGuid) const {
     constexpr std::size_t manyItems = 8;
     const auto& compared = operands.Left;
     const auto kind = operands.IsBoolean ? ListIndex::Kind::None : ListIndex::KindOf(compared);
@@ -510,7 +520,7 @@ Variant Evaluator::FoldConstant(const TExpressionNode& constant, Operands& opera
     auto& value = folded->Value;
     if (isGuid) ChangeText(value, BareGuid);
     if (options_.IgnoreCase) ChangeText(value, ToUpper);
-    if (form.IsMoment) ChangeText(value, ReadMoment);
+    if (form.IsMoment) ReadMoments(value, other);
     const auto* items = value.Get<Variant::Array>();
     const bool isLong = items && (*items)->size() >= manyItems;
     if (isLong && kind != ListIndex::Kind::None) folded->Index.emplace(**items, kind, form.HasPatterns);

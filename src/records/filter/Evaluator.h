@@ -32,7 +32,8 @@ private:
     Operands ReadOperands(const TExpressionNode& node, bool& keepsNull);
     Variant ReadOperand(const TExpressionNode& operand, bool& keepsNull);
     Variant ReadField(const TFieldDesc& field, bool& keepsNull);
-    Variant FoldConstant(const TExpressionNode& constant, Operands& operands, bool isGuid) const;
+    Variant FoldConstant(const TExpressionNode& constant, const TExpressionNode& other, Operands& operands, bool isGuid) const;
+    void ReadMoments(Variant& value, const TExpressionNode& other) const;
     bool Matches(TExpressionType type, const Operands& operands) const;
     bool MatchesItem(TExpressionType type, const Operands& operands, const Variant& item) const;
 

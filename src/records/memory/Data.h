@@ -9,6 +9,7 @@
 #include "records/memory/Compare.h"
 #include "records/memory/RecBuf.h"
 #include "records/memory/SharedRecords.h"
+#include "runtime/FunctionRef.h"
 
 // What a program sets for a set of records. A set that takes the place of another takes all of it over.
 struct TDataSettings {
@@ -59,6 +60,8 @@ public:
 
     // GetFieldAsVariant for filters, which can also compare what is infinite.
     Variant GetFilterValue(const TFieldDesc& field, const Item& record) const;
+    // The same for a text that is compared with the field: what it would be there, or the text when it cannot be put there.
+    Variant GetFilterValueOf(const TFieldDesc& field, std::string_view text) const;
 
     // Texts are cut to the length of the field, and fractions rounded to its scale unless noRounding is set. Raises EConvertError
     // for a value that the field cannot hold, and the message of its constraint.
@@ -108,6 +111,7 @@ protected:
     virtual void StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const;
     virtual Ref<TBlob> ReadBlob(const TFieldDesc& field, const Item& record) const;
     virtual void StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) const;
+    void ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<void(Cell& cell, const Cell& old)> put) const;
 
     // Called when a value, or null, has been put into a field.
     virtual void FieldChanged(const TFieldDesc&, RecBuf&) const {}

@@ -28,6 +28,17 @@ Variant TData::GetFilterValue(const TFieldDesc& field, const Item& record) const
     return GetOwner().ReadFilterValue(field, record);
 }
 
+Variant TData::GetFilterValueOf(const TFieldDesc& field, std::string_view text) const {
+    const auto& owner = GetOwner();
+    RecBuf record(owner.storage_);
+    try {
+        owner.PutDataFromVariant(field, record, text, true);
+        return owner.ReadFilterValue(field, record);
+    } catch (const Exception&) {
+        return text;
+    }
+}
+
 Variant TData::ReadValue(const TFieldDesc& field, const Item& record) const {
     return AsRead(field, GetDataAsVariant(field.Show(GetCell(field, record)), field.DataType));
 }
@@ -204,36 +215,47 @@ void TData::CheckRounded(const TFieldDesc& field, RecBuf& record, const Variant&
     field.Constraint->CheckValue(*this, record);
 }
 
-// What fails leaves the old value.
-void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
+// The one way to change a cell. `put` fills it, which may take the old value along; what fails leaves that value in place. Texts
+// may lie in the record's own memory until then.
+void TData::ReplaceValue(const TFieldDesc& field, RecBuf& record, FunctionRef<void(Cell& cell, const Cell& old)> put) const {
     auto& records = record.Records();
     auto& cell = record.Cells()[field.FieldNo - 1];
+    if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
+    Cell old = cell;
+    cell.SetNull();
+    try {
+        put(cell, old);
+        if (cell.Kind == CellKind::None) cell.Kind = CellKind::Inline;  // null, but given and not missing
+        cell.IsChanged = true;
+        FieldChanged(field, record);
+    } catch (...) {
+        records.Release(cell);
+        cell = old;
+        record.KeepTexts();
+        throw;
+    }
+    records.Release(old);
+    record.KeepTexts();
+}
+
+void TData::StoreValue(const TFieldDesc& field, RecBuf& record, const Variant& value, bool noRounding) const {
     const bool isNull =
         value.IsNull() || (EmptyStringAsNull && IsStringType(field.DataType) && value.IsText() && value.ToText().empty());
     const bool isSame = !isNull && IsShown(field, record, value);
-    if (field.ParentField || field.ObjectType) record.LoosenTexts();  // the cells of a row and its members are written together
-    Cell old = cell;
-    if (!isSame) cell.SetNull();
-    try {
+    ReplaceValue(field, record, [&](Cell& cell, const Cell& old) {
         const bool hasReturns = NeedConvertEOL() && IsTextType(field.DataType);
         try {
-            if (!isNull && !isSame) PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+            if (isSame) {
+                record.Records().CopyValue(old, cell);
+            } else if (!isNull) {
+                PutDataFromVariant(field, record, hasReturns ? RemoveCR(value) : value, noRounding);
+            }
         } catch (const EConvertError&) {
             CheckRounded(field, record, value);
             throw;
         }
         if (field.Constraint) field.Constraint->CheckValue(*this, record);
-        if (isNull) cell.Kind = CellKind::Inline;  // given, not missing
-        cell.IsChanged = true;
-        FieldChanged(field, record);
-    } catch (...) {
-        if (!isSame) records.Release(cell);
-        cell = old;
-        record.KeepTexts();
-        throw;
-    }
-    if (!isSame) records.Release(old);
-    record.KeepTexts();
+    });
 }
 
 bool TData::GetChanged(const TFieldDesc& field, const Item& record) const {
@@ -343,14 +365,9 @@ void TData::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& blob) cons
                                  : isText      ? Variant(blob.GetAsString())
                                                : blob.GetAsBytes());
     }
-    auto& cell = record.Cells()[field.FieldNo - 1];
-    if (blob.IsNull()) {
-        record.Records().Release(cell);
-        cell.Kind = CellKind::Inline;  // given, not missing
-    } else {
+    ReplaceValue(field, record, [&](Cell& cell, const Cell&) {
+        if (blob.IsNull()) return;
         blob.SetIsUnicode(field.DataType == dtWideMemo);
-        record.Records().SetText(cell, AsText(blob.GetAsBytes()));
-    }
-    cell.IsChanged = true;
-    FieldChanged(field, record);
+        cell.SetSlice(record.Memory.Copy(AsText(blob.GetAsBytes())));
+    });
 }

@@ -129,11 +129,10 @@ void TPgSQLRecordSet::StoreBlob(const TFieldDesc& field, RecBuf& record, TBlob& 
     }
     auto changed = object ? object->Clone() : Ref<TBlob>(New<TPgSQLLargeObject>(command_.GetConnection()));
     if (!object) changed->SetAsBytes(blob.GetAsBytes());
-    auto& cell = record.Cells()[field.FieldNo - 1];
-    record.Records().SetObject(cell, changed);
-    cell.IsNull = isNull;
-    cell.IsChanged = true;
-    FieldChanged(field, record);
+    ReplaceValue(field, record, [&](Cell& cell, const Cell&) {
+        record.Records().SetObject(cell, changed);
+        cell.IsNull = isNull;
+    });
 }
 
 // Values for statements
@@ -234,13 +233,6 @@ void RoundToColumn(Cell& cell, const TPgSQLFieldDesc& column, const DecodeContex
     ValueToCell(number->GetServerText(), dtPgNumeric, oidNumeric, cell, context);
 }
 
-// As many characters as the column takes. Of other types part of a text would be another value.
-std::string_view CutToColumn(std::string_view text, const TPgSQLFieldDesc& field, std::uint32_t type) {
-    const bool hasLimit = (type == oidVarChar || type == oidBpChar) && (field.TypeModifier != -1 || field.ParentField);
-    if (!hasLimit || IsMemoType(field.DataType) || field.Length <= 0) return text;
-    return CutToCharacters(text, static_cast<std::size_t>(field.Length));
-}
-
 }  // namespace
 
 // First the value has to be what the field shows, and then what the column can hold. A fraction is rounded for the column alone.
@@ -273,14 +265,18 @@ void TPgSQLRecordSet::PutShownValue(MappedColumn& mapping, RecBuf& record, const
 void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record, const Variant& given, bool noRounding) const {
     const auto* column = dynamic_cast<const TPgSQLFieldDesc*>(&field);
     if (column && column->Mapping) return PutShownValue(*column->Mapping, record, given, noRounding);
-    const auto type = column ? command_.GetConnection().GetTypes().GetWireType(column->TypeOID) : 0;
-    if (!FindDecoder(field.DataType, type, false))
+    const auto typeOid = column ? column->TypeOID : field.DataType > dtGuid ? GetTypeOid(field.DataType, field.SubDataType) : 0;
+    const auto type = command_.GetConnection().GetTypes().GetWireType(typeOid);
+    const bool isCommon = !column && typeOid == 0;  // a field of the program's own
+    if (isCommon || !FindDecoder(field.DataType, type, false)) {
         return TVkRecordSet::PutDataFromVariant(field, record, given, noRounding);  // no column has such values
+    }
 
     auto value = given;
     auto& memory = record.Memory;
     auto& connection = command_.GetConnection();
     if (!FindBuiltInType(type) && SpellsMoney(value, type) && !connection.IsMoneyFormKnown()) connection.ReadMoneyForm();
+    if (value.IsText() && IsZoned(field)) connection.ReadAbbreviationsFor(value.ToText());
     auto settings = connection.GetCodecSettings();
     settings.ClientEncoding = nullptr;  // texts stay what they are
     const auto family = FamilyOf(field.DataType);
@@ -289,14 +285,14 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     if (const auto* stamp = value.Get<TSQLTimeStampOffset>()) RaiseIfInvalidSQLTimeStamp(*stamp);
     const bool isSpelled = family == PgFamily::Text || family == PgFamily::WideText || family == PgFamily::Array ||
                            family == PgFamily::Vector || family == PgFamily::Row;
-    if (value.IsText() && !isSpelled) value = ReadText(value.ToText(), TDataType{field.SubDataType}, settings);
-    if (value.IsText() && isSpelled && (!FindBuiltInType(column->TypeOID) || type == oidInterval)) {
-        value = Restyle(value.ToText(), column->TypeOID, settings);
+    if (value.IsText() && !isSpelled)
+        value = ReadText(value.ToText(), column ? TDataType{field.SubDataType} : field.DataType, settings);
+    if (value.IsText() && isSpelled && (!FindBuiltInType(typeOid) || type == oidInterval)) {
+        value = Restyle(value.ToText(), typeOid, settings);
     }
     if (family == PgFamily::Text || family == PgFamily::WideText) {
-        // A text is what the field shows, also the server's text for bytes.
-        const auto whole = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
-        const auto text = CutToColumn(whole, *column, type);
+        // A text is what the field shows, also the server's text for bytes. One that is too long is for the server to refuse.
+        const auto text = value.IsText() ? value.ToText() : ValueToText(value, type, settings);
         if (family == PgFamily::Text) return cell.SetSlice(memory.Copy(text));
         const auto wide = DecodeUtf8(text);
         return cell.SetSlice(memory.Copy(AsText(std::as_bytes(std::span(wide)))));

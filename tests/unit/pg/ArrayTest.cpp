@@ -94,6 +94,8 @@ TEST(Array, Errors) {
         EXPECT_THROW(array.SetAsString(text), Exception) << text;
     }
     EXPECT_EQ(array.GetAsString(), "{1}");
+    array.ReadText(many + "}");  // the server has no such limit
+    EXPECT_EQ(array.GetCount(), 2001);
 }
 
 }  // namespace

@@ -231,6 +231,36 @@ TEST_F(CommandTest, ValuesCannotEndDollarBlocks) {
     EXPECT_EQ(Failure("SELECT * FROM victim"), "no error: ");
 }
 
+// What the value is for the server, the type of its parameter says, there as elsewhere.
+TEST_F(CommandTest, ValuesInDollarBlocksHaveTheirTypes) {
+    const struct {
+        std::string Column;
+        TDataType Type;
+        Variant Value;
+        std::string Stored;
+    } cases[] = {
+        {"bytea", dtBytes, R"(\101)", R"(\x5c313031)"},
+        {"bytea", dtBlob, "$$ é", R"(\x242420c3a9)"},
+        {"bytea", dtUnknown, Bytes{std::byte{0}}, R"(\x00)"},
+        {"bool", dtBoolean, 1, "true"},
+        {"bool", dtBoolean, "no", "false"},
+        {"int", dtInt32, -1, "-1"},
+        {"text", dtString, R"(\101)", R"(\101)"},
+    };
+    for (const std::string sql : {"INSERT INTO t VALUES (:v)", "DO $$ BEGIN INSERT INTO t VALUES (:v); END $$"}) {
+        for (const auto& [column, type, value, stored] : cases) {
+            Run("CREATE TEMP TABLE t (v " + column + ")");
+            TPgSQLCommand command(connection);
+            command.SetSQL(sql);
+            command.Params[0].DataType = type;
+            command.Params[0].SetValue(value);
+            command.Execute();
+            EXPECT_EQ(Run("SELECT v::text FROM t"), stored + ";") << sql << ' ' << column;
+            Run("DROP TABLE t");
+        }
+    }
+}
+
 TEST_F(CommandTest, SeveralStatementsEndWithTheLastRows) {
     EXPECT_EQ(Run("CREATE TEMP TABLE s(a int); INSERT INTO s VALUES (1), (2); SELECT 7; SELECT a, 'x' FROM s ORDER BY a"),
               "1,x;2,x;");
@@ -654,6 +684,29 @@ TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     EXPECT_EQ(count(insert), 1);
     EXPECT_EQ(count(select), 1);
     EXPECT_EQ(counted.GetProtocol().TransactionStatus(), 'T');
+}
+
+// Whatever rounds the texts of floats, they arrive as the server holds them, also at the first run of a text.
+TEST_F(CommandTest, FloatsAreExactInAllSessions) {
+    const auto check = [&](const std::string& name, const std::string& change) {
+        TPgSQLConnection session;
+        if (name == "role") session.Settings.Username = "rounding";
+        Open(session);
+        Run(session, "CREATE TEMP TABLE floats (n float8)");
+        if (!change.empty()) Run(session, change);
+        const auto sql = "SELECT 0.30000000000000004::float8 AS " + name + ", 1.7976931348623157e308::float8, 1.1::float4";
+        for (const char* run : {"first", "second"}) {
+            EXPECT_EQ(Run(session, sql), "0.30000000000000004,1.7976931348623157E308,1.1;") << name << ", " << run;
+        }
+        EXPECT_EQ(Run(session, "INSERT INTO floats VALUES (0.30000000000000004) RETURNING n AS " + name), "0.30000000000000004;");
+    };
+    check("plain", "");
+    check("changed", "SET extra_float_digits = 0");
+    check("configured", "SELECT set_config('extra_float_digits', '-3', false)");
+    Run("CREATE ROLE rounding LOGIN SUPERUSER PASSWORD '" + ReadEnvironment("PGPASSWORD") + "'");
+    Run("ALTER ROLE rounding SET extra_float_digits = 0");
+    check("role", "");
+    Run("DROP ROLE rounding");
 }
 
 // With AutoCreateParams off, a new text can use the parameters that are there.

@@ -374,6 +374,17 @@ TEST_F(PutBackTest, ValuesOutliveTheirStyles) {
     }
 }
 
+// The server may write the month first and read the year first.
+TEST_F(PutBackTest, ReadsWhatTheServerWritesNotWhatItReads) {
+    const std::string sql =
+        "SELECT ARRAY[DATE '2020-01-22'], daterange('2020-01-22', '2020-02-23'), ARRAY[TIMESTAMP '2020-01-22 10:00']";
+    for (const std::string style : {"ISO", "SQL", "Postgres", "German"}) {
+        Run("SET datestyle = 'ISO, YMD'");
+        Run("SET datestyle = '" + style + "'");
+        EXPECT_EQ(Run(sql), "{2020-01-22},[2020-01-22,2020-02-23),{\"2020-01-22 10:00:00\"};") << style;
+    }
+}
+
 // They are spelled as the server spells them with the style ISO, whichever block or script they come from.
 TEST_F(PutBackTest, DatesInsideAreTheSameInAllBlocks) {
     Run("CREATE TYPE pg_temp.stay AS (town text, season daterange, seen timestamptz[])");
