@@ -307,7 +307,7 @@ void TPgSQLRecordSet::PutDataFromVariant(const TFieldDesc& field, RecBuf& record
     }
     Cell changed;
     ValueToCell(value, field.DataType, type, changed, {settings, memory});
-    if (type == oidNumeric && !noRounding) RoundToColumn(changed, *column, {settings, memory});
+    if (column && type == oidNumeric && !noRounding) RoundToColumn(changed, *column, {settings, memory});
     record.Records().SetObject(cell, nullptr);
     cell = changed;
 }
