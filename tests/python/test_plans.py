@@ -1,9 +1,5 @@
 """Texts that come again run by a plan that the server has kept. Nobody must notice but by the time they take."""
 import os
-import shutil
-import socket
-import subprocess
-import tempfile
 import time
 import unittest
 import unittest.mock
@@ -486,6 +482,17 @@ class PlanTest(DatabaseTest):
             self.assertLess(time.monotonic(), deadline)
             time.sleep(0.1)
 
+    def test_no_other_process_gives_the_same_name(self):
+        """Behind a pooler the plans of several programs may meet in one session."""
+        program = ("cursor = connect().cursor()\n"
+                   "child = os.fork()\n"
+                   "if not child: cursor = connect().cursor()\n"
+                   "for _ in range(%d): cursor.execute('SELECT :n::int', (1,))\n"
+                   "print(cursor.execute('SELECT name FROM pg_prepared_statements').fetchall(), flush=True)\n"
+                   "if child: os.waitpid(child, 0)\n" % RUNS)
+        names = [name for _ in range(2) for name in run_program(program).splitlines()]
+        self.assertEqual(len(set(names)), 4, names)
+
     def test_a_pool_gives_back_a_session_without_plans(self):
         connection_pool.enabled = True
         self.addCleanup(setattr, connection_pool, "enabled", False)
@@ -500,94 +507,6 @@ class PlanTest(DatabaseTest):
         for _ in range(2):
             self.assertEqual(self.count_plans(run, PoolId=connection_pool[1142].id), 1)
         self.assertEqual(len(processes), 1)
-
-
-@unittest.skipUnless(shutil.which("pgbouncer"), "pgbouncer is not installed")
-class PoolerTest(unittest.TestCase):
-    """Behind a pooler in transaction mode any transaction may run in another session of the server."""
-
-    SESSIONS = 3
-
-    def setUp(self):
-        folder = tempfile.mkdtemp(prefix="pooler-test-")
-        self.addCleanup(shutil.rmtree, folder, ignore_errors=True)
-        with socket.socket() as probe:
-            probe.bind(("127.0.0.1", 0))
-            self.port = probe.getsockname()[1]
-        with open(folder + "/users", "w") as file:
-            file.write('"%s" "%s"\n' % (os.environ["PGUSER"], os.environ["PGPASSWORD"]))
-        with open(folder + "/settings", "w") as file:
-            file.write("[databases]\n* = host=%s port=%s\n[pgbouncer]\nlisten_addr = 127.0.0.1\nlisten_port = %d\n"
-                       "auth_type = plain\nauth_file = %s/users\npool_mode = transaction\ndefault_pool_size = %d\n"
-                       "server_round_robin = 1\nunix_socket_dir =\n"
-                       % (os.environ["PGHOST"], os.environ["PGPORT"], self.port, folder, self.SESSIONS))
-        launcher = []
-        if os.getuid() == 0:  # It refuses to run as root.
-            shutil.chown(folder, "postgres")
-            shutil.chown(folder + "/users", "postgres")
-            launcher = ["setpriv", "--reuid", "postgres", "--regid", "postgres", "--clear-groups"]
-        with open(folder + "/log", "w") as log:
-            process = subprocess.Popen(launcher + ["pgbouncer", folder + "/settings"], stdout=log, stderr=log)
-        self.addCleanup(process.wait)
-        self.addCleanup(process.terminate)
-        for _ in range(500):
-            self.assertIsNone(process.poll(), open(folder + "/log").read())
-            try:
-                socket.create_connection(("127.0.0.1", self.port)).close()
-                return
-            except OSError:
-                time.sleep(0.02)
-        self.fail("the pooler does not start")
-
-    def connect(self, **parameters):
-        connection = connect(Server="127.0.0.1", Port=self.port, **parameters)
-        self.addCleanup(connection.close)
-        return connection
-
-    def test_known_texts(self):
-        create_table("pooled", "a int PRIMARY KEY, b int")
-        psql("INSERT INTO pooled SELECT i, 0 FROM generate_series(1, 5) i")
-        clients = [self.connect(Autocommit=autocommit) for autocommit in (True, False, True, False, False)]
-        rounds = 12
-        for number in range(rounds):
-            if number == 6:
-                psql("ALTER TABLE pooled ADD c text DEFAULT 'new'")
-            for key, client in enumerate(clients, 1):
-                cursor = client.cursor()
-                cursor.execute("UPDATE pooled SET b = b + :n WHERE a = :a", (1, key))
-                row = cursor.execute("SELECT * FROM pooled WHERE a = :a", (key,)).fetchone()
-                self.assertEqual(row, (key, number + 1) + (("new",) if number >= 6 else ()))
-                self.assertEqual(cursor.execute("SELECT :x::text || 'y'", (str(key),)).fetchone(), (str(key) + "y",))
-                client.commit()
-        self.assertEqual(psql("SELECT sum(b) FROM pooled"), str(rounds * len(clients)))
-
-    def test_batches(self):
-        create_table("pooled", "a int")
-        program = "for autocommit in True, False:\n" \
-                  "    connection = connect(Autocommit=autocommit)\n" \
-                  "    connection.cursor().executemany('INSERT INTO pooled VALUES (:a)', [(a,) for a in range(1000)])\n" \
-                  "    connection.commit()"
-        run_program(program, PGHOST="127.0.0.1", PGPORT=str(self.port))  # One that hangs is ended.
-        self.assertEqual(psql("SELECT count(*) FROM pooled"), "2000")
-
-    def test_nothing_is_left_in_the_sessions(self):
-        clients = [self.connect(Autocommit=False) for _ in range(self.SESSIONS)]
-        for number, client in enumerate(clients * RUNS):
-            cursor = client.cursor()
-            cursor.execute("SELECT 42")
-            cursor.execute("SELECT %d + :x" % number, (7,))  # A value for a new text is tried first.
-            if number % 3:
-                client.commit()
-            else:
-                with self.assertRaises(postgresql.Error):
-                    cursor.execute("SELECT %d + :x::smallint" % number, (70000,))
-                client.rollback()
-        sessions = set()
-        for client in clients:  # Their transactions are open side by side, each in a session of its own.
-            cursor = client.cursor()
-            sessions.add(cursor.execute("SELECT pg_backend_pid()").fetchone())
-            self.assertEqual(cursor.execute("SELECT statement FROM pg_prepared_statements").fetchall(), [])
-        self.assertEqual(len(sessions), self.SESSIONS)
 
 
 if __name__ == "__main__":

@@ -25,18 +25,24 @@ PlainStatement::PlainStatement(std::string text, bool hasEscapes) : Text(std::mo
     TPgParser lexer(Text, hasEscapes);
     lexer.SkipComments = true;
     std::string_view lexem;
-    bool isInCommand = false, isNo = false;
+    bool isInCommand = false, isNo = false, isPrepare = false;
     int depth = 0;
     for (int code; (code = lexer.GetNext(lexem)) != lkEnd;) {
         depth += code == syOpen ? 1 : code == syClose ? -1 : 0;
         if (code == sySemicolon && depth == 0) {  // the actions of a rule stand in brackets
             isInCommand = false;
         } else if (!std::exchange(isInCommand, true)) {
+            HasSeveralTransactions |= !Commands.empty() && Commands.back() == Ends;
             Commands.push_back(RoleOf(lexem));
+            isPrepare = EqualsNoCase(lexem, "PREPARE");
             CanBeCursor = IsOneOf(lexem, "(", "SELECT", "VALUES", "TABLE");
             CanBePrepared = CanBeCursor || IsOneOf(lexem, "WITH", "INSERT", "UPDATE", "DELETE");
+        } else if (std::exchange(isPrepare, false) && !EqualsNoCase(lexem, "TRANSACTION")) {
+            Commands.back() = None;
         } else if (Commands.back() == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
-            if (EqualsNoCase(lexem, "TO") || (EqualsNoCase(lexem, "CHAIN") && !isNo)) Commands.back() = GoesOn;
+            const bool chains = EqualsNoCase(lexem, "CHAIN") && !isNo;
+            HasSeveralTransactions |= chains;
+            if (chains || EqualsNoCase(lexem, "TO")) Commands.back() = GoesOn;
             isNo = EqualsNoCase(lexem, "NO");
         }
         if (code != lkSymbol || lexem != "$") continue;

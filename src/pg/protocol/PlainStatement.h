@@ -29,7 +29,8 @@ struct PlainStatement {
     std::vector<Marker> Markers;
     std::size_t ParamCount = 0;
     std::vector<TransactionRole> Commands;
-    bool CanBePrepared = false;  // with the command PREPARE
+    bool HasSeveralTransactions = false;  // one goes on, or a new one begins, behind the end of another
+    bool CanBePrepared = false;           // with the command PREPARE
     bool CanBeCursor = false;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -16,7 +17,6 @@
 // request with "The server forcibly closed the connection". One thread uses a session at a time.
 class TPgSQLProtocol final : public SessionState {
 public:
-    TPgSQLProtocol();
     ~TPgSQLProtocol();
 
     // Connects and logs in. Afterwards the session is ready, the server parameters are known, and so are the version
@@ -34,12 +34,24 @@ public:
     std::int32_t GetProcessID() const { return cancelTarget_ ? cancelTarget_->GetProcessID() : 0; }
     std::shared_ptr<const CancelTarget> GetCancelTarget() const { return cancelTarget_; }  // made by Connect; keep a copy
 
-    // Whether statements with a name stay for this session alone: the process that answers is the one that the server named at
-    // the login. Behind a pooler it is another one. Asks the server once.
-    bool KeepsPlans();
+    // Whether the server's session is ours alone: the process that answers is the one that was named at the login. Behind a
+    // pooler it is another one, and what a statement leaves there may reach somebody else. Asks the server once.
+    bool HasOwnSession();
+    void SessionIsLent() { hasOwnSession_ = false; }  // as a failure has shown
+    bool KeepsPlans() { return !IsRedshift && !TakesOnlyTexts && HasOwnSession(); }
 
-    // A stem for cursor, statement and portal names that no other live session of this process uses.
-    std::string NewCursorName();
+    // For as long as the session lasts, and true, when it is our own; else for the open transaction only.
+    bool SetConfig(std::string_view name, std::string_view value);
+    void SetSearchPath(const std::string& names);  // as SQL has them. In each transaction, whosever the session is
+
+    // For a query whose answer holds on one server only: an SQL expression for one more column, and what to do with its value.
+    // Empty where there is no other server.
+    std::string_view GetOriginColumn() const;
+    void SawOrigin(std::string_view value);
+
+    // For a cursor, statement or portal. Behind a pooler sessions of other programs may have theirs beside it, so no other login
+    // anywhere gives such a name.
+    std::string NewName() { return names_ + std::to_string(++nameCount_); }
 
     // Waits for what the server sends on its own, below 0 without limit, and hands it to the callbacks. False: nothing came.
     bool Listen(int milliseconds);
@@ -50,12 +62,15 @@ public:
 
 private:
     void SetServerVersion(std::string_view version);
+    std::string GetProofOfAge() const;
+    LentSession& Lend();
     bool ReadWhileListening();
 
     std::shared_ptr<const CancelTarget> cancelTarget_;
-    std::optional<bool> keepsPlans_;
-    const std::string stem_;
-    std::uint64_t cursorCounter_ = 0;
+    std::chrono::steady_clock::time_point began_;  // the login
+    std::optional<bool> hasOwnSession_;
+    std::string names_;  // begin with this
+    std::uint64_t nameCount_ = 0;
     std::recursive_mutex mutex_;
 
     std::mutex listenMutex_;  // the three below

@@ -7,6 +7,7 @@
 
 #include "net/Vio.h"
 #include "pg/protocol/ErrorResponse.h"
+#include "pg/protocol/LentSession.h"
 #include "runtime/TimeLimit.h"
 
 namespace {
@@ -131,13 +132,35 @@ void PgRequest::AddCommand(std::string_view sql) {
     Execute("");
 }
 
-void PgRequest::Prelude(std::string_view sql) {
+void PgRequest::Begin(std::string_view sql) {
     taker_ = nullptr;
     AddCommand(sql);
     taker_ = &handler_;
 }
 
+void PgRequest::Prelude(std::string_view sql) {
+    AddQuestion();
+    taker_ = nullptr;
+    AddCommand(sql);
+    taker_ = &handler_;
+}
+
+// Behind a pooler, in front of the first statement of a transaction.
+void PgRequest::AddQuestion() {
+    auto* lent = session_.GetLent();
+    if (!lent || !taker_ || taker_ == lent || hasQuestion_) return;
+    const auto question = lent->GetQuestion(NeedsServer);
+    if (question.empty()) return;
+    hasQuestion_ = true;
+    auto* taker = std::exchange(taker_, lent);
+    Parse("", question);
+    Bind();
+    Execute("");
+    taker_ = taker;
+}
+
 void PgRequest::Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes) {
+    AddQuestion();
     Add(Kind::Parse, 'P', [&] {
         auto& out = net_.Out();
         net_.WriteString(statement);
@@ -215,7 +238,12 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 
 void PgRequest::AddText(Kind what, std::string_view sql) {
     Sync();
+    std::string path;
+    if (auto* lent = session_.GetLent()) path = lent->GetCommand(sql);
+    const auto ownSize = CountCharacters(path);
+    if (ownSize > 0) sql = path.append(sql);
     Add(what, 'Q', [&] { net_.WriteString(sql); });
+    messages_.back().OwnSize = ownSize;
     messages_.push_back({Kind::End, taker_});
 }
 
@@ -488,7 +516,7 @@ void PgRequest::ReadRows(const ServerMessage& first) {
     Expect(progress_ == Progress::Fields || progress_ == Progress::Rows ||
            (Awaited().What == Kind::Execute && progress_ == Progress::None));
     progress_ = Progress::Rows;
-    hasFields_ = true;  // also when an earlier request has described them
+    hasFields_ |= Awaited().Taker == &handler_;  // also when an earlier request has described them
     auto rows = net_.RowsFrom(first);
     Tell([&](auto& taker) { taker.OnRows(rows); });
     if (!session_.IsTakenBy(*this)) return;  // the handler has closed it
@@ -501,15 +529,22 @@ void PgRequest::ReadRows(const ServerMessage& first) {
 void PgRequest::ReadComplete(WireReader body) {
     Expect(IsRunning());
     const auto tag = ParseCommandTag(body.ReadCString());
-    const auto [what, taker] = Awaited();
+    const auto [what, taker, ownSize] = Awaited();
+    if (ownSize > 0 && progress_ == Progress::None) {
+        session_.GetLent()->SearchPathIsSet();
+        return CommandAnswered();
+    }
     hasFields_ |= what == Kind::Execute && bound_ == 0;  // the rest of a portal, which an earlier request has described
-    session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
+    const bool isOurs = taker && taker == session_.GetLent();
+    if (!isOurs) session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }
 
 void PgRequest::ReadError(const ServerMessage& message) {
-    const auto error = ReadErrorResponse(message, session_.TextEncoding());
+    auto error = ReadErrorResponse(message, session_.TextEncoding());
+    error.Position = std::max(0, error.Position - static_cast<std::int32_t>(Awaited().OwnSize));
+    if (session_.GetLent()) session_.GetLent()->Explain(error);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     Fail(std::make_exception_ptr(error));
     if (error.IsFatal()) session_.Break();

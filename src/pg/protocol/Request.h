@@ -85,8 +85,8 @@ public:
     PgRequest(const PgRequest&) = delete;
     PgRequest& operator=(const PgRequest&) = delete;
 
-    // A command without rows that prepares the way for what follows, such as BEGIN. The handler does not hear of it; when it
-    // fails, nothing behind it runs.
+    // A command without rows that prepares the way for what follows. The handler does not hear of it; when it fails, nothing
+    // behind it runs.
     //
     // It takes the place of the unnamed statement and portal. Those with names outlive it, so that the values of a statement can
     // be tried in an open transaction without risk, still in one round trip:
@@ -103,6 +103,7 @@ public:
     // transaction. Close both afterwards, which goes along with the next request (CloseStatementLater, ClosePortalLater). A
     // server of protocol 2.0 sees the values only when the statement runs.
     void Prelude(std::string_view sql);
+    void Begin(std::string_view sql);  // the same for a BEGIN, in front of everything else
 
     void Parse(std::string_view statement, std::string_view sql, std::span<const std::uint32_t> parameterTypes = {});
     // Parses the text as the unnamed statement and waits for its description. What follows runs in the same transaction, whose
@@ -122,6 +123,7 @@ public:
         EndBind();
     }
     bool TakesOnlyTexts() const { return session_.TakesOnlyTexts; }
+    bool NeedsServer = true;  // the numbers of its types may belong to one
     void DescribePortal(std::string_view portal);
     void Execute(std::string_view portal, std::int32_t rowLimit = 0);
 
@@ -171,6 +173,7 @@ private:
     struct Message {
         Kind What = Kind::End;
         ResultHandler* Taker = nullptr;  // of the answer; none when nobody needs to hear it
+        std::size_t OwnSize = 0;         // of a SET in front of the text, in characters
     };
     // How far the answer has come. That to a text may begin again when a command is complete.
     enum class Progress : std::uint8_t { None, Parameters, Fields, Rows, Copy, Complete };
@@ -178,6 +181,7 @@ private:
     template <class Write> void Add(Kind what, char code, Write&& write);
     void AddNamed(Kind what, char code, char type, std::string_view name);
     void AddCommand(std::string_view sql);
+    void AddQuestion();
     void AddText(Kind what, std::string_view sql);
     // Messages wait for a Sync.
     bool IsOpen() const { return !messages_.empty() && messages_.back().What != Kind::End; }
@@ -224,6 +228,7 @@ private:
     Progress progress_ = Progress::None;
     std::exception_ptr failure_;  // the first one; nobody hears anything afterwards
     bool hasFields_ = false;      // the command that is answered now
+    bool hasQuestion_ = false;    // of a LentSession
     std::size_t bound_ = 0;
     bool refusedValues_ = false;
     std::size_t bind_ = 0;                         // where the length of the Bind being written goes

@@ -17,6 +17,7 @@
 #include "runtime/Sync.h"
 
 class CancelWatch;
+class LentSession;
 class PgRequest;
 
 // What the server says when a command is done: "INSERT 0 5", "CREATE TABLE".
@@ -72,6 +73,10 @@ public:
     void LastRequestWasHarmless() { --requests_; }
 
     std::uint64_t CountTransactions() const { return transactions_; }  // that have ended; most of them had one statement
+
+    // Behind a pooler, where each transaction may run in another session of the server; else nullptr.
+    LentSession* GetLent() const { return lent_.get(); }
+    std::int64_t Server = 0;  // a number for the one that has answered last, where that may be another one
 
     // How often this session has changed the meaning of texts: by something created or dropped, by a search path or another
     // setting, or by undoing that.
@@ -132,6 +137,8 @@ protected:
     void Close() noexcept;  // without a word to the server
     void DeliverNotices();
     void SetListening(bool isListening) { user_ = isListening ? this : nullptr; }
+
+    std::shared_ptr<LentSession> lent_;
 
 private:
     void TransactionEnded();

@@ -1,5 +1,11 @@
 #include "pg/protocol/Settings.h"
 
+#include "pg/protocol/EncodingNames.h"
+
+std::string_view PgSettings::GetClientEncoding() const {
+    return !Charset.empty() && !RedshiftMode && FindClientEncoding(Charset) ? std::string_view(Charset) : "UTF8";
+}
+
 TransportOptions PgSettings::GetTransport() const {
     TransportOptions transport = *this;
     if (Host.empty()) transport.Host = "localhost";  // also where a tunnel ends

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "access/ConnectionSettings.h"
 #include "pg/format/TypeOptions.h"
@@ -28,6 +29,9 @@ struct PgSettings : ConnectionSettings {
     PgTypeOptions TypeOptions;
 
     bool operator==(const PgSettings&) const = default;
+
+    // What the server is asked for. An encoding that is not known here would garble texts: then the server converts to UTF-8.
+    std::string_view GetClientEncoding() const;
 
     // A server for WireCompatibleMode speaks 3.0 only.
     bool SpeaksProtocol20() const { return ProtocolVersion == TProtocolVersion::pv20 && !TypeOptions.WireCompatibleMode; }

@@ -99,7 +99,7 @@ public:
     // The open session. Raises "Operation is not allowed when the connection is closed".
     TPgSQLProtocol& GetProtocol();
     std::shared_ptr<PgSession> GetSession() const { return session_; }  // for whoever may outlive the connection's use of it
-    TPgSQLTypes& GetTypes() { return known_->Types; }
+    TPgSQLTypes& GetTypes() { return known_->GetTypes(session_->Protocol.Server); }
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
@@ -141,12 +141,12 @@ private:
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 
     // SessionSetup.cpp
-    void SetUpSession();
+    void SetUpSession(bool isNew = true);
     void AskForSettings();
     void LearnFloats();
     void FinishReset();
-    std::string_view GetWantedEncoding() const;
-    void SetConfig(std::string_view name, std::string_view value);
+    std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
+    void SetEncoding(std::string_view name);
     void SetSearchPath(std::string_view names);
     void ReadServerParameter(const std::string& name, const std::string& value);
 
@@ -159,6 +159,7 @@ private:
     std::vector<std::weak_ptr<PgSideReader>> sideReaders_;
     std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
     bool hadEscapes_ = false;           // in plain 'texts', when the session was new
+    bool takesEncoding_ = false;        // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it
     bool tellsErrors_ = false;

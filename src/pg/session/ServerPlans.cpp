@@ -1,6 +1,5 @@
 #include "pg/session/ServerPlans.h"
 
-#include <atomic>
 #include <utility>
 
 namespace {
@@ -12,12 +11,6 @@ constexpr std::size_t MaxPlans = 100;           // they take the server's memory
 constexpr std::chrono::milliseconds LongRun(2);
 constexpr int MaxLongRuns = 2;
 constexpr int Pause = 1000;
-
-// Connections may share a session, so no two plans of this process have the same name.
-std::string NewName() {
-    static std::atomic<std::uint64_t> count = 0;
-    return "PRSTMTST" + std::to_string(++count);
-}
 
 }  // namespace
 
@@ -37,8 +30,8 @@ ServerPlans::Use ServerPlans::Choose(StatementPlan& plan, std::size_t textSize, 
         return {};
     }
     if (!plan.name_.empty()) return {plan.name_, true};
-    if (!canKeep_()) return {};
-    plan.name_ = names_.emplace_back(NewName());
+    plan.name_ = newName_();
+    if (!plan.name_.empty()) names_.push_back(plan.name_);
     return {plan.name_, false};
 }
 

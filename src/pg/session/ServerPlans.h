@@ -36,10 +36,10 @@ public:
     using Clock = std::chrono::steady_clock;
     static constexpr std::chrono::seconds MaxCalm{1};
 
-    // canKeep: whether the server keeps plans for this session alone. Behind a pooler it does not. Called before the first plan.
+    // newName: for the next plan. None where the server does not keep plans for this session alone, as behind a pooler.
     // close: the server need not keep the plan of that name any more.
-    ServerPlans(std::function<bool()> canKeep, std::function<void(const std::string& name)> close)
-        : canKeep_(std::move(canKeep)), close_(std::move(close)) {}
+    ServerPlans(std::function<std::string()> newName, std::function<void(const std::string& name)> close)
+        : newName_(std::move(newName)), close_(std::move(close)) {}
 
     // How a statement runs next: as the unnamed one, when the name is empty, or under this name, which may be parsed already.
     struct Use {
@@ -60,7 +60,7 @@ public:
     void EndCalm();
 
 private:
-    std::function<bool()> canKeep_;
+    std::function<std::string()> newName_;
     std::function<void(const std::string& name)> close_;
     std::vector<std::string> names_;  // of the plans that the server has
     std::uint64_t calm_ = 0;          // its number

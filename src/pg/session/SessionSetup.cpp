@@ -1,8 +1,10 @@
+#include <fmt/format.h>
+
 #include <limits>
 #include <map>
 #include <mutex>
 
-#include "pg/protocol/EncodingNames.h"
+#include "pg/protocol/LentSession.h"
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
@@ -66,7 +68,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
     const auto& encoding = session_->Protocol.TextEncoding();
     settings.ClientEncoding = encoding.IsUtf8() ? nullptr : &encoding;
     if (settings.DateStyle != TDateStyle::dsISO) settings.TimeZone = session_->Protocol.GetParameterStatus("TimeZone");
-    settings.StyledTypes = known_->Types.GetStyledTypes();
+    settings.StyledTypes = known_->GetTypes(session_->Protocol.Server).GetStyledTypes();
     settings.Money = known_->Money;
     settings.Abbreviations = known_->Abbreviations;
     settings.UuidWithBraces = Settings.UuidWithBraces;
@@ -75,13 +77,15 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
 }
 
 // Most servers need not be told anything.
-void TPgSQLConnection::SetUpSession() {
+void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
     LearnFloats();
     const auto encoding = GetWantedEncoding();
-    if (!EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"))) SetConfig("client_encoding", encoding);
+    const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
+    if (isNew) takesEncoding_ = hasEncoding || Settings.Charset.empty();
+    if (!hasEncoding) SetEncoding(encoding);
     if (!Settings.Schema.empty() && !Settings.TypeOptions.WireCompatibleMode) SetSearchPath(Settings.Schema);
     hadEscapes_ = session_->HasEscapesInTexts;
 }
@@ -114,6 +118,7 @@ void TPgSQLConnection::ResetSession() {
     protocol.CheckUsable();  // whoever has the session must be able to give it back
     known_->Statements.Plans.EndCalm();
     protocol.StartAnew();
+    if (auto* lent = protocol.GetLent()) lent->SetSearchPath({});
     reset_ = std::make_unique<PgRequest>(protocol, nobody);
     reset_->Query("DISCARD ALL");
     reset_->Start();
@@ -129,7 +134,7 @@ void TPgSQLConnection::FinishReset() {
     const TimeLimit limit(Deadline(5000));
     try {
         reset->Run();
-        SetUpSession();
+        SetUpSession(false);
     } catch (...) {
         session_->Protocol.Break();
         throw;
@@ -149,10 +154,14 @@ bool TPgSQLConnection::LooksOpen() noexcept {
 }
 
 // The protocol follows by itself, also when a statement changes the encoding.
-// An encoding that is not known here would garble texts: then the server converts to UTF-8.
-std::string_view TPgSQLConnection::GetWantedEncoding() const {
-    const auto& name = Settings.Charset;
-    return !name.empty() && !session_->Protocol.IsRedshift && FindClientEncoding(name) ? std::string_view(name) : "UTF8";
+void TPgSQLConnection::SetEncoding(std::string_view name) {
+    auto& protocol = GetProtocol();
+    if (takesEncoding_) {
+        QueryText(protocol, "SELECT pg_catalog.set_config('client_encoding', " + PgSQLInfo.QuoteStr(name) + ", false)");
+        protocol.MeaningChanged();
+    } else {
+        protocol.SetConfig("client_encoding", name);
+    }
 }
 
 namespace {
@@ -229,7 +238,7 @@ void TPgSQLConnection::ReadAbbreviationsFor(std::string_view text) {
 
 void TPgSQLConnection::SetCharset(std::string_view name) {
     Settings.Charset = name;
-    if (connected_) TellErrors([this] { SetConfig("client_encoding", GetWantedEncoding()); });
+    if (connected_) TellErrors([this] { SetEncoding(GetWantedEncoding()); });
 }
 
 void TPgSQLConnection::SetSchema(std::string_view names) {
@@ -241,14 +250,7 @@ void TPgSQLConnection::SetSchema(std::string_view names) {
 void TPgSQLConnection::SetSearchPath(std::string_view names) {
     std::string list;
     for (const auto& name : PgSQLInfo.SplitNameList(names)) AddToList(list, PgSQLInfo.QuoteIfNeeded(name), ",");
-    SetConfig("search_path", list);
-}
-
-void TPgSQLConnection::SetConfig(std::string_view name, std::string_view value) {
-    std::string sql("SELECT pg_catalog.set_config('");
-    sql.append(name).append("', ").append(PgSQLInfo.QuoteStr(value)).append(", false)");
-    AskForRows(GetProtocol(), sql, 1);
-    session_->Protocol.MeaningChanged();
+    GetProtocol().SetSearchPath(list);
 }
 
 std::string TPgSQLConnection::GetCurrentSchema() {
@@ -257,10 +259,15 @@ std::string TPgSQLConnection::GetCurrentSchema() {
 
 TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
     return [&connection](const std::string& sql, int columns) {
-        const auto result = AskForRows(connection.GetProtocol(), sql, columns);
+        auto& protocol = connection.GetProtocol();
+        const auto origin = connection.Settings.TypeOptions.WireCompatibleMode ? "" : protocol.GetOriginColumn();
+        const auto result = origin.empty()
+                                ? AskForRows(protocol, sql, columns)
+                                : AskForRows(protocol, fmt::format("SELECT *, {} FROM ({}) AS answer", origin, sql), columns + 1);
+        if (!origin.empty() && result.RowCount() > 0) protocol.SawOrigin(result.GetValue(columns, 0));
         std::vector<std::vector<std::string>> rows(static_cast<std::size_t>(result.RowCount()));
         for (int row = 0; row < result.RowCount(); ++row) {
-            for (int column = 0; column < result.FieldCount(); ++column) {
+            for (int column = 0; column < columns; ++column) {
                 rows[static_cast<std::size_t>(row)].push_back(result.GetValue(column, row));
             }
         }
@@ -269,7 +276,10 @@ TPgSQLTypes::CatalogQuery CatalogQueryOf(TPgSQLConnection& connection) {
 }
 
 void LookUpTypes(TPgSQLConnection& connection, std::span<const std::uint32_t> oids) {
-    auto& types = connection.GetTypes();
-    types.LookUp(oids, CatalogQueryOf(connection));
-    if (std::ranges::any_of(oids, [&](auto type) { return types.HasMoney(type); })) connection.ReadMoneyForm();
+    const TPgSQLTypes* asked = nullptr;
+    while (asked != &connection.GetTypes()) {  // another server may have answered
+        asked = &connection.GetTypes();
+        connection.GetTypes().LookUp(oids, CatalogQueryOf(connection));
+    }
+    if (std::ranges::any_of(oids, [&](auto type) { return asked->HasMoney(type); })) connection.ReadMoneyForm();
 }

@@ -29,11 +29,14 @@ public:
     // once.
     class Statement {
     public:
-        explicit Statement(TPgSQLTransaction& transaction) : transaction_(transaction), begins_(transaction.BeginStatement()) {}
+        // isWork: it gets a transaction also with AutoCommit on, which the caller commits.
+        explicit Statement(TPgSQLTransaction& transaction, bool isWork = false)
+            : transaction_(transaction), begins_(isWork ? transaction.BeginWork() : transaction.BeginStatement()) {}
         Statement(const Statement&) = delete;
         ~Statement() {
             if (std::uncaught_exceptions() > before_) transaction_.StatementFailed(begins_);
         }
+        bool HasBegun() const { return begins_; }
 
     private:
         TPgSQLTransaction& transaction_;

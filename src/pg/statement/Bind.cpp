@@ -12,8 +12,11 @@ void ParamBinder::Bind(PgRequest& request, std::string_view portal, std::string_
     for (int i = item; i < end; ++i) {
         for (std::size_t param = 0; param < bound_.size(); ++param) {
             const auto type = types_[param];
-            const bool takesBinary = areSure_ && (type == oidBytea || type == 0 || !request.TakesOnlyTexts());
-            formats_.push_back(takesBinary && CanWriteBinary(type, Value(param, i)) ? BinaryFormat : TextFormat);
+            const auto& value = Value(param, i);
+            // Bytes for a type that only the program knows have no text.
+            const bool takesBinary = areSure_ ? type == oidBytea || type == 0 || !request.TakesOnlyTexts()
+                                              : value.Get<Bytes>() && !FindBuiltInType(type);
+            formats_.push_back(takesBinary && CanWriteBinary(type, value) ? BinaryFormat : TextFormat);
         }
     }
     auto& out = request.BeginBind(portal, statement, formats_, formats_.size());

@@ -5,6 +5,7 @@
 
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
+#include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
@@ -232,12 +233,14 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
         connection_.LeaveTables();
     }
     result.Begin(parsed_);
+    // A COMMIT inside of a procedure would leave the search path of a lent session behind.
+    const bool isWork = parsed_->Type == qtCallProc && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
         if (protocol.IsBroken() && deadline.Left() == 0) StopLate();
     });
-    const TPgSQLTransaction::Statement statement(transaction);
+    const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
 
     const TimeLimit limit(deadline);
@@ -261,8 +264,10 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
         run.Run();
     }
     if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
+    if (auto* lent = protocol.GetLent(); lent && SetsSearchPath(parsed_->Text)) lent->LeaveSearchPath();
     transaction.StatementDone();
     savepoint.Release();
+    if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
     if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
     Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }

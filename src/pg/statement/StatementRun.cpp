@@ -15,19 +15,24 @@
 
 namespace {
 
-// An error before anything has run may come from what was guessed of a new text, or was known and is no longer true: a column
-// more, a type that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped. A statement
-// that was cancelled meanwhile must not run again.
-bool MayBeOurFault(const std::exception_ptr& failure) {
+constexpr std::string_view NoSuchStatement = "26000";
+
+std::string CodeOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const EPgError& error) {
-        const std::string_view code = error.ErrorCode;
-        return code == "08P01" || code == "26000" || code == "0A000" || code == "XX000" || code.starts_with("22") ||
-               code.starts_with("23") || code.starts_with("42");
+        return error.ErrorCode;
     } catch (...) {
-        return false;
+        return {};
     }
+}
+
+// An error before anything has run may come from what was guessed of a new text, or was known and is no longer true: a column
+// more, a type that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped. A statement
+// that was cancelled meanwhile must not run again.
+bool MayBeOurFault(std::string_view code) {
+    return code == "08P01" || code == NoSuchStatement || code == "0A000" || code == "XX000" || code.starts_with("22") ||
+           code.starts_with("23") || code.starts_with("42");
 }
 
 // Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
@@ -70,13 +75,17 @@ std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declare
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
 }
 
-// Of a statement and its portal, which are closed behind it.
-constexpr const char* TrialName = "a trial of the driver";
-
 std::vector<std::int16_t> FormatsOf(const TPgSQLItemDescs& columns) {
     std::vector<std::int16_t> formats;
     for (const auto& column : columns) formats.push_back(static_cast<std::int16_t>(column.FormatCode));
     return formats;
+}
+
+// Whose numbers are others on another server.
+bool HasUserTypes(const KnownStatement& known) {
+    const auto isBuiltIn = [](auto type) { return type == 0 || FindBuiltInType(type); };
+    return !std::ranges::all_of(known.ParamTypes, isBuiltIn) ||
+           !std::ranges::all_of(known.Columns, isBuiltIn, &TPgSQLItemDesc::TypeOID);
 }
 
 std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int times) {
@@ -179,7 +188,9 @@ bool StatementRun::InOneTrip() {
     if (request->Bound() > 0) LearnFrom(*attempt);
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
-        const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(failure);
+        const auto code = CodeOf(failure);
+        if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
+        const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code);
         if (!mayHelp) RaiseRefusal(failure, sql_, params_, options_.Item);
         if (!attempt->IsNew) Forget(*attempt->Known);
         if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure, sql_, params_, options_.Item);
@@ -210,8 +221,9 @@ void StatementRun::LearnFrom(const Attempt& attempt) const {
 // and ends before the statement runs. Any other error ends the transaction at once, and frees its locks.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
-    const std::string portal(attempt.IsTrial ? TrialName : "");
-    const std::string name(attempt.IsTrial ? TrialName : attempt.Plan.Name);
+    if (connection_.GetProtocol().GetLent()) request.NeedsServer = attempt.IsNew || HasUserTypes(known);
+    const auto portal = attempt.IsTrial ? connection_.GetProtocol().NewName() : std::string();
+    const auto name = attempt.IsTrial ? portal : attempt.Plan.Name;
     if (attempt.Plan.IsParsed) {
         // The plan returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns);
@@ -337,6 +349,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
         if (needsMoneyForm()) connection_.ReadMoneyForm();
         request.emplace(connection_.GetProtocol(), result_);
         request->Parse("", text, description.ParamTypes);
+        mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
     }
     return description;
 }
@@ -350,7 +363,8 @@ std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatemen
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
                         std::span<const std::int16_t> resultFormats, bool isSure) const {
     const auto settings = connection_.GetCodecSettings();
-    ParamBinder(sql_, params_, known.WireTypes, isSure, settings).Bind(request, portal, name, resultFormats, options_.Item);
+    ParamBinder(sql_, params_, known.WireTypes, isSure && !mayHaveMoved_, settings)
+        .Bind(request, portal, name, resultFormats, options_.Item);
 }
 
 // Lists
@@ -385,7 +399,7 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, boo
         for (std::size_t i = 0; i < ownTypes.size(); ++i) {
             if (ownTypes[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = ownTypes[i];
         }
-        ParamBinder binder(sql_, params_, wireTypes, isSure, settings);
+        ParamBinder binder(sql_, params_, wireTypes, isSure && !mayHaveMoved_, settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists_ ? GetListRows(sql_) : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql_.Text : RepeatValues(sql_, rows), Repeat(declared, rows));

@@ -81,5 +81,6 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    bool asLists_ = false;  // the rows of a batch
+    bool asLists_ = false;       // the rows of a batch
+    bool mayHaveMoved_ = false;  // to another server, since the parameters were described
 };

@@ -185,15 +185,18 @@ bool TPgSQLRecordSet::ReadsInBlocks() const {
 
 void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     auto& connection = command_.GetConnection();
-    RunOptions options{.AllAsText = FieldOptions.AllFieldsAsText, .Portal = connection.GetProtocol().NewCursorName()};
-    // Only a transaction keeps a portal open between two requests.
+    auto& protocol = connection.GetProtocol();
+    RunOptions options{.AllAsText = FieldOptions.AllFieldsAsText};
+    // Only a transaction keeps a portal open between two requests. Without one the rows stay in the session, if it is our own.
     const bool hasTransaction = !connection.AutoCommit || connection.GetInternalTransaction().GetInTransaction();
     const bool isHeld = command_.GetSQLType() == TParsedSQLType::qtSelect && (WithHold || !hasTransaction);
-    const bool canStandBeside = isHeld && !hasTransaction && !WithHold;
+    const bool inBlocks = !isHeld || protocol.HasOwnSession();
+    if (inBlocks) options.Portal = protocol.NewName();
+    const bool canStandBeside = inBlocks && isHeld && !hasTransaction && !WithHold;
     const bool isCursor =
-        (canStandBeside && RunBeside(*reader, options.Portal)) || (isHeld && RunAsCursor(*reader, options.Portal));
+        (canStandBeside && RunBeside(*reader, options.Portal)) || (inBlocks && isHeld && RunAsCursor(*reader, options.Portal));
     if (!isCursor) {
-        if (hasTransaction) options.RowLimit = FetchRows;
+        if (inBlocks && hasTransaction) options.RowLimit = FetchRows;
         command_.Run(*reader, options);
     }
     if (command_.HasOutputs()) command_.SetOutputs(*reader, options, false);
@@ -201,7 +204,7 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     rowsAffected_ = command_.GetRowsAffected();
     if (!reader->IsSuspended) {
         // An open portal would keep others from changing the table.
-        if (!isCursor) connection.GetProtocol().ClosePortalLater(options.Portal);
+        if (inBlocks && !isCursor) protocol.ClosePortalLater(options.Portal);
         side_ = nullptr;
         return;
     }

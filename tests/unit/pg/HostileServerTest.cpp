@@ -179,7 +179,8 @@ TEST_F(HostileServerTest, AnswersSomethingElse) {
                       return connection.Settings.TypeOptions.DomainTypes = true, Run("CREATE TYPE pg_temp.mood AS ENUM ('sad')"),
                              Failure("SELECT 'sad'::pg_temp.mood");
                   },
-                  Replace('T', "WITH RECURSIVE", std::string("\0\1c\0", 4) + std::string(18, '\0'))},
+                  Replace('T', "SELECT *, pg_catalog.pg_backend_pid() FROM (WITH RECURSIVE",
+                          std::string("\0\1c\0", 4) + std::string(18, '\0'))},
          }) {
         SCOPED_TRACE(what);
         change = how;
@@ -213,6 +214,47 @@ TEST_F(HostileServerTest, KeepsItsSettingsToItself) {
         EXPECT_EQ(Run("SELECT '2024-03-12'::date, '2024-03-12 10:20:30'::timestamp"), "2024-03-12,2024-03-12 10:20:30;") << style;
     }
     Run("ALTER ROLE CURRENT_USER RESET DateStyle");
+}
+
+// A pooler gives its clients process numbers of its own. Then nothing may be left in the session, which is somebody else's next.
+TEST_F(HostileServerTest, LendsItsSession) {
+    Run("CREATE SCHEMA IF NOT EXISTS north; CREATE SCHEMA IF NOT EXISTS south");
+    for (const bool isLent : {false, true}) {
+        SCOPED_TRACE(isLent);
+        change = isLent ? Replace('K', "", "12345678") : nullptr;
+        connection.Disconnect();
+        connection.Connect();
+
+        TPgSQLRecordSet rows(connection);
+        rows.FetchAll = false;
+        rows.WithHold = true;
+        rows.GetCommand().SetSQL("SELECT n FROM generate_series(1, 500) n");
+        rows.Open();
+        EXPECT_EQ(Run("SELECT count(*) FROM pg_cursors WHERE is_holdable"), isLent ? "0;" : "1;");
+        int count = 0;
+        rows.SetToBegin();
+        while (rows.GetNextRecord()) ++count;
+        EXPECT_EQ(count, 500);
+        rows.Close();
+
+        auto& transaction = connection.GetInternalTransaction();
+        connection.SetSchema("north");
+        EXPECT_EQ(connection.GetCurrentSchema(), "north");
+        transaction.StartTransaction();
+        connection.SetSchema("south");
+        EXPECT_EQ(connection.GetCurrentSchema(), "south");
+        transaction.Rollback();
+        EXPECT_EQ(connection.GetCurrentSchema(), "south") << "after a rollback";
+        transaction.StartTransaction();
+        transaction.Savepoint("here");
+        connection.SetSchema("north");
+        transaction.RollbackToSavepoint("here");
+        EXPECT_EQ(connection.GetCurrentSchema(), "north") << "after a part was undone";
+        transaction.Commit();
+        EXPECT_EQ(connection.GetCurrentSchema(), "north");
+        connection.SetSchema("south");
+        EXPECT_EQ(Failure("VACUUM pg_am").starts_with("no error"), !isLent);
+    }
 }
 
 }  // namespace

@@ -41,12 +41,14 @@ protected:
 
     std::size_t textSize_ = 1000;
     bool canKeep_ = true;
+    int names_ = 0;
     bool autocommit_ = true, isInTransaction_ = false;
     std::vector<std::string> server_;
     ServerPlans::Clock::time_point now_{1h};
     std::uint64_t disturbances_ = 7, transactions_ = 7;
     std::map<char, StatementPlan> statements_;
-    ServerPlans plans_{[this] { return canKeep_; }, [this](const std::string& name) { std::erase(server_, name); }};
+    ServerPlans plans_{[this] { return canKeep_ ? "plan" + std::to_string(++names_) : ""; },
+                       [this](const std::string& name) { std::erase(server_, name); }};
 };
 
 TEST_F(ServerPlansTest, HabitsHavePlansAsLongAsTheCalm) {
