@@ -62,6 +62,9 @@ TEST(ArenaTest, KeepsEverythingWhereItIs) {
 
 // Another thread may be taking or freeing memory at that moment.
 TEST(ArenaTest, WorksInAForkedChild) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer's own allocator may be locked in a forked child";
+#endif
     const auto useMemory = [](int chunks) {
         const ReusedMemory reused;
         Arena arena;
