@@ -11,7 +11,7 @@ from datetime import date, datetime, timezone
 
 import postgresql
 from database import close, connect, create_table, psql, run_program
-from server import Server
+from server import ENVIRONMENT, Server
 
 RUNS = 130  # After which a statement would have a plan, if it were the server's own session.
 
@@ -35,7 +35,8 @@ class PoolerTest(unittest.TestCase):
             shutil.chown(self.folder, "postgres")
             launcher = ["setpriv", "--reuid", "postgres", "--regid", "postgres", "--clear-groups"]
         with open(self.folder + "/log", "w") as log:
-            process = subprocess.Popen(launcher + ["pgbouncer", self.folder + "/settings"], stdout=log, stderr=log)
+            process = subprocess.Popen(launcher + ["pgbouncer", self.folder + "/settings"], env=ENVIRONMENT, stdout=log,
+                                       stderr=log)
         self.addCleanup(process.wait)
         self.addCleanup(process.terminate)
         for _ in range(500):
@@ -190,7 +191,7 @@ class PoolerTest(unittest.TestCase):
         def lead_to(server):
             self.lead_to(server.environment)
             subprocess.run(["psql", "-Xq", "-h", "127.0.0.1", "-p", str(self.port), "-c", "PAUSE", "-c", "RELOAD", "-c", "RESUME",
-                            "pgbouncer"], check=True, stdout=subprocess.DEVNULL)
+                            "pgbouncer"], env=ENVIRONMENT, check=True, stdout=subprocess.DEVNULL)
 
         with Server() as old, Server() as new:
             for server, order in (old, cases), (new, cases[::-1]):
