@@ -51,6 +51,7 @@ void TSsh2Connection::RunKeyExchange() {
 
 void TSsh2Connection::Disconnect(const std::string& message) {
     if (!IsClosed()) {
+        isLeaving_ = true;
         constexpr std::uint32_t byApplication = 11;
         TSSHDataStream lastWords(SSH_MSG_DISCONNECT);
         transport_->SendAtOnce(lastWords.WriteUInt32(byApplication).WriteString(message).WriteString("").Data());
@@ -100,10 +101,10 @@ bool TSsh2Connection::ReceiveMessages(const Deadline& deadline) {
     } catch (const OperationCanceledException&) {
         throw;  // the thread has been told to stop waiting; others may go on
     } catch (const std::exception& error) {
-        const bool isNews = !IsClosed();
+        const bool isNews = !IsClosed() && !isLeaving_;
         transport_->Close();  // so that the handler finds no open connection
         if (isNews) Notify(parameters_.OnError, error);
-        CloseAll(error.what());
+        CloseAll(isLeaving_ ? "" : error.what());
         return false;
     }
 }

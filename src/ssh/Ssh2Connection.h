@@ -88,6 +88,7 @@ private:
     std::shared_ptr<SshTransport> transport_;  // shared with the channels
     Bytes sessionId_;
     std::atomic<bool> closed_ = true;
+    std::atomic<bool> isLeaving_ = false;  // we have said goodbye, so that the end of the stream is no failure
     std::stop_source end_;
 
     std::mutex exchangeLock_;  // the next member, and what it does
