@@ -21,7 +21,7 @@ public:
 
     operator bool() const { return value_; }
     TParsingOption& operator=(bool value);
-    void Restore(bool value) { value_ = value; }  // for the next text
+    void Restore(bool value) { value_ = value; }  // for the next text; the present one stays as it was read
 
 private:
     TVkCommand& command_;
@@ -30,18 +30,14 @@ private:
 
 // Whether the markers of a new text make the parameters. When it is switched on, those of the present text do. Otherwise they
 // take the parameters that are there, by their names.
-class TAutoCreateParams {
+class TAutoCreateParams : public TParsingOption {
 public:
-    explicit TAutoCreateParams(TVkCommand& command) : command_(command) {}
-    TAutoCreateParams(const TAutoCreateParams&) = delete;
+    using TParsingOption::TParsingOption;
 
-    operator bool() const { return value_; }
-    TAutoCreateParams& operator=(bool value);
-    void Restore(bool value) { value_ = value; }  // leaves the parameters alone
-
-private:
-    TVkCommand& command_;
-    bool value_ = true;
+    TAutoCreateParams& operator=(bool value) {
+        value ? void(TParsingOption::operator=(true)) : Restore(false);
+        return *this;
+    }
 };
 
 // What a program sets for a command, whatever its text is. A command that runs other texts in its place takes all of it over.
@@ -56,7 +52,7 @@ public:
     virtual ~TVkCommand() = default;
 
     TParamDescs Params;
-    TAutoCreateParams AutoCreateParams{*this};
+    TAutoCreateParams AutoCreateParams{*this, true};
     // The text goes to the server as it is. It has no markers, but the server's own $1, $2...: they take the parameters that the
     // program has added, in their order.
     TParsingOption SkipParamParsing{*this, false};
@@ -93,12 +89,6 @@ protected:
     bool prepared_ = false;
     std::int64_t rowsAffected_ = 0;
 };
-
-inline TAutoCreateParams& TAutoCreateParams::operator=(bool value) {
-    const bool isNew = !std::exchange(value_, value) && value;
-    if (isNew && !command_.GetUserSQL().empty()) command_.SetSQL(std::string(command_.GetUserSQL()));
-    return *this;
-}
 
 inline TParsingOption& TParsingOption::operator=(bool value) {
     const bool isNew = std::exchange(value_, value) != value;

@@ -1,25 +1,16 @@
 #include "net/UrlAuthority.h"
 
-#include <charconv>
-
+#include "runtime/Bytes.h"
 #include "runtime/Text.h"
 
 // A "%" without two digits stands for itself.
 static std::string DecodePercent(std::string_view text) {
     std::string plain;
     while (!text.empty()) {
-        char next = text.front();
-        std::size_t size = 1;
-        if (next == '%' && text.size() > 2) {
-            unsigned char code = 0;
-            const char* const end = text.data() + 3;
-            if (std::from_chars(text.data() + 1, end, code, 16).ptr == end) {
-                next = static_cast<char>(code);
-                size = 3;
-            }
-        }
-        plain += next;
-        text.remove_prefix(size);
+        std::byte code{};
+        const bool isCode = text.starts_with('%') && text.size() > 2 && DecodeHex(text.substr(1, 2), {&code, 1}) == 1;
+        plain += isCode ? static_cast<char>(code) : text.front();
+        text.remove_prefix(isCode ? 3 : 1);
     }
     return plain;
 }

@@ -5,8 +5,6 @@
 
 #include <csignal>
 
-#include "runtime/TimeLimit.h"
-
 namespace {
 
 // Found out once for each thread: two calls of the system would be a good part of what a short statement costs us.
@@ -26,15 +24,9 @@ bool HasUsualHandler() {
 
 }  // namespace
 
-Interruptible::Interruptible()
-    : isListening_(isMainThread && !IsInterpreterEnding() && HasUsualHandler()),
-      check_([this] { Check(); }),
-      outerCheck_(GetSignalCheck()) {
-    SetSignalCheck(isListening_ ? &check_ : nullptr);
-}
+Interruptible::Interruptible() : isListening_(isMainThread && !IsInterpreterEnding() && HasUsualHandler()) {}
 
 Interruptible::~Interruptible() {
-    SetSignalCheck(outerCheck_);
     if (interrupts_ > 0) PyErr_SetInterrupt();
 }
 

@@ -4,6 +4,7 @@
 
 #include "pg/session/Connection.h"
 #include "python/Boundary.h"
+#include "runtime/TimeLimit.h"
 
 // Gives the interpreter lock back, and lets Ctrl-C end whatever the main thread waits for meanwhile. The first Ctrl-C asks the
 // server to cancel its work, when there is some; the second one gives up the wait and the session. Python's own handler then
@@ -30,8 +31,8 @@ private:
     WithoutPython unlocked_;
     TPgSQLConnection* session_ = nullptr;  // once it has been taken
     int interrupts_ = 0;
-    const std::function<void()> check_;
-    const std::function<void()>* const outerCheck_;
+    const std::function<void()> check_{[this] { Check(); }};
+    const WithSignalCheck checks_{isListening_ ? &check_ : nullptr};
 };
 
 // Runs work(interruptible). SetPythonError sees whether a failure was due to Ctrl-C.

@@ -63,9 +63,6 @@ void RaiseWhenLate() {
     if (!CheckNowAndThen()) throw SocketException("Connection timed out", EAGAIN);
 }
 
-Farewell::Farewell() : limit_(Deadline(1000)), signalCheck_(GetSignalCheck()) { SetSignalCheck(nullptr); }
-Farewell::~Farewell() { SetSignalCheck(signalCheck_); }
-
 void Event::Set() {
     // Notified under the lock: a waiter may destroy the event as soon as it wakes.
     std::lock_guard lock(mutex_);

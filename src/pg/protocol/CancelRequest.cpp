@@ -5,7 +5,6 @@
 #include "net/Vio.h"
 #include "pg/protocol/OpenStream.h"
 #include "pg/protocol/PgError.h"
-#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -39,31 +38,23 @@ void CancelTarget::Cancel() const {
 }
 
 CancelWatch::CancelWatch(std::shared_ptr<const CancelTarget> target)
-    : target_(std::move(target)),
-      before_(target_ ? target_->wishes_.load() : 0),
-      check_([this] { Repeat(); }),
-      outerCheck_(GetSignalCheck()) {
-    SetSignalCheck(&check_);
-}
-
-CancelWatch::~CancelWatch() { SetSignalCheck(outerCheck_); }
+    : target_(std::move(target)), before_(target_ ? target_->wishes_.load() : 0) {}
 
 void CancelWatch::Repeat() {
-    if (outerCheck_) (*outerCheck_)();
+    const auto* outerCheck = checks_.Outer();
+    if (outerCheck) (*outerCheck)();
     if (!IsCancelled()) return;
     const auto now = std::chrono::steady_clock::now();
     const bool isFirst = next_ == decltype(next_){};  // whoever wished it has just asked
     if (!isFirst && now < next_) return;
     next_ = now + RepeatTime;
     if (isFirst) return;
-    SetSignalCheck(outerCheck_);
+    const WithSignalCheck notThisOne(outerCheck);
     try {
         target_->SendCancelRequest();
     } catch (const OperationCanceledException&) {
-        SetSignalCheck(&check_);
         throw;
     } catch (const std::exception&) {
         // The server cannot be reached now. The next time it may.
     }
-    SetSignalCheck(&check_);
 }

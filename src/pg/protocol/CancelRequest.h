@@ -8,6 +8,7 @@
 
 #include "pg/protocol/Settings.h"
 #include "runtime/Bytes.h"
+#include "runtime/TimeLimit.h"
 
 struct TransportPlan;
 
@@ -36,9 +37,6 @@ private:
 class CancelWatch {
 public:
     explicit CancelWatch(std::shared_ptr<const CancelTarget> target);
-    ~CancelWatch();
-    CancelWatch(const CancelWatch&) = delete;
-    CancelWatch& operator=(const CancelWatch&) = delete;
 
     bool IsCancelled() const { return target_ && target_->wishes_ != before_; }
 
@@ -48,6 +46,6 @@ private:
     const std::shared_ptr<const CancelTarget> target_;
     const std::uint32_t before_;
     std::chrono::steady_clock::time_point next_{};  // none yet
-    const std::function<void()> check_;
-    const std::function<void()>* const outerCheck_;
+    const std::function<void()> check_{[this] { Repeat(); }};
+    const WithSignalCheck checks_{&check_};
 };

@@ -43,10 +43,10 @@ using TPgErrors = std::vector<EPgError>;
 // The error of every request on a session that is gone, and of a connection that ends without a reason given.
 inline constexpr const char* ServerClosedConnection = "The server forcibly closed the connection";
 
-// The error of a COPY ... FROM STDIN that runs without a loader.
 // As the server's own, for a statement that ends here.
 inline EPgError CancelledError() { return {TPgSeverity::sError, "57014", "The statement was cancelled"}; }
 
+// The error of a COPY ... FROM STDIN that runs without a loader.
 inline constexpr const char* NoDataToCopy = "COPY FROM STDIN finds no data here. Use executemany, or in C++ a loader";
 
 // What the server sent makes no sense, or is no answer to what it was asked. Nothing that it says afterwards can be trusted, so

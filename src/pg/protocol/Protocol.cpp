@@ -123,10 +123,17 @@ bool TPgSQLProtocol::SetConfig(std::string_view name, std::string_view value) {
         isAnswered = set(fmt::format("pg_catalog.int4eq(pg_catalog.inet_client_port(), {})", address->Port()));
     }
     if (isAnswered && !answer.IsOurs && (answer.IsNamed || !address)) isAnswered = set(GetProofOfAge());
-    if (!isAnswered)
-        QueryText(*this, fmt::format("SELECT pg_catalog.set_config('{}', {}, false)", name, PgSQLInfo.QuoteStr(value)));
+    if (!isAnswered) {
+        KeepConfig(name, value);
+        return true;
+    }
     MeaningChanged();
-    return answer.IsOurs || !isAnswered;
+    return answer.IsOurs;
+}
+
+void TPgSQLProtocol::KeepConfig(std::string_view name, std::string_view value) {
+    QueryText(*this, fmt::format("SELECT pg_catalog.set_config('{}', {}, false)", name, PgSQLInfo.QuoteStr(value)));
+    MeaningChanged();
 }
 
 std::string TPgSQLProtocol::GetProofOfAge() const {

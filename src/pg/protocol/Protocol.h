@@ -42,6 +42,7 @@ public:
 
     // For as long as the session lasts, and true, when it is our own; else for the open transaction only.
     bool SetConfig(std::string_view name, std::string_view value);
+    void KeepConfig(std::string_view name, std::string_view value);  // for as long as it lasts, whosever it is
     void SetSearchPath(const std::string& names);  // as SQL has them. In each transaction, whosever the session is
 
     // For a query whose answer holds on one server only: an SQL expression for one more column, and what to do with its value.

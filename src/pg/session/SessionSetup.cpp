@@ -156,12 +156,7 @@ bool TPgSQLConnection::LooksOpen() noexcept {
 // The protocol follows by itself, also when a statement changes the encoding.
 void TPgSQLConnection::SetEncoding(std::string_view name) {
     auto& protocol = GetProtocol();
-    if (takesEncoding_) {
-        QueryText(protocol, "SELECT pg_catalog.set_config('client_encoding', " + PgSQLInfo.QuoteStr(name) + ", false)");
-        protocol.MeaningChanged();
-    } else {
-        protocol.SetConfig("client_encoding", name);
-    }
+    takesEncoding_ ? protocol.KeepConfig("client_encoding", name) : void(protocol.SetConfig("client_encoding", name));
 }
 
 namespace {

@@ -264,7 +264,7 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
         run.Run();
     }
     if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
-    if (auto* lent = protocol.GetLent(); lent && SetsSearchPath(parsed_->Text)) lent->LeaveSearchPath();
+    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && SetsSearchPath(parsed_->Text)) lent->LeaveSearchPath();
     transaction.StatementDone();
     savepoint.Release();
     if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();

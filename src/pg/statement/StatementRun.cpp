@@ -35,41 +35,6 @@ bool MayBeOurFault(std::string_view code) {
            code.starts_with("23") || code.starts_with("42");
 }
 
-// Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
-// the error says how to write one that fits the value.
-[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        const std::string_view code = error.ErrorCode;
-        std::string message = error.what();
-        const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-        const bool isUnclear = code == "42P18" || code == "42P08";
-        // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
-        const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
-        if (!isUnclear && !isMisfit) throw;
-
-        // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
-        const auto& text = isUnclear ? message : sql.Text;
-        const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
-        auto dollar = text.find('$', CutToCharacters(text, before).size());
-        if (dollar == text.npos) dollar = text.rfind('$');
-        char* end = nullptr;
-        const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
-        if (number == 0 || number > sql.Bound.size() || std::string_view(end).starts_with("::")) throw;
-        const int param = sql.Bound[number - 1];
-        const auto& name = sql.Params[static_cast<std::size_t>(param)];
-        const bool hasName = name != 'p' + std::to_string(number);
-        const auto marker = hasName ? ':' + name : std::string("?");
-        if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
-        message += isUnclear ? ". Write its type behind the marker, such as "
-                             : ". If a marker is meant as another type, write the type behind it, such as ";
-        message += marker + "::" + GetTypeNameFor(params[param].GetItemValue(item));
-        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                       error.ProcedureName, error.Position, error.LineNumber);
-    }
-}
-
 // Under which a statement is remembered whose parameters are declared with these types.
 std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
     return declaredTypes.empty() ? sql : sql + '\0' + std::string(AsText(std::as_bytes(declaredTypes)));
@@ -191,9 +156,9 @@ bool StatementRun::InOneTrip() {
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
         const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code);
-        if (!mayHelp) RaiseRefusal(failure, sql_, params_, options_.Item);
+        if (!mayHelp) RaiseRefusal(failure);
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure, sql_, params_, options_.Item);
+        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure);
         result_.Restart();
         return false;
     }
@@ -262,6 +227,41 @@ bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
     return status == 'I' || wasTrial;
 }
 
+// Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
+// the error says how to write one that fits the value.
+void StatementRun::RaiseRefusal(const std::exception_ptr& failure) const {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const EPgError& error) {
+        const std::string_view code = error.ErrorCode;
+        std::string message = error.what();
+        const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
+        const bool isUnclear = code == "42P18" || code == "42P08";
+        // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
+        const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
+        if (!isUnclear && !isMisfit) throw;
+
+        // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
+        const auto& text = isUnclear ? message : sql_.Text;
+        const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
+        auto dollar = text.find('$', CutToCharacters(text, before).size());
+        if (dollar == text.npos) dollar = text.rfind('$');
+        char* end = nullptr;
+        const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
+        if (number == 0 || number > sql_.Bound.size() || std::string_view(end).starts_with("::")) throw;
+        const int param = sql_.Bound[number - 1];
+        const auto& name = sql_.Params[static_cast<std::size_t>(param)];
+        const bool hasName = name != 'p' + std::to_string(number);
+        const auto marker = hasName ? ':' + name : std::string("?");
+        if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
+        message += isUnclear ? ". Write its type behind the marker, such as "
+                             : ". If a marker is meant as another type, write the type behind it, such as ";
+        message += marker + "::" + GetTypeNameFor(params_[param].GetItemValue(options_.Item));
+        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
+                       error.ProcedureName, error.Position, error.LineNumber);
+    }
+}
+
 // Two round trips
 
 void StatementRun::InTwoTrips() {
@@ -324,7 +324,7 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
     try {
         description = request->Describe(text, declaredTypes);
     } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+        RaiseRefusal(std::current_exception());
     }
     if (description.ParamTypes.size() != sql_.Bound.size()) {
         const bool takesNone = description.ParamTypes.empty();

@@ -55,6 +55,7 @@ private:
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
     bool UndoAttempt(char status, bool wasTrial) const;
+    [[noreturn]] void RaiseRefusal(const std::exception_ptr& failure) const;
 
     KnownStatement Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
                             const StatementPlan& plan) const;

@@ -318,13 +318,13 @@ private:
 
 // A constant as it is compared with values of one kind: in upper case, or read as a moment.
 struct FoldedConstant {
-    FoldedConstant(const auto& form, Variant value) : For(form), Value(std::move(value)) {}
-
     struct Form {
         bool IsGuid, IgnoresCase, IsMoment, HasPatterns;
         ListIndex::Kind Compared;
         bool operator==(const Form&) const = default;
     };
+    FoldedConstant(const Form& form, Variant value) : For(form), Value(std::move(value)) {}
+
     Form For;
     Variant Value;
     std::optional<ListIndex> Index;  // of a long list
