@@ -3,6 +3,7 @@ import os
 import shutil
 import socket
 import subprocess
+import sys
 import tempfile
 import time
 import unittest
@@ -207,6 +208,34 @@ class PoolerTest(unittest.TestCase):
                                  "INSERT INTO sales (%s_) SELECT :v RETURNING %s_, " + str(number)):
                         with self.subTest(name, text=text):
                             self.assertEqual(cursor.execute(text % (name, name), (value,)).fetchone()[0], value)
+
+
+class PlainPoolerTest(unittest.TestCase):
+    def test_a_pooler_that_looks_like_the_server(self):
+        """It passes on the server's process number, and what one client sets once would be there for the others."""
+        psql("DROP SCHEMA IF EXISTS north CASCADE; CREATE SCHEMA north; CREATE TABLE north.owned (owner text)")
+        create_table("owned", "owner text")
+        psql("GRANT ALL ON SCHEMA north TO PUBLIC; GRANT ALL ON owned, north.owned TO PUBLIC")
+        peer = subprocess.Popen([sys.executable, os.path.join(os.path.dirname(__file__), "..", "support", "plain_pooler.py"),
+                                 "login_trust", "2"], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.addCleanup(peer.communicate)
+        login = {"Server": "127.0.0.1", "Port": int(peer.stdout.readline()), "UserId": "login_trust"}
+        other = connect(**login, Autocommit=False)
+        clients = [("north", connect(**login, Schema="north")), ("public", connect(**login)),
+                   ("public", connect(**login, CharacterSet="LATIN1"))]
+        for client in other, *(client for _, client in clients):
+            self.addCleanup(client.close)
+        for number in range(RUNS):
+            if number % 5 == 0:  # From now on the others have the second session, then the first one again.
+                other.cursor().execute("SELECT 1") if number % 10 else other.commit()
+            for owner, client in clients:
+                cursor = client.cursor()
+                cursor.execute("INSERT INTO owned VALUES (:owner)", (owner,))
+                self.assertEqual(cursor.execute("SELECT :text || 'é'", ("é",)).fetchone(), ("éé",))
+        other.commit()
+        self.assertEqual(psql("SELECT 'north', owner, count(*) FROM north.owned GROUP BY 2 UNION ALL "
+                              "SELECT 'public', owner, count(*) FROM owned GROUP BY 2 ORDER BY 1"),
+                         "north|north|%d\npublic|public|%d" % (RUNS, 2 * RUNS))
 
 
 if __name__ == "__main__":

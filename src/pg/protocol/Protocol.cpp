@@ -84,7 +84,12 @@ void TPgSQLProtocol::SawOrigin(std::string_view value) {
     } else {
         hasOwnSession_ = value == std::to_string(GetProcessID());
     }
-    if (!*hasOwnSession_) Lend().AsksForServer = true;
+    if (!*hasOwnSession_) SessionIsLent();
+}
+
+void TPgSQLProtocol::SessionIsLent() {
+    hasOwnSession_ = false;
+    Lend().AsksForServer = true;
 }
 
 namespace {

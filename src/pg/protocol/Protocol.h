@@ -37,7 +37,7 @@ public:
     // Whether the server's session is ours alone: the process that answers is the one that was named at the login. Behind a
     // pooler it is another one, and what a statement leaves there may reach somebody else. Asks the server once.
     bool HasOwnSession();
-    void SessionIsLent() { hasOwnSession_ = false; }  // as a failure has shown
+    void SessionIsLent();  // as an answer has shown
     bool KeepsPlans() { return !IsRedshift && !TakesOnlyTexts && HasOwnSession(); }
 
     // For as long as the session lasts, and true, when it is our own; else for the open transaction only.

@@ -16,7 +16,8 @@ struct TPgSQLNotification {
 };
 
 // Listens for the alerters of a connection, on a session of its own that is open while an alerter is active. When the connection
-// has been opened elsewhere, it follows with the next Start or DispatchPending.
+// has been opened elsewhere, it follows with the next Start or DispatchPending. Behind a pooler that lends sessions for one
+// transaction at a time it hears nothing.
 //
 //     TPgSQLNotificationsHandler handler(connection);
 //     TPgSQLAlerter alerter(handler);

@@ -26,6 +26,19 @@ TEST(PlanTextTest, SettingsOnWhichNoMeaningDepends) {
     }
 }
 
+TEST(PlanTextTest, SearchPathsOfTheSession) {
+    for (const auto* sql : {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL",
+                            "SELECT 1; RESET search_path", "SELECT set_config('search_path', $1, false)"}) {
+        EXPECT_TRUE(SetsSearchPath(sql)) << sql;
+    }
+    for (const auto* sql :
+         {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
+          "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
+          "SELECT set_config('search_path', 'a', true)"}) {
+        EXPECT_FALSE(SetsSearchPath(sql)) << sql;
+    }
+}
+
 TEST(PlanTextTest, FunctionsThatEveryoneKnows) {
     for (const auto* sql : {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
                             "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING",
