@@ -217,7 +217,7 @@ class PlainPoolerTest(unittest.TestCase):
         create_table("owned", "owner text")
         psql("GRANT ALL ON SCHEMA north TO PUBLIC; GRANT ALL ON owned, north.owned TO PUBLIC")
         peer = subprocess.Popen([sys.executable, os.path.join(os.path.dirname(__file__), "..", "support", "plain_pooler.py"),
-                                 "login_trust", "2"], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+                                 "login_trust", "2"], env=ENVIRONMENT, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self.addCleanup(peer.communicate)
         login = {"Server": "127.0.0.1", "Port": int(peer.stdout.readline()), "UserId": "login_trust"}
         other = connect(**login, Autocommit=False)
