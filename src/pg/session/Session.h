@@ -12,6 +12,7 @@
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/session/SideReaders.h"
 #include "pg/values/CodecSettings.h"
 
 // All that a session is opened with. Whoever would open one with an equal plan can use this one instead.
@@ -29,6 +30,7 @@ struct PgSession {
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
     bool HasExactFloats = false;  // in texts: all their digits
+    PgSideReaders SideReaders;
 };
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.

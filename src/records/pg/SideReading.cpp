@@ -11,11 +11,15 @@
 
 namespace {
 
-// The settings that a session has made, and under no name who it is: empty when it has something that cannot be had twice.
+// The settings that a session has made or found at its login, which may have changed since. And under no name who it is: empty
+// when it has something that cannot be had twice, or when the server ends transactions that wait for their program.
 constexpr const char* SessionQuestion =
-    "SELECT name, setting FROM pg_catalog.pg_settings WHERE source = 'session' UNION ALL SELECT '', CASE WHEN"
+    "SELECT name, setting FROM pg_catalog.pg_settings"
+    " WHERE source IN ('session', 'database user', 'user', 'database', 'global') UNION ALL SELECT '', CASE WHEN"
     " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_settings"
+    " WHERE name IN ('idle_in_transaction_session_timeout', 'transaction_timeout') AND setting <> '0')"
     " THEN pg_catalog.concat(current_user, ' ', session_user) END";
 
 using SessionFacts = std::map<std::string, std::string>;
@@ -78,7 +82,7 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
         std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
         reading->session_->Connect();
         if (!MakeAlike(facts, *reading->session_)) return nullptr;
-        first.AddSideReader(reading);
+        first.GetSession()->SideReaders.Add(&first, reading);
         return reading;
     } catch (const Exception&) {
         if (protocol.IsBroken()) throw;
@@ -103,8 +107,21 @@ TPgSideReading::~TPgSideReading() {
     }
 }
 
-// The server stores the rest of the rows then, as it does for cursors that outlast their transaction.
+bool TPgSideReading::MayBeAwaited(std::int32_t processId) {
+    const auto question = "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_locks WHERE NOT granted AND pid = ";
+    try {
+        return AskForValue(session_->GetProtocol(), question + std::to_string(processId) + ")") == "t";
+    } catch (const EPgError&) {
+        return false;
+    }
+}
+
+// The server stores the rest of the rows then, as it does for cursors that outlast their transaction. If it cannot, that is for
+// whoever reads on.
 void TPgSideReading::LeaveTables() {
     auto& transaction = session_->GetInternalTransaction();
-    if (transaction.GetInTransaction()) transaction.Commit();
+    try {
+        if (transaction.GetInTransaction()) transaction.Commit();
+    } catch (const EPgError&) {
+    }
 }
