@@ -10,13 +10,16 @@ TESTS = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "python")
 class CountingResult(unittest.TextTestResult):
     passed = 0
 
+    def startTest(self, test):
+        faulthandler.dump_traceback_later(600, exit=True)  # A test that hangs shows where.
+        super().startTest(test)
+
     def addSuccess(self, test):
         super().addSuccess(test)
         self.passed += 1
 
 
 def main():
-    faulthandler.dump_traceback_later(900, exit=True)  # A test that hangs shows where.
     loader = unittest.TestLoader()
     if len(sys.argv) > 1:
         loader.testNamePatterns = ["*%s*" % sys.argv[1]]
