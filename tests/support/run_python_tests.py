@@ -1,6 +1,7 @@
 """Runs the Python tests, or those whose name contains the argument, and closes with their numbers."""
 import faulthandler
 import os
+import signal
 import sys
 import unittest
 
@@ -20,6 +21,7 @@ class CountingResult(unittest.TextTestResult):
 
 
 def main():
+    signal.signal(signal.SIGINT, signal.default_int_handler)  # Shells make what runs in the background ignore Ctrl-C.
     loader = unittest.TestLoader()
     if len(sys.argv) > 1:
         loader.testNamePatterns = ["*%s*" % sys.argv[1]]
