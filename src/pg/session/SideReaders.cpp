@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "runtime/Error.h"
+
 void PgSideReaders::Add(const void* connection, const std::shared_ptr<PgSideReader>& reader) {
     std::erase_if(readers_, [](const Entry& other) { return other.Reader.expired(); });
     readers_.push_back({connection, reader});
@@ -33,5 +35,11 @@ void PgSideReaders::Watch::Look() {
         const auto reader = entry.Reader.lock();
         return reader && reader->MayBeAwaited(processId_);
     };
-    if (std::ranges::any_of(readers_.readers_, isAwaited)) readers_.LeaveTables();
+    try {
+        if (std::ranges::any_of(readers_.readers_, isAwaited)) readers_.LeaveTables();
+    } catch (const OperationCanceledException&) {
+        throw;
+    } catch (const std::exception&) {
+        // The other session cannot answer now. The next time it may.
+    }
 }

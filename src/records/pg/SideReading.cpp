@@ -24,16 +24,22 @@ constexpr const char* SessionQuestion =
 
 using SessionFacts = std::map<std::string, std::string>;
 
-SessionFacts AskForFacts(TPgSQLConnection& connection) {
+// A session that only reads for others stays as its login has made it.
+const SessionFacts& AskForFacts(TPgSQLConnection& connection, bool isOther) {
+    const auto session = connection.GetSession();
+    auto& [askedAt, facts] = session->SideReaders.Known;
+    const auto getState = [&] { return std::pair(session->Logins, isOther ? 0 : session->Protocol.CountDisturbances()); };
+    if (!facts.empty() && askedAt == getState()) return facts;
     const auto rows = AskForRows(connection.GetProtocol(), SessionQuestion, 2);
-    SessionFacts facts;
+    facts.clear();
     for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
+    askedAt = getState();
     return facts;
 }
 
 // Gives the other session the settings of the first one, for its transaction. False when the two differ in more than that.
 bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
-    const auto facts = AskForFacts(other);
+    const auto& facts = AskForFacts(other, true);
     if (first.at("").empty() || facts.at("") != first.at("")) return false;
     if (!std::ranges::all_of(facts, [&](const auto& fact) { return first.contains(fact.first); })) return false;
     std::string calls;
@@ -77,7 +83,7 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     if (!canHaveOne || FindBlobs(command.Params, 0, 1) != BlobKind::None) return nullptr;
     if (!CallsOnlyKnownFunctions(sql.Text, sql.HasEscapes) || DependsOnSession(sql)) return nullptr;
     try {
-        const auto facts = AskForFacts(first);
+        const auto& facts = AskForFacts(first, false);
         if (facts.at("").empty()) return nullptr;
         std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
         reading->session_->Connect();
@@ -108,12 +114,8 @@ TPgSideReading::~TPgSideReading() {
 }
 
 bool TPgSideReading::MayBeAwaited(std::int32_t processId) {
-    const auto question = "SELECT EXISTS (SELECT 1 FROM pg_catalog.pg_locks WHERE NOT granted AND pid = ";
-    try {
-        return AskForValue(session_->GetProtocol(), question + std::to_string(processId) + ")") == "t";
-    } catch (const EPgError&) {
-        return false;
-    }
+    const auto lock = "SELECT 1 FROM pg_catalog.pg_locks WHERE NOT granted AND pid = " + std::to_string(processId);
+    return AskForValue(session_->GetProtocol(), "SELECT EXISTS (" + lock + ")") == "t";
 }
 
 // The server stores the rest of the rows then, as it does for cursors that outlast their transaction. If it cannot, that is for
