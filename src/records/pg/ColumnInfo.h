@@ -17,7 +17,8 @@ struct PgColumnInfo {
     std::string Name;
     std::string Table;
     std::string Schema;
-    std::string Type;  // as statements write it
+    std::string Type;      // as statements write it
+    std::string EqualsIn;  // the schema that has the operators of its type, as statements write it
     std::string DefaultExpression;
     bool IsNotNull = false;
     bool IsKey = false;  // part of the primary key
