@@ -23,6 +23,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
         " pg_catalog.quote_ident(tn.nspname) || '.' || pg_catalog.quote_ident(t.typname),"
         " coalesce(pg_catalog.pg_get_expr(d.adbin, d.adrelid), t.typdefault), a.attnotnull, i.indrelid IS NOT NULL,"
         " c.relkind = 'r' AND c.relhassubclass, pg_catalog.quote_ident(fn.nspname), ";
+    sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
     sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated" : "''";
     sql +=
@@ -42,7 +43,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 13);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 14);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -57,8 +58,9 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.IsKey = value(8) == "t";
         column.IsInherited = value(9) == "t";
         column.EqualsIn = value(10);
-        column.IsIdentity = !value(11).empty();
-        column.IsComputed = value(11) == "a" || !value(12).empty();
+        column.HasArrays = value(11) == "t";
+        column.IsIdentity = !value(12).empty();
+        column.IsComputed = value(12) == "a" || !value(13).empty();
     }
     return columns;
 }

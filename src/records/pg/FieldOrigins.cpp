@@ -213,8 +213,8 @@ void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
 // The operator of this schema, whatever the search path finds first.
 std::string EqualsOf(const std::string& schema) { return "OPERATOR(" + schema + ".=)"; }
 
-TFieldComparison GetComparison(TPgSQLConnection& connection, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
-    const auto type = connection.GetTypes().GetWireType(field.TypeOID);
+TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
+    const auto type = types.GetWireType(field.TypeOID);
     const auto family = FamilyOf(field.DataType);
     // Of these something is not shown: the zone of a time, milliseconds, the reference system of a geometry.
     if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
@@ -223,8 +223,7 @@ TFieldComparison GetComparison(TPgSQLConnection& connection, const TPgSQLFieldDe
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
     const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
     TFieldComparison comparison{.Equals = EqualsOf(column.EqualsIn)};
-    // Older servers have no arrays of domains.
-    if (known || connection.VersionIsEqualOrHigher(11, 0)) comparison.ListType = column.Type + "[]";
+    if (column.HasArrays) comparison.ListType = column.Type + "[]";
     if (hasOrder && !findsOthers) return comparison;
     comparison.ValueType = column.Type;
     if (column.IsKey) return comparison;
@@ -300,7 +299,7 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
                            info->IsNotNull,
                            info->IsComputed,
                            info->DefaultExpression,
-                           GetComparison(connection, column->Stored(), *info)};
+                           GetComparison(connection.GetTypes(), column->Stored(), *info)};
     }
     origins.Tables = std::move(finder.Tables);
     DropPartialKeys(origins, fields, columns);
