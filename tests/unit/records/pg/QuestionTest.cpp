@@ -73,6 +73,7 @@ INSERT INTO shop.visits SELECT i, 'sad', date '2024-01-01' + i, i FROM generate_
 CREATE TABLE shop.notes AS TABLE shop.visits;  -- without a key
 CREATE FUNCTION shop.pay(a int, b int) RETURNS int LANGUAGE sql AS 'SELECT 1';
 CREATE FUNCTION shop.pay(a text, b text) RETURNS int LANGUAGE sql AS 'SELECT 1';
+CREATE FUNCTION shop.array_in(a int) RETURNS int LANGUAGE sql AS 'SELECT 1';
 GRANT ALL ON SCHEMA shop TO PUBLIC;
 GRANT ALL ON ALL TABLES IN SCHEMA shop TO PUBLIC;
 GRANT ALL ON ALL SEQUENCES IN SCHEMA shop TO PUBLIC)";
@@ -117,6 +118,11 @@ protected:
         Run(session, "SET datestyle = german");
         Run(session, "SELECT visit, free FROM shop.people");
         for (const char* name : {"shop.visit", "double precision"}) TPgType::DescribeByName(session, name);
+        // There is another array_in.
+        TPgSQLRecordSet rows(session);
+        rows.GetCommand().SetSQL("SELECT moods FROM shop.people");
+        rows.Open();
+        EXPECT_EQ(rows.Fields()[0].DataType, dtPgArray);
     }
 
     static void AskAboutTables(TPgSQLConnection& session) {
