@@ -71,6 +71,7 @@ CREATE SEQUENCE shop.numbering START 1000;
 CREATE TABLE shop.visits (code varchar(10), mood shop.mood, day date, total int, PRIMARY KEY (code, mood));
 INSERT INTO shop.visits SELECT i, 'sad', date '2024-01-01' + i, i FROM generate_series(1, 150) i;
 CREATE TABLE shop.notes AS TABLE shop.visits;  -- without a key
+CREATE TABLE shop.clock AS SELECT now();
 CREATE FUNCTION shop.pay(a int, b int) RETURNS int LANGUAGE sql AS 'SELECT 1';
 CREATE FUNCTION shop.pay(a text, b text) RETURNS int LANGUAGE sql AS 'SELECT 1';
 CREATE FUNCTION shop.array_in(a int) RETURNS int LANGUAGE sql AS 'SELECT 1';
@@ -233,6 +234,17 @@ protected:
                   "The transaction of these rows is over");
     }
 
+    // On a second session, since the first one has other work before the rows are at their end.
+    static void ReadBeside(TPgSQLConnection& session) {
+        TPgSQLRecordSet rows(session);
+        rows.FetchAll = false;
+        rows.GetCommand().SetSQL("SELECT n, now FROM shop.numbers, shop.clock");
+        rows.Open();
+        auto record = rows.InitRecord();
+        Run(session, "SELECT now FROM shop.clock");
+        rows.PutFieldAsVariant(rows.Fields()[1], record, Variant(std::string("2024-07-01 12:00 CEST")));
+    }
+
     static void Listen(TPgSQLConnection& session) {
         TPgSQLNotificationsHandler handler(session);
         TPgSQLAlerter alerter(handler);
@@ -266,6 +278,7 @@ TEST_F(QuestionTest, RunOnlyTheServersCode) {
         {"changes of records", ChangeRecords},
         {"a large object whose transaction was undone in part", UndoLargeObject},
         {"rows whose transaction was undone in part", UndoRows},
+        {"rows that are read beside other work", ReadBeside},
         {"notifications", Listen},
     };
     SupportProgram bridge("protocol20_bridge.py");
