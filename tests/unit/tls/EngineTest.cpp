@@ -337,6 +337,24 @@ TEST_F(EngineTest, SessionsEndWhenTheServerIsNotGoodEnough) {
     }
 }
 
+// Somebody on the way can lead a client from one service of a program to another, but not past its certificate.
+TEST_F(EngineTest, SessionsStayWithTheirService) {
+    const auto elsewhere = MakeOwnCertificate("elsewhere", "ec -pkeyopt ec_paramgen_curve:P-256", "elsewhere");
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        options.Certificates = {.TrustSelfSignedCertificate = true};
+        options.UseSecureSessionResumption = true;
+        options.ServerName = "localhost";
+        auto server = ServerOptions(options);
+        server.SessionTicketCount = 1;
+        Ends ends(options, server);
+        ends.Handshake();
+        server.OwnCertificate = elsewhere;
+        Ends misled(options, server, std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo()));
+        EXPECT_THROW(misled.Handshake(), EQsAlertError);
+    }
+}
+
 // A server that asks for certificates knows who comes back, and asks again when it would not let him in today.
 TEST_F(EngineTest, ClientsComeBackAsWhoTheyAre) {
     for (const auto version : {spTls12, spTls13}) {
