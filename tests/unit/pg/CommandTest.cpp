@@ -467,6 +467,21 @@ TEST_F(CommandTest, DescribesItsParameters) {
         command.Execute();
         EXPECT_EQ(Run("SELECT at = '2024-02-29 10:00+00' FROM at_" + type), "True;") << type;
     }
+    const std::pair<TDataType, const char*> types[] = {{dtSingle, "real"},
+                                                       {dtExtended, "double precision"},
+                                                       {dtUInt64, "numeric"},
+                                                       {dtBytes, "bytea"},
+                                                       {dtVarBytes, "bytea"},
+                                                       {dtHeapVarBytes, "bytea"},
+                                                       {dtWideString, "character varying"}};
+    for (const auto& [type, name] : types) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().DescribeParamTypes = true;
+        rows.GetCommand().SetSQL("SELECT pg_typeof(:v)::text");
+        rows.GetCommand().Params[0].DataType = type;
+        rows.Open();
+        EXPECT_EQ(Show(rows), std::string(name) + ";") << type;
+    }
 }
 
 // Output parameters
