@@ -91,6 +91,18 @@ private:
     const PgRoutine& routine_;
 };
 
+// Behind the value at that place of a call: so the server calls this routine and no other of its name.
+std::string GetCastAt(const PgRoutine& routine, std::size_t place) {
+    for (const auto& param : routine.Params) {
+        if (!routine.IsProcedure && !param.IsInput()) continue;
+        const bool isVariadic = param.Mode == 'v';  // and takes all that is left
+        if (!isVariadic && place-- > 0) continue;
+        const auto& type = isVariadic ? routine.Element : param;
+        return type.Category == 'P' ? std::string() : "::" + type.TypeName;
+    }
+    return {};
+}
+
 }  // namespace
 
 std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
@@ -130,6 +142,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
     const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
     ParsedSql sql;
     sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
+    sql.IsCall = true;
     sql.HasEscapes = connection_.HasEscapesInTexts();
     const std::string start = routine.IsProcedure ? "CALL " : outputs == 1 ? "SELECT " : "SELECT * FROM ";
     sql.Text = start + PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
@@ -143,6 +156,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
         sql.Bound.push_back(static_cast<int>(sql.Params.size()) - 1);
         sql.Text += '$' + std::to_string(sql.Bound.size());
         sql.Markers.push_back({sql.Bound.back(), marker, sql.Text.size()});
+        sql.Text += GetCastAt(routine, sql.Markers.size() - 1);
         userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
     }
     sql.Text += ")";

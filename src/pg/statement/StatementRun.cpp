@@ -256,7 +256,9 @@ void StatementRun::RaiseRefusal(const std::exception_ptr& failure) const {
         if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
         message += isUnclear ? ". Write its type behind the marker, such as "
                              : ". If a marker is meant as another type, write the type behind it, such as ";
-        message += marker + "::" + GetTypeNameFor(params_[param].GetItemValue(options_.Item));
+        const auto type = GetTypeNameFor(params_[param].GetItemValue(options_.Item));
+        // The server has taken a text for one by itself, and it was meant as something else.
+        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
         throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
                        error.ProcedureName, error.Position, error.LineNumber);
     }

@@ -436,6 +436,17 @@ TEST_F(CommandTest, TakesTextsAsTheyAre) {
         EXPECT_EQ(Run("SELECT note, pg_temp.has(tags) FROM notes"), "Ready? Call :office,True;:x,False;");
         run("TRUNCATE notes");
     }
+    for (const char* sql : {"VALUES ($1::int), ($2)", "SELECT n FROM generate_series($1::int, $2) n"}) {
+        for (const bool fetchAll : {true, false}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = fetchAll;
+            rows.GetCommand().SkipParamParsing = true;
+            rows.GetCommand().SetSQL(sql);
+            for (const int value : {4, 5}) rows.GetCommand().Params.Add(std::make_unique<TParamDesc>("p")).SetValue(value);
+            rows.Open();
+            EXPECT_EQ(Show(rows), "4;5;") << sql;
+        }
+    }
 }
 
 // They have the types of moments as fields have them.
@@ -455,6 +466,21 @@ TEST_F(CommandTest, DescribesItsParameters) {
         command.Params[0].SetValue(rows.GetFieldAsParam(field, *rows.GetNextRecord()));
         command.Execute();
         EXPECT_EQ(Run("SELECT at = '2024-02-29 10:00+00' FROM at_" + type), "True;") << type;
+    }
+    const std::pair<TDataType, const char*> types[] = {{dtSingle, "real"},
+                                                       {dtExtended, "double precision"},
+                                                       {dtUInt64, "numeric"},
+                                                       {dtBytes, "bytea"},
+                                                       {dtVarBytes, "bytea"},
+                                                       {dtHeapVarBytes, "bytea"},
+                                                       {dtWideString, "character varying"}};
+    for (const auto& [type, name] : types) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().DescribeParamTypes = true;
+        rows.GetCommand().SetSQL("SELECT pg_typeof(:v)::text");
+        rows.GetCommand().Params[0].DataType = type;
+        rows.Open();
+        EXPECT_EQ(Show(rows), std::string(name) + ";") << type;
     }
 }
 
