@@ -346,3 +346,14 @@ int CompareNumericWire(std::string_view a, std::string_view b) {
     const auto order = CompareViews(left, right);
     return (order > 0) - (order < 0);
 }
+
+// NaN comes last, as in columns.
+std::optional<std::partial_ordering> TPgNumeric::CompareWith(std::string_view text) const {
+    try {
+        const TPgNumeric other(text);
+        const bool isNaN = Sign == NaN, isOtherNaN = other.Sign == NaN;
+        return isNaN || isOtherNaN ? isNaN <=> isOtherNaN : Compare(*this, other);
+    } catch (const EConvertError&) {
+        return std::nullopt;
+    }
+}

@@ -43,6 +43,7 @@ public:
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
     std::string GetServerText() const override;  // with the zeros of its scale
+    std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;
 
     double GetAsFloat() const;
     void SetAsFloat(double value);         // 15 digits, 18 for whole numbers
