@@ -102,7 +102,7 @@ std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& fiel
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
     const auto& cell = field.Show(GetCell(field, record));
-    if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
+    if (cell.IsNull || field.DataType != dtObject) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
     return row;
