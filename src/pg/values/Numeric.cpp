@@ -215,6 +215,14 @@ TBcd TPgNumeric::GetAsBCD() const {
     return bcd;
 }
 
+std::optional<TBcd> TPgNumeric::FindExactBCD() const {
+    constexpr std::size_t longest = 255;  // the characters that are looked at
+    const auto text = GetAsString();
+    TBcd bcd;
+    if (text.size() > longest || !TryTextToBcd(text, bcd)) return std::nullopt;
+    return bcd;
+}
+
 void TPgNumeric::SetAsBCD(const TBcd& value) {
     SetAsString(BcdToText(value));
     Scale = value.SignSpecialPlaces & 63;

@@ -56,10 +56,8 @@ Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
 Variant ToFilterValue(const TPgNumeric& numeric) {
     if (numeric.Sign == TPgNumeric::NaN) return std::nan("");
     if (!numeric.IsFinite()) return numeric.Sign == TPgNumeric::PositiveInfinity ? HUGE_VAL : -HUGE_VAL;
-    constexpr std::size_t longest = 255;  // of which a decimal is read whole
-    const auto text = numeric.GetAsString();
-    if (TBcd decimal; text.size() <= longest && TryTextToBcd(text, decimal)) return decimal;
-    return New<TPgNumeric>(numeric);  // of more than 64 digits
+    if (const auto decimal = numeric.FindExactBCD()) return *decimal;
+    return New<TPgNumeric>(numeric);
 }
 
 }  // namespace
