@@ -96,6 +96,8 @@ TEST_F(StatementTest, PeoplesTextsAreReadLikeConstants) {
           "1",
           "10 PM",
           "10:00:00.1234567",
+          "10:00:00.1267885",
+          "10:00:00.9999995",
           "2024-02-03 10:00",
           "x",
           "",
