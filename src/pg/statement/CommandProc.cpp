@@ -7,6 +7,7 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/Command.h"
 #include "pg/statement/RowReader.h"
+#include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -263,8 +264,26 @@ std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vect
     return first;
 }
 
-// Bytes and texts in the form that the parameter's type names.
+// Whether a parameter of the type has room for digits that a float has not.
+bool HoldsAllDigits(TDataType type) {
+    const auto family = FamilyOf(type);
+    return family == PgFamily::Integer || family == PgFamily::Decimal || IsTextType(type);
+}
+
+// In such a parameter. A number that is no integer, or has too many digits, comes as the nearest kind that there is.
+Variant AsOutput(const TPgNumeric& number, TDataType type) {
+    if (IsTextType(type)) return number.GetServerText();
+    const auto whole = TryParseDecimal<std::int64_t>(number.GetAsString());
+    if (whole && FamilyOf(type) == PgFamily::Integer) return *whole;
+    if (const auto decimal = number.FindExactBCD()) return *decimal;
+    return number.GetAsFloat();
+}
+
+// Bytes, texts and exact numbers in the form that the parameter's type names.
 Variant AsOutput(Variant value, TDataType type) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto number = object && HoldsAllDigits(type) ? object->As<TPgNumeric>() : nullptr;
+    if (number) value = AsOutput(*number, type);
     const auto* bytes = value.Get<Bytes>();
     if (!bytes && !value.IsText()) return value;
     const bool isWide = IsWideText(type) || type == dtFixedWideChar;
@@ -318,7 +337,8 @@ void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
         values.resize(std::max(values.size(), place + items.size()));
         for (std::size_t i = 0; i < items.size(); ++i) {
-            auto value = items[i] && field ? reader.ReadValue(*items[i], *field) : Variant::NullValue();
+            auto value =
+                items[i] && field ? reader.ReadValue(*items[i], *field, HoldsAllDigits(param->DataType)) : Variant::NullValue();
             if (connection_.Settings.LineBreakConversion) value = ConvertEOL(value);
             values[place + i] = AsOutput(std::move(value), param->DataType);
         }

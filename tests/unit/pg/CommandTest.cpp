@@ -586,6 +586,25 @@ TEST_F(OutputTest, HaveTheTypesOfTheirParameters) {
     }
 }
 
+// A sum of integers is a numeric, which is shown as a float unless the options say otherwise.
+TEST_F(OutputTest, HoldAllDigitsOfNumbers) {
+    const std::string sql =
+        "SELECT 9007199254740993::numeric, 9007199254740993::numeric, 12345678901234567890.50::numeric(30, 2), 1.5::numeric,"
+        " 90071992547409.93::money, 'NaN'::numeric";
+    for (const bool asText : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FieldOptions.AllFieldsAsText = asText;
+        auto& command = rows.GetCommand();
+        command.SetSQL(sql);
+        std::string values;
+        for (const auto type : {dtInt64, dtString, dtFMTBCD, dtInt64, dtBCD, dtFMTBCD}) AddOutput(command, "n", type);
+        rows.Execute();
+        for (const auto& param : command.Params) values += ValuesOf(*param) + " ";
+        EXPECT_EQ(values, "9007199254740993 9007199254740993 12345678901234567890.5 1.5 90071992547409.93 NaN ");
+        EXPECT_EQ(command.Params[0].GetItemValue().Type(), VarType::Int64);
+    }
+}
+
 // A part of it has been sent when the value turns up.
 TEST_F(CommandTest, AValueThatEndsALongBatchIsNamed) {
     Run("CREATE TEMP TABLE batch(a int, b text)");
