@@ -77,7 +77,8 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
     // Else the server would have refused the values.
     if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     auto known = types_.Interpret(description, declaredTypes);
-    if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
+    // NoteText must see each run of a text that sets the digits of floats.
+    if (sql_.Text.size() > KnownStatements::MaxTextSize || SetsFloatDigits(sql_.Text)) return known;
     known.CanBeHabit =
         sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/PlanText.h"
 #include "pg/statement/BlobParams.h"
@@ -11,12 +12,15 @@
 
 namespace {
 
-// The settings that a session has made, and under no name who it is: empty when it has something that cannot be had twice.
-constexpr const char* SessionQuestion =
-    "SELECT name, setting FROM pg_catalog.pg_settings WHERE source = 'session' UNION ALL SELECT '', CASE WHEN"
+// The settings that a session has made or got at its login, when those of the user and the database may have been others. And
+// under no name where it is, and who: empty when it has something that cannot be had twice.
+const std::string SessionQuestion =
+    "SELECT name, setting FROM pg_catalog.pg_settings"
+    " WHERE source = ANY ('{session,user,database,\"database user\",global}') UNION ALL SELECT '', CASE WHEN"
     " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
-    " THEN pg_catalog.concat(current_user, ' ', session_user) END";
+    " THEN pg_catalog.concat(current_user, ' ', session_user, ' ', " +
+    std::string(LentSession::ServerNumber) + ") END";
 
 using SessionFacts = std::map<std::string, std::string>;
 
