@@ -82,6 +82,10 @@ private:
     WithoutPython& outer_;
 };
 
+// For a loop over many items that runs no Python code of its own: now and then it lets the handlers of signals run. True when one
+// of them has raised an error, as that for Ctrl-C does.
+inline bool WasInterrupted(Py_ssize_t item) { return item % 8192 == 8191 && PyErr_CheckSignals() != 0; }
+
 // Something of Python's own library, looked up once. Each interpreter of the process has its own.
 class LibraryObject {
 public:

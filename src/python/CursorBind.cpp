@@ -336,7 +336,11 @@ ParamValues BindParams(std::span<const std::string> names, PyObject* parameters,
     }
     const TPythonSequence rows(parameters);
     if (PyList_CheckExact(parameters) || PyTuple_CheckExact(parameters)) binding.Reserve(*rows.Count());
-    rows.ForEach([&](PyObject*, PyObject* items) { binding.AddRow(items); });
+    Py_ssize_t count = 0;
+    rows.ForEach([&](PyObject*, PyObject* items) {
+        binding.AddRow(items);
+        if (WasInterrupted(++count)) throw PythonError{};
+    });
     return binding.Take();
 }
 

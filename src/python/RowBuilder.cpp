@@ -276,7 +276,7 @@ PyObject* RowBuilder::BuildRows(Py_ssize_t first, Py_ssize_t count, TPythonCurso
     if (!rows) return nullptr;
     PyObject_GC_UnTrack(rows);  // until it is complete, nobody else may find it
     for (Py_ssize_t i = 0; i < count; ++i) {
-        PyObject* row = BuildRow(first + i, type);
+        PyObject* row = WasInterrupted(i) ? nullptr : BuildRow(first + i, type);
         if (!row) {
             Py_DECREF(rows);
             return nullptr;

@@ -33,9 +33,10 @@ bool MaySpeakTls(const TQsCertificateExtensions& extensions, std::string_view pu
     return !extensions.ExtendedKeyUsages || extensions.ExtendedKeyUsages->Allows(purpose);
 }
 
+// Old roots do not say so. They are trusted by themselves, or else the chain is not.
 bool IsAuthority(const TQsCertificate::Ptr& certificate) {
     const auto& constraints = certificate->GetExtensions().Constraints;
-    return constraints && constraints->IsCA;
+    return certificate->GetIsSelfSigned() || (constraints && constraints->IsCA);
 }
 
 std::string GetExpectedHost(const TQsSecurityOptions& options) {

@@ -542,6 +542,14 @@ class ParameterTypeTest(DatabaseTest):
                             self.assertNotIn("$" if marker != "?" else "$$", str(raised.exception))
                             self.connection.rollback()
 
+    def test_advice_on_texts_that_are_meant_as_something_else(self):
+        create_table("typed", "at date")
+        for statement in "UPDATE typed SET at = coalesce(:day, :other)", "SELECT 1 FROM typed WHERE at = greatest(:day, '2000-01-01')":
+            values = ("2024-02-29", None)[:statement.count(":")]
+            with self.assertRaisesRegex(postgresql.Error, "write the type behind it, such as :day::date$"):
+                self.cursor.execute(statement, values)
+            self.cursor.execute(statement.replace(":day", ":day::date"), values)
+
     def test_advice_on_markers_is_for_those_without_a_type(self):
         for run in (lambda: self.cursor.callproc("lower", (1,)), lambda: self.cursor.execute("SELECT lower(:x::int)", (1,)),
                     lambda: self.cursor.execute("SELECT lower(1)")):

@@ -147,6 +147,31 @@ except KeyboardInterrupt:
 """)
         self.assertEqual(printed, "True\n")
 
+    def test_interrupting_work_on_many_rows(self):
+        """Signals are heard while values are converted, on their way to the server and back."""
+        printed = run_program("""
+import signal
+def give_up(number, frame):
+    raise TimeoutError
+signal.signal(signal.SIGALRM, give_up)
+cursor = connect().cursor()
+cursor.execute("CREATE TEMP TABLE stored (n int)")
+rows = [(1,)] * 2_000_000
+try:
+    signal.setitimer(signal.ITIMER_REAL, 0.02)
+    cursor.executemany("INSERT INTO stored VALUES (?)", rows)
+except TimeoutError:
+    print(cursor.execute("SELECT count(*) FROM stored").fetchone()[0])
+cursor.rowtype = dict
+cursor.execute("SELECT i, i AS j FROM generate_series(1, 500000) i")
+try:
+    signal.setitimer(signal.ITIMER_REAL, 0.02)
+    cursor.fetchall()
+except TimeoutError:
+    print(cursor.rownumber, len(cursor.fetchall()))
+""")
+        self.assertEqual(printed, "0\n0 500000\n")
+
     def test_interrupting_an_upload(self):
         """The server does not listen while values are on their way. No more of them are sent, and none is stored."""
         create_table("uploads", "number int, content bytea")

@@ -525,12 +525,13 @@ bool SpellsMoney(const Variant& value, std::uint32_t typeOid) {
     return isFound;
 }
 
-std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid) {
+std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid, const CodecSettings& settings) {
     if (value.IsNull()) return "null";
     if (typeOid == 0) typeOid = value.Get<Bytes>() ? oidBytea : value.Get<bool>() ? oidBool : PgTypeOid{};
-    const bool isNumber = typeOid == 0 && (IsFractionKind(value) || value.IsWhole());
-    const std::string text = ValueToText(value, typeOid);
-    if (isNumber && text.find_first_of("NI") == std::string::npos) {
+    // A text would be read as the session writes money, when it is some.
+    const bool isNumber = typeOid == 0 && (IsFractionKind(value) || value.IsWhole() || ObjectOf<TPgNumeric>(value));
+    const std::string text = ValueToText(value, typeOid, settings);
+    if (isNumber && text.find_first_of("NI") == std::string::npos && text != "-0") {  // which would be the integer 0
         return text.starts_with('-') ? "(" + text + ")" : text;  // after another "-" it would begin a comment
     }
 

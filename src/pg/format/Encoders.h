@@ -56,4 +56,5 @@ bool SpellsMoney(const Variant& value, std::uint32_t typeOid);
 
 // The value as a constant in SQL text: null, 5, (-5), E'it''s'. With insideDollars it can stand between dollar quotes, which it
 // never closes. The type counts for bytes and Booleans, which other values may stand for; 0 leaves it to the value.
-std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid = 0);
+std::string ValueToLiteral(const Variant& value, bool insideDollars, std::uint32_t typeOid = 0,
+                           const CodecSettings& settings = {});

@@ -58,12 +58,14 @@ Variant ReadMoney(std::string_view text, const MoneyForm& form) {
     const bool isNegative = rest.find_first_of("(-") != rest.npos;
 
     std::string amount = isNegative ? "-" : "";
+    bool hasPoint = false;  // behind it a separator is that of another country: 12,345.67 are no 12.35 €
     for (auto i = first; i < end; ++i) {
         if (IsDigit(rest[i])) {
             amount += rest[i];
-        } else if (rest[i] == form.Point) {
+        } else if (rest[i] == form.Point && !hasPoint) {
             amount += '.';
-        } else if (!form.Separator.empty() && rest.compare(i, form.Separator.size(), form.Separator) == 0) {
+            hasPoint = true;
+        } else if (!form.Separator.empty() && !hasPoint && rest.compare(i, form.Separator.size(), form.Separator) == 0) {
             i += form.Separator.size() - 1;
         } else {
             RaiseInvalid(text, "is an invalid amount of money");

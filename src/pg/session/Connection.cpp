@@ -33,7 +33,12 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
 std::string TPgSQLConnection::GetDatabase() const {
     const auto plan = GetLoginPlan();
     const auto& settings = plan ? plan->Settings : Settings;
-    return settings.Database.empty() ? settings.Username : settings.Database;
+    const auto way = settings.GetTransport();
+    std::string place;
+    if (way.SSHOptions.Enabled) place = way.SSHOptions.Hostname + ':' + std::to_string(way.SSHOptions.Port) + '\n';
+    if (way.HttpOptions.Enabled) place += way.HttpOptions.Url + '\n';
+    place += LowerAscii(way.Host) + ':' + std::to_string(way.Port) + '\n';
+    return place + (settings.Database.empty() ? settings.Username : settings.Database);
 }
 
 void TPgSQLConnection::StandBeside(const TPgSQLConnection& first) {

@@ -45,7 +45,9 @@ public:
     void Connect() override;
     // What the open session was opened with, whatever Settings and Handlers say by now; nullptr when closed. Any thread may ask.
     std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
-    std::string GetDatabase() const;  // the name of the one that is open, or would be
+    // The database that is open, or would be, with the way there: elsewhere the numbers of types, tables and large objects mean
+    // others, also in a database of the same name.
+    std::string GetDatabase() const;
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
@@ -143,6 +145,7 @@ private:
     std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
     std::unique_ptr<PgRequest> reset_;                       // its answer has not been awaited yet
     bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
+    bool hadExactFloats_ = false;                            // then, too
     bool takesEncoding_ = false;                             // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it

@@ -81,7 +81,11 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
-    LearnFloats();
+    if (isNew) {
+        LearnFloats();
+        hadExactFloats_ = session_->HasExactFloats;
+    }
+    session_->HasExactFloats = hadExactFloats_;
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
     if (isNew) takesEncoding_ = hasEncoding || Settings.Charset.empty();
@@ -161,37 +165,39 @@ void TPgSQLConnection::SetEncoding(std::string_view name) {
 
 namespace {
 
-// Whether floats are exact at the start of a session, for each user of each database that this process has met.
+// Whether floats are exact at the start of a session, for each user of each database that this process has met. That may be
+// changed for later sessions, so an answer does not hold for long.
 struct ExactFloats {
-    std::map<std::string, bool> Known;
+    struct Answer {
+        bool IsExact;
+        std::chrono::steady_clock::time_point Until;
+    };
+    std::map<std::string, Answer> Known;
 };
 
 }  // namespace
 
-// The setting may be that of the server, the database or the user, and is never reported. So the first session of a process asks
-// for it. Before version 12 all texts of floats may be rounded.
+// The setting may be that of the server, the database or the user, and is never reported. So a process asks for it once a
+// minute, when it opens a session. Before version 12 all texts of floats may be rounded.
 void TPgSQLConnection::LearnFloats() {
     auto& isExact = session_->HasExactFloats;
     isExact = VersionIsEqualOrHigher(12, 0);
     if (!isExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
     static std::atomic<ExactFloats*> found;
     auto& known = MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
-    const auto way = GetLoginPlan()->Settings.GetTransport();
-    std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
-    if (way.SSHOptions.Enabled) name += '\n' + way.SSHOptions.Hostname + ':' + std::to_string(way.SSHOptions.Port);
-    if (way.HttpOptions.Enabled) name += '\n' + way.HttpOptions.Url;
-    name += '\n' + way.Host + ':' + std::to_string(way.Port);
+    const std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
     {
         const std::lock_guard lock(ProcessMutex<ExactFloats>());
-        if (const auto server = known.find(name); server != known.end()) {
-            isExact = server->second;
+        const auto server = known.find(name);
+        if (server != known.end() && std::chrono::steady_clock::now() < server->second.Until) {
+            isExact = server->second.IsExact;
             return;
         }
     }
     const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
     isExact = TryParseDecimal<int>(digits).value_or(1) > 0;
     const std::lock_guard lock(ProcessMutex<ExactFloats>());
-    known.insert_or_assign(name, isExact);
+    known.insert_or_assign(name, ExactFloats::Answer{isExact, std::chrono::steady_clock::now() + std::chrono::minutes(1)});
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {

@@ -164,7 +164,9 @@ std::string TPgSQLCommand::WriteValuesIntoSQL(const TParamDescs& params, int ite
         const std::uint32_t type = FamilyOf(param.DataType) == PgFamily::Bytes ? oidBytea
                                    : param.DataType == dtBoolean               ? oidBool
                                                                                : PgTypeOid{};
-        text += ValueToLiteral(param.GetItemValue(item), true, type);
+        const auto& value = param.GetItemValue(item);
+        if (SpellsMoney(value, type) && !connection_.IsMoneyFormKnown()) connection_.ReadMoneyForm();
+        text += ValueToLiteral(value, true, type, connection_.GetCodecSettings());
         copied = marker.End;
     }
     return text.append(sql, copied);

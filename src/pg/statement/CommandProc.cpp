@@ -7,6 +7,7 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/Command.h"
 #include "pg/statement/RowReader.h"
+#include "pg/values/Numeric.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Number.h"
 #include "runtime/Text.h"
@@ -91,6 +92,18 @@ private:
     const PgRoutine& routine_;
 };
 
+// Behind the value at that place of a call: so the server calls this routine and no other of its name.
+std::string GetCastAt(const PgRoutine& routine, std::size_t place) {
+    for (const auto& param : routine.Params) {
+        if (!routine.IsProcedure && !param.IsInput()) continue;
+        const bool isVariadic = param.Mode == 'v';  // and takes all that is left
+        if (!isVariadic && place-- > 0) continue;
+        const auto& type = isVariadic ? routine.Element : param;
+        return type.Category == 'P' ? std::string() : "::" + type.TypeName;
+    }
+    return {};
+}
+
 }  // namespace
 
 std::vector<int> TPgSQLCommand::SetCall(const PgRoutineCall& call, std::string_view name, bool mayChange) {
@@ -130,6 +143,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
     const auto outputs = std::ranges::count_if(Params, [](const auto& param) { return param->IsOutput(); });
     ParsedSql sql;
     sql.Type = routine.IsProcedure ? qtCallProc : qtSelectProc;
+    sql.IsCall = true;
     sql.HasEscapes = connection_.HasEscapesInTexts();
     const std::string start = routine.IsProcedure ? "CALL " : outputs == 1 ? "SELECT " : "SELECT * FROM ";
     sql.Text = start + PgSQLInfo.Quote(routine.Schema) + "." + PgSQLInfo.Quote(routine.Name) + "(";
@@ -143,6 +157,7 @@ void TPgSQLCommand::SetCallOfParams(const PgRoutine& routine, std::string_view n
         sql.Bound.push_back(static_cast<int>(sql.Params.size()) - 1);
         sql.Text += '$' + std::to_string(sql.Bound.size());
         sql.Markers.push_back({sql.Bound.back(), marker, sql.Text.size()});
+        sql.Text += GetCastAt(routine, sql.Markers.size() - 1);
         userText += comma + ':' + PgSQLInfo.QuoteIfNeeded(param->Name);
     }
     sql.Text += ")";
@@ -249,8 +264,26 @@ std::vector<const Item*> GetFirstRows(const RecordStorage& rows, const std::vect
     return first;
 }
 
-// Bytes and texts in the form that the parameter's type names.
+// Whether a parameter of the type has room for digits that a float has not.
+bool HoldsAllDigits(TDataType type) {
+    const auto family = FamilyOf(type);
+    return family == PgFamily::Integer || family == PgFamily::Decimal || IsTextType(type);
+}
+
+// In such a parameter. A number that is no integer, or has too many digits, comes as the nearest kind that there is.
+Variant AsOutput(const TPgNumeric& number, TDataType type) {
+    if (IsTextType(type)) return number.GetServerText();
+    const auto whole = TryParseDecimal<std::int64_t>(number.GetAsString());
+    if (whole && FamilyOf(type) == PgFamily::Integer) return *whole;
+    if (const auto decimal = number.FindExactBCD()) return *decimal;
+    return number.GetAsFloat();
+}
+
+// Bytes, texts and exact numbers in the form that the parameter's type names.
 Variant AsOutput(Variant value, TDataType type) {
+    const auto* object = value.Get<Ref<TSharedObject>>();
+    const auto number = object && HoldsAllDigits(type) ? object->As<TPgNumeric>() : nullptr;
+    if (number) value = AsOutput(*number, type);
     const auto* bytes = value.Get<Bytes>();
     if (!bytes && !value.IsText()) return value;
     const bool isWide = IsWideText(type) || type == dtFixedWideChar;
@@ -304,7 +337,8 @@ void TPgSQLCommand::ReadOutputs(const RowReader& reader, const std::vector<const
         auto values = keepsOthers ? param->GetValues() : std::vector<Variant>();
         values.resize(std::max(values.size(), place + items.size()));
         for (std::size_t i = 0; i < items.size(); ++i) {
-            auto value = items[i] && field ? reader.ReadValue(*items[i], *field) : Variant::NullValue();
+            auto value =
+                items[i] && field ? reader.ReadValue(*items[i], *field, HoldsAllDigits(param->DataType)) : Variant::NullValue();
             if (connection_.Settings.LineBreakConversion) value = ConvertEOL(value);
             values[place + i] = AsOutput(std::move(value), param->DataType);
         }

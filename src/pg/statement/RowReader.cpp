@@ -328,13 +328,17 @@ void RowReader::ReadRow(std::span<const std::byte> row) {
     if (completesRecords_) CompleteRecord(cells);
 }
 
-Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field) const {
+Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const {
     const auto& cell = record.Cells()[field.FieldNo - 1];
     const auto& column = static_cast<const TPgSQLFieldDesc&>(field.Stored());
-    if (!options_.AllFieldsAsText || cell.IsNull) return CellToVariant(cell, column);
+    const auto read = [isExact](const Cell& value, const TPgSQLFieldDesc& stored) {
+        const bool isNumeric = isExact && !value.IsNull && stored.ExactType() == dtPgNumeric;
+        return isNumeric ? Variant(CellToObject(value, dtPgNumeric, dtPgNumeric)) : CellToVariant(value, stored);
+    };
+    if (!options_.AllFieldsAsText || cell.IsNull) return read(cell, column);
     const auto type = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {});
     const auto decode = FindDecoder(type.DataType, type.WireType, false);
-    if (!decode) return CellToVariant(cell, column);
+    if (!decode) return read(cell, column);
     TPgSQLFieldDesc own = column;
     own.DataType = type.DataType;
     own.SubDataType = type.SubDataType;
@@ -342,7 +346,7 @@ Variant RowReader::ReadValue(const Item& record, const TFieldDesc& field) const 
     settings.ClientEncoding = nullptr;  // the text has been decoded by now
     Cell value{};
     decode(cell.Text(), value, {settings, storage_->Memory});
-    return CellToVariant(value, own);
+    return read(value, own);
 }
 
 void RowReader::OnWait() {

@@ -49,8 +49,9 @@ public:
 
     const PgFieldOptions& GetOptions() const { return options_; }
     const RecordStorage& GetRecords() const { return *storage_; }
-    // The value of a column with its own type, however the options show it.
-    Variant ReadValue(const Item& record, const TFieldDesc& field) const;
+    // The value of a column with its own type, however the options show it. isExact: numbers of the types numeric and money come
+    // as a TPgNumeric, with all their digits.
+    Variant ReadValue(const Item& record, const TFieldDesc& field, bool isExact) const;
 
     // `isResult`: rows follow. Their row types are looked up again, since the members may have changed.
     void Describe(const TPgSQLItemDescs& columns, bool isResult = false);

@@ -77,7 +77,8 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
     // Else the server would have refused the values.
     if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     auto known = types_.Interpret(description, declaredTypes);
-    if (sql_.Text.size() > KnownStatements::MaxTextSize) return known;
+    // NoteText must see each run of a text that sets the digits of floats.
+    if (sql_.Text.size() > KnownStatements::MaxTextSize || SetsFloatDigits(sql_.Text)) return known;
     known.CanBeHabit =
         sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
@@ -256,7 +257,9 @@ void StatementRun::RaiseRefusal(const std::exception_ptr& failure) const {
         if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
         message += isUnclear ? ". Write its type behind the marker, such as "
                              : ". If a marker is meant as another type, write the type behind it, such as ";
-        message += marker + "::" + GetTypeNameFor(params_[param].GetItemValue(options_.Item));
+        const auto type = GetTypeNameFor(params_[param].GetItemValue(options_.Item));
+        // The server has taken a text for one by itself, and it was meant as something else.
+        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
         throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
                        error.ProcedureName, error.Position, error.LineNumber);
     }

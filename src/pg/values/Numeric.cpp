@@ -215,6 +215,14 @@ TBcd TPgNumeric::GetAsBCD() const {
     return bcd;
 }
 
+std::optional<TBcd> TPgNumeric::FindExactBCD() const {
+    constexpr std::size_t longest = 255;  // the characters that are looked at
+    const auto text = GetAsString();
+    TBcd bcd;
+    if (text.size() > longest || !TryTextToBcd(text, bcd)) return std::nullopt;
+    return bcd;
+}
+
 void TPgNumeric::SetAsBCD(const TBcd& value) {
     SetAsString(BcdToText(value));
     Scale = value.SignSpecialPlaces & 63;
@@ -345,4 +353,15 @@ int CompareNumericWire(std::string_view a, std::string_view b) {
     if (nanOrder != 0) return nanOrder;
     const auto order = CompareViews(left, right);
     return (order > 0) - (order < 0);
+}
+
+// NaN comes last, as in columns.
+std::optional<std::partial_ordering> TPgNumeric::CompareWith(std::string_view text) const {
+    try {
+        const TPgNumeric other(text);
+        const bool isNaN = Sign == NaN, isOtherNaN = other.Sign == NaN;
+        return isNaN || isOtherNaN ? isNaN <=> isOtherNaN : Compare(*this, other);
+    } catch (const EConvertError&) {
+        return std::nullopt;
+    }
 }

@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,13 +44,15 @@ public:
     std::string GetAsString() const override;
     void SetAsString(std::string_view text) override;
     std::string GetServerText() const override;  // with the zeros of its scale
+    std::optional<std::partial_ordering> CompareWith(std::string_view text) const override;
 
     double GetAsFloat() const;
     void SetAsFloat(double value);         // 15 digits, 18 for whole numbers
     std::int64_t GetAsInt64() const;       // "Cannot convert type" for a fraction, or beyond 64 bits
     std::int64_t TruncateToInt64() const;  // drops the fraction
     void SetAsInt64(std::int64_t value);
-    TBcd GetAsBCD() const;  // digits of the fraction beyond the 64th are dropped
+    TBcd GetAsBCD() const;                     // digits of the fraction beyond the 64th are dropped
+    std::optional<TBcd> FindExactBCD() const;  // nothing when there are more
     void SetAsBCD(const TBcd& value);
 
     // As the server rounds for a column with that scale: halves away from zero. Below 0 there are zeros before the point.

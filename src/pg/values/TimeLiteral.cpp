@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cmath>
 #include <ctime>
 #include <optional>
 #include <string>
@@ -322,15 +323,12 @@ private:
         SetClock({.Hour = hour, .Minute = minute, .Second = second}, text.substr(point));
     }
 
-    // The fraction begins with its point, and is rounded.
+    // The fraction begins with its point. The server takes it for a float, and rounds halves to even.
     void SetClock(DateTimeFields clock, std::string_view fraction) {
         Add(Clock);
-        constexpr std::size_t places = 6;
-        std::string digits(fraction.substr(std::min<std::size_t>(fraction.size(), 1)));
+        const auto digits = fraction.substr(std::min<std::size_t>(fraction.size(), 1));
         Expect(std::ranges::all_of(digits, IsDigit) && (fraction.empty() || !digits.empty()));
-        const bool roundsUp = digits.size() > places && digits[places] >= '5';
-        digits.resize(places, '0');
-        clock.Microsecond = ToNumber(digits) + roundsUp;
+        if (!digits.empty()) clock.Microsecond = static_cast<int>(std::nearbyint(ParseDouble("0" + std::string(fraction)) * 1e6));
         clock_ = clock;
     }
 

@@ -1,6 +1,7 @@
 #include "records/filter/Evaluator.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -55,10 +56,18 @@ Variant ReadMoment(std::string_view text) {
     return parsed ? Variant(ToSQLTimeStamp(parsed->Fields)) : Variant(text);
 }
 
+// Day counts of fields have microseconds, which a time stamp loses on its way to one.
+DateTime DaysOf(const Variant& moment) {
+    const auto* zoned = moment.Get<TSQLTimeStampOffset>();
+    const TSQLTimeStamp* stamp = zoned ? zoned : moment.Get<TSQLTimeStamp>();
+    constexpr double microsecondsPerDay = 86.4e9;
+    return stamp ? AddToDateTime(moment.ToDateTime(), stamp->Fractions % 1000 / microsecondsPerDay) : moment.ToDateTime();
+}
+
 // Day counts are less exact than time stamps.
 std::partial_ordering CompareMoments(const Variant& a, const Variant& b) {
     const auto *left = a.Get<TSQLTimeStamp>(), *right = b.Get<TSQLTimeStamp>();
-    return left && right ? *left <=> *right : CompareDateTimes(a.ToDateTime(), b.ToDateTime()) <=> 0;
+    return left && right ? *left <=> *right : CompareDateTimes(DaysOf(a), DaysOf(b)) <=> 0;
 }
 
 bool IsFloat(const Variant& value) { return value.Get<double>() || value.Get<float>(); }
@@ -130,6 +139,17 @@ std::optional<std::int64_t> CalculateIntegers(TExpressionType type, std::int64_t
     return result;
 }
 
+// Numbers of many digits come as objects.
+double FloatOf(const Variant& value) {
+    const auto* object = ObjectOf(value);
+    if (!object) return value.ToDouble();
+    const auto text = object->GetAsString();
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error == std::errc::result_out_of_range) return text.starts_with('-') ? -HUGE_VAL : HUGE_VAL;
+    return end == text.data() + text.size() ? number : value.ToDouble();
+}
+
 Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
     if (a.IsNull() || b.IsNull()) return Variant::NullValue();
     if (type == ntPlus && a.IsText() && b.IsText()) return a.ToText() + b.ToText();
@@ -141,7 +161,7 @@ Variant Calculate(TExpressionType type, const Variant& a, const Variant& b) {
     if (type != ntDiv && IsInteger(a) && IsInteger(b)) {
         if (const auto result = CalculateIntegers(type, a.ToInt64(), b.ToInt64())) return *result;
     }
-    const double left = a.ToDouble(), right = b.ToDouble();
+    const double left = FloatOf(a), right = FloatOf(b);
     switch (type) {
         case ntPlus:
             return left + right;

@@ -126,6 +126,7 @@ void TPgSQLRecordSet::FieldsDescribed(TFieldDescs& fields) {
 void TPgSQLRecordSet::Execute(int iterations) {
     const ReusedMemory ofLastResult;
     Close();
+    command_.FindParams();  // they decide how it can run
     OpenBy([=, this] {
         Run(iterations);
         return returnsRows_;
@@ -306,6 +307,7 @@ bool TPgSQLRecordSet::NeverReturnsRows() const {
 }
 
 void TPgSQLRecordSet::InternalOpen() {
+    command_.FindParams();
     // Before it has changed anything.
     if (command_.GetConnection().TellErrors([this] { return NeverReturnsRows(); })) RaiseNoRows();
     if (const auto* cursor = command_.FindRefCursorParam()) {

@@ -40,12 +40,14 @@ Variant TPgSQLRecordSet::ReadValue(const TFieldDesc& field, const Item& record) 
 
 namespace {
 
-// Years beyond a TSQLTimeStamp become a day count. A time of day gets the date that filters give to times without one.
+// Years beyond a TSQLTimeStamp become a day count. A time of day gets the date that filters give to times without one, and 24:00
+// the next.
 Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
     if (moment.IsInfinite()) return DateTime{moment.Days > 0 || moment.Ticks > 0 ? HUGE_VAL : -HUGE_VAL};
     const bool isTime = dynamic_cast<const TPgTime*>(&moment);
-    const std::int32_t days = isTime ? DayOf1899 - DayOf2000 : moment.Days;
-    const auto fields = DecodePgTimeStamp(days, moment.Ticks);
+    const bool isDayEnd = moment.Ticks == PgDayTicks;
+    const std::int32_t days = (isTime ? DayOf1899 - DayOf2000 : moment.Days) + isDayEnd;
+    const auto fields = DecodePgTimeStamp(days, isDayEnd ? 0 : moment.Ticks);
     if (fields.Year >= 1 && fields.Year <= 9999) return ToSQLTimeStamp(fields);
     return AddToDateTime({static_cast<double>(days + DayOf2000 - DayOf1899)},
                          static_cast<double>(moment.Ticks) / static_cast<double>(PgDayTicks));
@@ -54,9 +56,8 @@ Variant ToFilterValue(const TCustomPgTimeStamp& moment) {
 Variant ToFilterValue(const TPgNumeric& numeric) {
     if (numeric.Sign == TPgNumeric::NaN) return std::nan("");
     if (!numeric.IsFinite()) return numeric.Sign == TPgNumeric::PositiveInfinity ? HUGE_VAL : -HUGE_VAL;
-    TBcd decimal;
-    if (TryTextToBcd(numeric.GetAsString(), decimal)) return decimal;
-    return ParseDouble(numeric.GetAsString());  // of more than 64 digits
+    if (const auto decimal = numeric.FindExactBCD()) return *decimal;
+    return New<TPgNumeric>(numeric);
 }
 
 }  // namespace
@@ -70,7 +71,7 @@ Variant TPgSQLRecordSet::ReadFilterValue(const TFieldDesc& field, const Item& re
     const auto family = FamilyOf(type);
     if (const auto* object = FindChangedObject(field, cell)) return object->GetOID();
     if (type == dtSingle) return cell.Number;  // which is 1.1, not 1.10000002384186
-    if (type == dtSQLTimeStamp || family == PgFamily::ServerMoment) {
+    if (type == dtSQLTimeStamp || type == dtTime || family == PgFamily::ServerMoment) {
         return ToFilterValue(*CellToMoment(cell, type, field.SubDataType));
     }
     if (family != PgFamily::Numeric && family != PgFamily::Interval) return AsRead(field, GetOwnValue(field, cell));
@@ -99,7 +100,7 @@ std::int32_t TPgSQLRecordSet::ShownZone(const Cell& cell, const TFieldDesc& fiel
 
 Ref<TVkSharedObject> TPgSQLRecordSet::GetFieldObject(const TFieldDesc& field, const Item& record) const {
     const auto& cell = field.Show(GetCell(field, record));
-    if (cell.IsNull || !field.ObjectType) return CellToObject(cell, field.DataType, field.SubDataType);
+    if (cell.IsNull || field.DataType != dtObject) return CellToObject(cell, field.DataType, field.SubDataType);
     auto row = New<TPgRow>(field.ObjectType, command_.GetConnection().GetCodecSettings());
     row->SetAsString(cell.Text());
     return row;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/PlanText.h"
 #include "pg/statement/BlobParams.h"
@@ -11,16 +12,18 @@
 
 namespace {
 
-// The settings that a session has made or found at its login, which may have changed since. And under no name who it is: empty
-// when it has something that cannot be had twice, or when the server ends transactions that wait for their program.
-constexpr const char* SessionQuestion =
+// The settings that a session has made or got at its login, when those of the user and the database may have been others. And
+// under no name where it is, and who: empty when it has something that cannot be had twice, or when the server ends transactions
+// that wait for their program.
+const std::string SessionQuestion =
     "SELECT name, setting FROM pg_catalog.pg_settings"
-    " WHERE source IN ('session', 'database user', 'user', 'database', 'global') UNION ALL SELECT '', CASE WHEN"
+    " WHERE source = ANY ('{session,user,database,\"database user\",global}') UNION ALL SELECT '', CASE WHEN"
     " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_settings"
-    " WHERE name IN ('idle_in_transaction_session_timeout', 'transaction_timeout') AND setting <> '0')"
-    " THEN pg_catalog.concat(current_user, ' ', session_user) END";
+    " WHERE name = ANY ('{idle_in_transaction_session_timeout,transaction_timeout}') AND setting <> '0')"
+    " THEN pg_catalog.concat(current_user, ' ', session_user, ' ', " +
+    std::string(LentSession::ServerNumber) + ") END";
 
 using SessionFacts = std::map<std::string, std::string>;
 

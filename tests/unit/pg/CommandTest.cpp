@@ -436,6 +436,17 @@ TEST_F(CommandTest, TakesTextsAsTheyAre) {
         EXPECT_EQ(Run("SELECT note, pg_temp.has(tags) FROM notes"), "Ready? Call :office,True;:x,False;");
         run("TRUNCATE notes");
     }
+    for (const char* sql : {"VALUES ($1::int), ($2)", "SELECT n FROM generate_series($1::int, $2) n"}) {
+        for (const bool fetchAll : {true, false}) {
+            TPgSQLRecordSet rows(connection);
+            rows.FetchAll = fetchAll;
+            rows.GetCommand().SkipParamParsing = true;
+            rows.GetCommand().SetSQL(sql);
+            for (const int value : {4, 5}) rows.GetCommand().Params.Add(std::make_unique<TParamDesc>("p")).SetValue(value);
+            rows.Open();
+            EXPECT_EQ(Show(rows), "4;5;") << sql;
+        }
+    }
 }
 
 // They have the types of moments as fields have them.
@@ -455,6 +466,21 @@ TEST_F(CommandTest, DescribesItsParameters) {
         command.Params[0].SetValue(rows.GetFieldAsParam(field, *rows.GetNextRecord()));
         command.Execute();
         EXPECT_EQ(Run("SELECT at = '2024-02-29 10:00+00' FROM at_" + type), "True;") << type;
+    }
+    const std::pair<TDataType, const char*> types[] = {{dtSingle, "real"},
+                                                       {dtExtended, "double precision"},
+                                                       {dtUInt64, "numeric"},
+                                                       {dtBytes, "bytea"},
+                                                       {dtVarBytes, "bytea"},
+                                                       {dtHeapVarBytes, "bytea"},
+                                                       {dtWideString, "character varying"}};
+    for (const auto& [type, name] : types) {
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().DescribeParamTypes = true;
+        rows.GetCommand().SetSQL("SELECT pg_typeof(:v)::text");
+        rows.GetCommand().Params[0].DataType = type;
+        rows.Open();
+        EXPECT_EQ(Show(rows), std::string(name) + ";") << type;
     }
 }
 
@@ -557,6 +583,25 @@ TEST_F(OutputTest, HaveTheTypesOfTheirParameters) {
             EXPECT_EQ(text.GetItemValue(99), Variant(std::u16string(u"é")));
             EXPECT_EQ(bytes.GetItemValue(99), Variant(ToBytes(AsBytes(std::string_view("é")))));
         }
+    }
+}
+
+// A sum of integers is a numeric, which is shown as a float unless the options say otherwise.
+TEST_F(OutputTest, HoldAllDigitsOfNumbers) {
+    const std::string sql =
+        "SELECT 9007199254740993::numeric, 9007199254740993::numeric, 12345678901234567890.50::numeric(30, 2), 1.5::numeric,"
+        " 90071992547409.93::money, 'NaN'::numeric";
+    for (const bool asText : {false, true}) {
+        TPgSQLRecordSet rows(connection);
+        rows.FieldOptions.AllFieldsAsText = asText;
+        auto& command = rows.GetCommand();
+        command.SetSQL(sql);
+        std::string values;
+        for (const auto type : {dtInt64, dtString, dtFMTBCD, dtInt64, dtBCD, dtFMTBCD}) AddOutput(command, "n", type);
+        rows.Execute();
+        for (const auto& param : command.Params) values += ValuesOf(*param) + " ";
+        EXPECT_EQ(values, "9007199254740993 9007199254740993 12345678901234567890.5 1.5 90071992547409.93 NaN ");
+        EXPECT_EQ(command.Params[0].GetItemValue().Type(), VarType::Int64);
     }
 }
 

@@ -454,7 +454,8 @@ TEST_F(ValueFormats, LiteralsAreTheirValues) {
     };
     for (const auto& [value, type, expected] :
          {Case{std::int64_t{-5}, "int", "-5"}, Case{-0.5, "float8", "-0.5"}, Case{NAN, "float8", "NaN"},
-          Case{true, "bool", "true"}, Case{hostile, "text", hostile}, Case{Bytes(2), "bytea", "\\x0000"}}) {
+          Case{-0.0, "float8", "-0"}, Case{true, "bool", "true"}, Case{hostile, "text", hostile},
+          Case{Bytes(2), "bytea", "\\x0000"}}) {
         EXPECT_EQ(QueryValue(*protocol_, "SELECT (0-" + ValueToLiteral(Variant(std::int64_t{-1}), false) + ")::text"), "1");
         EXPECT_EQ(QueryValue(*protocol_, "SELECT (" + ValueToLiteral(value, false) + "::" + type + ")::text"), expected);
         // Inside a block the literal is code, which runs.
@@ -463,6 +464,7 @@ TEST_F(ValueFormats, LiteralsAreTheirValues) {
         EXPECT_EQ(QueryValue(*protocol_, "SELECT pg_temp.f()"), expected);
     }
     EXPECT_EQ(ValueToLiteral(Variant(), true), "null");
+    EXPECT_EQ(ValueToLiteral(New<TPgNumeric>("-1234.50"), true), "(-1234.50)");  // money would read the text as 123.450,00 €
 }
 
 // A plan keeps the types of its parameters. When a column has another type by now, the server casts the value, and the column

@@ -73,15 +73,35 @@ TEST_F(FilterTest, FindsWhatTheServerFinds) {
 
 TEST_F(FilterTest, ComparesNumericsOfAnySize) {
     Run("CREATE TEMP TABLE stars AS SELECT * FROM (VALUES (1, 'NaN'::numeric), (2, 'Infinity'), (3, '-Infinity'), (4, '1e100'), "
-        "(5, '12345678901234567890.5'), (6, '12345678901234567890.6'), (7, '9'), (8, '10')) AS t (id, mass)");
+        "(5, '12345678901234567890.5'), (6, '12345678901234567890.6'), (7, '9'), (8, '10'), (9, '1e400'), (10, '-1e400'), "
+        "(11, '1e-300')) AS t (id, mass)");
     connection.Settings.TypeOptions.PgNumericObjects = true;
     TPgSQLRecordSet rows(connection);
     rows.GetCommand().SetSQL("SELECT * FROM stars ORDER BY id");
     rows.Execute();
-    for (const char* condition : {"mass = '12345678901234567890.5'", "mass > '12345678901234567890.5'", "mass < 10",
-                                  "mass = 12345678901234567890.5", "mass IN (12345678901234567890.6, 9)", "mass = 'NaN'",
-                                  "mass < 'infinity'", "mass IN ('10.0', '1e100')", "mass + mass = 20"}) {
+    for (const char* condition :
+         {"mass = '12345678901234567890.5'", "mass > '12345678901234567890.5'", "mass < 10", "mass = 12345678901234567890.5",
+          "mass IN (12345678901234567890.6, 9)", "mass = 'NaN'", "mass < 'infinity'", "mass IN ('10.0', '1e100')",
+          "mass + mass = 20", "mass = '1e400' AND id > 2", "mass > '1e399' AND id > 2", "mass = 0", "mass > 0", "mass + 1 > 2"}) {
         Compare(rows, "stars", condition);
+    }
+}
+
+// Some fields hold times as parts of a day.
+TEST_F(FilterTest, ComparesTimesToTheMicrosecond) {
+    Run("CREATE TEMP TABLE shifts AS SELECT * FROM (VALUES (1, TIME '23:59:59.999999'), (2, '10:11:12.123999'), (3, '24:00')) "
+        "AS t (id, until)");
+    for (const bool objects : {false, true}) {
+        connection.Settings.TypeOptions.PgDateTimeObjects = objects;
+        TPgSQLRecordSet rows(connection);
+        rows.GetCommand().SetSQL("SELECT * FROM shifts ORDER BY id");
+        rows.Execute();
+        for (const char* condition :
+             {"until = '23:59:59.999999'", "until IN ('10:11:12.123999', '24:00')", "until < '10:12'", "until = '24:00'"}) {
+            Compare(rows, "shifts", condition);
+        }
+        rows.SetFilterText("MINUTE(until) = 11");
+        EXPECT_EQ(rows.GetRecordCount(), 1);
     }
 }
 

@@ -245,6 +245,7 @@ TEST_F(MetaDataTest, ValuesFindTheirParametersInAnotherOrder) {
 TEST_F(MetaDataTest, CallsTakeParametersOfTheProgram) {
     Run("CREATE FUNCTION half(n int, OUT half int, OUT rest int) LANGUAGE sql AS 'SELECT n / 2, n % 2'");
     Run("CREATE FUNCTION twice(n int) RETURNS int LANGUAGE sql AS 'SELECT n * 2'");
+    Run("CREATE FUNCTION twice(n text) RETURNS text LANGUAGE sql AS 'SELECT n || n'");
     Run("CREATE PROCEDURE raise_it(INOUT n int, step int) LANGUAGE plpgsql AS 'BEGIN n := n + step; END'");
     struct Case {
         const char* Name;
@@ -254,6 +255,7 @@ TEST_F(MetaDataTest, CallsTakeParametersOfTheProgram) {
     using enum TParamDirection;
     const Case cases[] = {{"half", {pdInput, pdOutput, pdOutput}, "SELECT * FROM half(:p0)", "7 3 1 "},
                           {"twice", {pdResult, pdUnknown}, "SELECT twice(:p1)", "14 7 "},
+                          {"twice:2", {pdResult, pdUnknown}, "SELECT twice(:p1)", "77 7 "},
                           {"raise_it", {pdInputOutput, pdInput}, "CALL raise_it(:p0, :p1)", "14 7 "}};
     for (const auto& [name, directions, text, values] : cases) {
         TPgSQLCommand command(connection);

@@ -141,6 +141,15 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     connection.Disconnect();
     connection.Connect();
     EXPECT_EQ(ErrorOf([&] { Read(); }), "The session of these rows is over");
+
+    // What the user's next session begins with is no matter for this one.
+    connection.Disconnect();
+    connection.Connect();
+    Run("CREATE TABLE seen AS SELECT i FROM generate_series(1, 60) i; CREATE SCHEMA elsewhere CREATE TABLE seen (i int)");
+    Run("ALTER ROLE CURRENT_USER SET search_path = elsewhere");
+    Open("SELECT i FROM seen");
+    Run("ALTER ROLE CURRENT_USER RESET search_path; DROP SCHEMA elsewhere CASCADE");
+    EXPECT_EQ(Read(), 60);
 }
 
 // What a login finds there may have changed since, and a transaction that waits for its program may have no long life.

@@ -379,6 +379,10 @@ TEST_F(RecordSetTest, RecordsBelongToTheirDatabase) {
     rows.Open();
     EXPECT_EQ(findKeys(rows), "item country ");
     shop.Disconnect();
+    shop.Settings.Host = "localhost";  // who knows which server that is
+    shop.Connect();
+    EXPECT_EQ(ErrorOf([&] { findKeys(rows); }), refusal);
+    shop.Disconnect();
     Run("DROP DATABASE shop1");
     Run("DROP DATABASE shop2");
 }

@@ -209,6 +209,16 @@ TEST_F(RowTest, ChangesOneMemberOnly) {
               "True;");
 }
 
+TEST_F(RowTest, RowsThatAreShownAsTextAreNoObjects) {
+    for (const auto type : {dtString, dtWideString, dtBlob}) {
+        TPgSQLRecordSet rows(connection);
+        rows.MapRules.AddRule({.FieldName = "v", .FieldType = type});
+        rows.GetCommand().SetSQL("SELECT ROW('Ulm', 1.50)::pg_temp.city AS v");
+        rows.Execute();
+        EXPECT_EQ(rows.GetFieldObject(rows.Fields()[0], *rows.GetNextRecord()), nullptr);
+    }
+}
+
 TEST_F(RowTest, MembersAreThoseOfNow) {
     TPgSQLConnection other;
     Open(other);
