@@ -108,7 +108,10 @@ public:
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
     // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
-    bool HasExactFloats() const { return session_->HasExactFloats; }
+    // A new process does not know that setting.
+    bool HasExactFloats();  // asks if need be
+    bool KnowsFloats() const { return session_->HasExactFloats.has_value(); }
+    void FoundFloats(bool areExact);
     void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
@@ -143,7 +146,8 @@ private:
     // SessionSetup.cpp
     void SetUpSession(bool isNew = true);
     void AskForSettings();
-    void LearnFloats();
+    void RememberFloats();
+    std::string GetLoginName() const;
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
     void SetEncoding(std::string_view name);

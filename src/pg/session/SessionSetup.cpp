@@ -81,7 +81,8 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
-    LearnFloats();
+    if (isNew) RememberFloats();
+    session_->HasExactFloats = session_->HadExactFloats;
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
     if (isNew) takesEncoding_ = hasEncoding || Settings.Charset.empty();
@@ -166,32 +167,48 @@ struct ExactFloats {
     std::map<std::string, bool> Known;
 };
 
+std::map<std::string, bool>& KnownFloats() {
+    static std::atomic<ExactFloats*> found;
+    return MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
+}
+
 }  // namespace
 
-// The setting may be that of the server, the database or the user, and is never reported. So the first session of a process asks
-// for it. Before version 12 all texts of floats may be rounded.
-void TPgSQLConnection::LearnFloats() {
-    auto& isExact = session_->HasExactFloats;
-    isExact = VersionIsEqualOrHigher(12, 0);
-    if (!isExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
-    static std::atomic<ExactFloats*> found;
-    auto& known = MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
+std::string TPgSQLConnection::GetLoginName() const {
     const auto way = GetLoginPlan()->Settings.GetTransport();
     std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
     if (way.SSHOptions.Enabled) name += '\n' + way.SSHOptions.Hostname + ':' + std::to_string(way.SSHOptions.Port);
     if (way.HttpOptions.Enabled) name += '\n' + way.HttpOptions.Url;
-    name += '\n' + way.Host + ':' + std::to_string(way.Port);
-    {
-        const std::lock_guard lock(ProcessMutex<ExactFloats>());
-        if (const auto server = known.find(name); server != known.end()) {
-            isExact = server->second;
-            return;
-        }
-    }
-    const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
-    isExact = TryParseDecimal<int>(digits).value_or(1) > 0;
+    return name + '\n' + way.Host + ':' + std::to_string(way.Port);
+}
+
+// The setting may be that of the server, the database or the user, and is never reported. Before version 12 all texts of floats
+// may be rounded.
+void TPgSQLConnection::RememberFloats() {
+    auto& areExact = session_->HadExactFloats;
+    areExact = VersionIsEqualOrHigher(12, 0);
+    if (!*areExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
+    const auto name = GetLoginName();
+    const auto& known = KnownFloats();
     const std::lock_guard lock(ProcessMutex<ExactFloats>());
-    known.insert_or_assign(name, isExact);
+    const auto found = known.find(name);
+    areExact = found == known.end() ? std::nullopt : std::optional(found->second);
+}
+
+void TPgSQLConnection::FoundFloats(bool areExact) {
+    session_->HasExactFloats = session_->HadExactFloats = areExact;
+    const auto name = GetLoginName();
+    auto& known = KnownFloats();
+    const std::lock_guard lock(ProcessMutex<ExactFloats>());
+    known.insert_or_assign(name, areExact);
+}
+
+bool TPgSQLConnection::HasExactFloats() {
+    if (!KnowsFloats()) {
+        const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
+        FoundFloats(TryParseDecimal<int>(digits).value_or(1) > 0);
+    }
+    return *session_->HasExactFloats;
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {
