@@ -153,20 +153,39 @@ class PoolerTest(unittest.TestCase):
                 for _, client in clients:
                     client.close()
 
-    def test_what_would_leave_the_schema_is_refused(self):
+    def test_what_ends_transactions_keeps_the_schema(self):
+        """Also when it fails halfway. Nobody else gets it, neither then nor afterwards."""
+        add = "INSERT INTO owned VALUES (%d)"
+        halves = "BEGIN %s; COMMIT; %s; %%s END" % (add, add)
+        cases = [("VACUUM owned", 0, None), ("CREATE INDEX CONCURRENTLY ON owned (a)", 0, None), ("VACUUM nothing", 0, 0),
+                 ("CALL add_two(:a)", 2, None), ("CALL add_two(:a, 0)", 1, 0),
+                 ("DO '%s'" % halves % (1, 2, ""), 2, None), ("DO $$ %s $$" % halves % (3, 4, "PERFORM 1 / 0;"), 1, 0),
+                 ("%s; COMMIT; %s" % (add, add) % (5, 6), 2, None),
+                 ("BEGIN; %s; COMMIT AND CHAIN; %s; COMMIT; SELECT 'é', nonsense" % (add, add) % (7, 8), 2, 106)]
         psql("DROP SCHEMA IF EXISTS north CASCADE; CREATE SCHEMA north; CREATE TABLE north.owned (a int)")
         create_table("owned", "a int")
-        psql("CREATE OR REPLACE PROCEDURE add_two() LANGUAGE plpgsql AS "
-             "$$ BEGIN INSERT INTO owned VALUES (1); COMMIT; INSERT INTO owned VALUES (2); END $$")
-        cursor = self.connect(Schema="north, public").cursor()
-        for text in ("VACUUM owned", "CALL add_two()", "DO 'BEGIN COMMIT; INSERT INTO owned VALUES (1); END'",
-                     "INSERT INTO owned VALUES (1); COMMIT; INSERT INTO owned VALUES (2)"):
-            with self.subTest(text), self.assertRaisesRegex(postgresql.Error, "transaction|go on after"):
-                cursor.execute(text)
-        with self.assertRaises(postgresql.Error) as caught:
-            cursor.execute("CREATE TABLE made (a nonsense)")
-        self.assertEqual(caught.exception.position, 22)
-        self.assertEqual(psql("SELECT count(*) FROM owned, north.owned"), "0")
+        psql("CREATE OR REPLACE PROCEDURE add_two(a int, b int DEFAULT 1) LANGUAGE plpgsql AS "
+             "$$ BEGIN INSERT INTO owned VALUES (a); COMMIT; INSERT INTO owned VALUES (a / b); END $$")
+        for mode in "transaction", "session":
+            if mode == "session":
+                self.start(mode)
+            cursor = self.connect(Schema="north, public").cursor()
+            others = [self.connect().cursor() for _ in range(self.SESSIONS - 1)]
+            for text, rows, position in cases:
+                with self.subTest(text, mode=mode):
+                    psql("TRUNCATE north.owned")
+                    values = ((10,),) if ":a" in text else ()
+                    if position is None:
+                        cursor.execute(text, *values)
+                    else:
+                        with self.assertRaises(postgresql.Error) as caught:
+                            cursor.execute(text, *values)
+                        self.assertEqual(caught.exception.position, position)
+                    for other in others * 2:
+                        self.assertEqual(other.execute("SELECT current_schema()").fetchone(), ("public",))
+                    cursor.connection.rollback()
+                    self.assertEqual(psql("SELECT count(*) FROM north.owned"), str(rows))
+        self.assertEqual(psql("SELECT count(*) FROM owned"), "0")
 
     def test_a_program_may_set_its_own_path(self):
         """As long as the pooler keeps sessions apart."""

@@ -1,6 +1,7 @@
 """Runs the Python tests, or those whose name contains the argument, and closes with their numbers."""
 import faulthandler
 import os
+import signal
 import sys
 import unittest
 
@@ -10,13 +11,17 @@ TESTS = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "python")
 class CountingResult(unittest.TextTestResult):
     passed = 0
 
+    def startTest(self, test):
+        faulthandler.dump_traceback_later(600, exit=True)  # A test that hangs shows where.
+        super().startTest(test)
+
     def addSuccess(self, test):
         super().addSuccess(test)
         self.passed += 1
 
 
 def main():
-    faulthandler.dump_traceback_later(900, exit=True)  # A test that hangs shows where.
+    signal.signal(signal.SIGINT, signal.default_int_handler)  # Shells make what runs in the background ignore Ctrl-C.
     loader = unittest.TestLoader()
     if len(sys.argv) > 1:
         loader.testNamePatterns = ["*%s*" % sys.argv[1]]

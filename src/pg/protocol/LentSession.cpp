@@ -1,5 +1,9 @@
 #include "pg/protocol/LentSession.h"
 
+#include <string.h>
+
+#include <algorithm>
+
 #include "pg/protocol/PlainStatement.h"
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
@@ -40,7 +44,9 @@ std::string LentSession::GetQuestion(bool needsServer) {
     hasAskedForServer_ = needsServer && AsksForServer && serverIn_ != GetTransaction();
     if (hasAskedForServer_) columns = "pg_catalog.pg_postmaster_start_time()";
     if (WantsPath()) {
-        AddToList(columns, "pg_catalog.set_config('search_path', " + PgSQLInfo.QuoteStr(searchPath_) + ", true)", ", ");
+        const std::string isLocal = session_.RunsAlone ? "false" : "true";
+        AddToList(columns, "pg_catalog.set_config('search_path', " + PgSQLInfo.QuoteStr(searchPath_) + ", " + isLocal + ")",
+                  ", ");
     }
     return columns.empty() ? columns : "SELECT " + columns;
 }
@@ -57,22 +63,66 @@ void LentSession::OnRows(RowBatch& rows) {
 
 void LentSession::OnComplete(const CommandTag&) { pathIn_ = GetTransaction(); }
 
-std::string LentSession::GetCommand(std::string_view text) {
-    if (!HasSearchPath()) return {};
+std::string LentSession::AddSearchPath(std::string_view text) {
+    own_.clear();
+    done_ = 0;
+    if (!HasSearchPath()) return std::string(text);
     const PlainStatement script(std::string(text),
                                 EqualsNoCase(session_.GetParameterStatus("standard_conforming_strings"), "off"));
-    const bool isAlone = script.Commands.size() <= 1;
-    if (script.HasSeveralTransactions && !isAlone)
-        throw Exception("Behind a pooler a text cannot go on after its COMMIT or ROLLBACK when the connection has a Schema");
-    if (script.HasSeveralTransactions) pathIn_ = 0;  // COMMIT AND CHAIN
-    // A COMMIT needs no path, and what follows a BEGIN gets it.
-    const bool needsPath = !script.Commands.empty() && (!isAlone || script.Commands[0] == TransactionRole::None);
-    return needsPath && WantsPath() ? "SET LOCAL search_path TO " + searchPath_ + ";" : "";
+    const auto path = "SET LOCAL search_path TO " + searchPath_ + ";";
+    std::string result;
+    std::size_t copied = 0, seen = 0;
+    bool isWanted = WantsPath(), hasOther = false;
+    for (const auto& command : script.Commands) {
+        if (isWanted && command.Role == TransactionRole::None) {
+            result.append(text, copied, command.Start - copied);
+            copied = command.Start;
+            own_.push_back({static_cast<std::size_t>(&command - script.Commands.data()) + own_.size(), CountCharacters(result),
+                            CountCharacters(path)});
+            result += path;
+            isWanted = false;
+        }
+        if (command.Role != TransactionRole::Ends && !command.Chains) continue;
+        // What the program has set by then stays.
+        hasOther |= SetsSearchPath(std::string(text.substr(seen, command.Start - seen)));
+        isWanted = !hasOther;
+        seen = command.Start;
+    }
+    return result.append(text, copied);
 }
 
-void LentSession::Explain(EPgError& error) {
-    const bool wantsToBeAlone = error.ErrorCode == "25001" || error.ErrorCode == "2D000";  // VACUUM, or a procedure with a COMMIT
-    if (!wantsToBeAlone || !HasSearchPath()) return;
-    error.Hint =
-        "Behind a pooler, the Schema of the connection makes a transaction of each statement. Connect without it for this one";
+bool LentSession::IsOwnCommand(const CommandTag& tag) {
+    const bool isOwn = std::ranges::find(own_, done_++, &OwnCommand::Number) != own_.end();
+    if (isOwn) pathIn_ = GetTransaction();
+    if (tag.CommandName == "COMMIT" || tag.CommandName == "ROLLBACK") pathIn_ = 0;  // and another one may begin in the same text
+    return isOwn;
+}
+
+std::int32_t LentSession::FindPosition(std::int32_t position) const {
+    std::size_t before = 0;
+    for (const auto& own : own_) before += own.Start < static_cast<std::size_t>(position) ? own.Size : 0;
+    return std::max(0, position - static_cast<std::int32_t>(before));
+}
+
+bool LentSession::MustRunAlone(const EPgError& error) {
+    const bool isRefused = error.ErrorCode == "25001" || error.ErrorCode == "2D000";
+    return isRefused && !session_.RunsAlone && HasSearchPath() && session_.TransactionStatus() == 'I';
+}
+
+bool SetsSearchPath(const std::string& sql) {
+    TPgParser lexer(sql);
+    lexer.SkipComments = lexer.NoKeywordLookup = true;
+    std::string_view word;
+    const auto is = [&](auto... names) { return (EqualsNoCase(word, names) || ...); };
+    for (int code = sySemicolon; code != lkEnd; code = lexer.GetNext(word)) {
+        if (code != sySemicolon) continue;
+        if (lexer.GetNext(word); is("SET")) {
+            if (lexer.GetNext(word); is("SESSION")) lexer.GetNext(word);
+            if (is("search_path", "SCHEMA")) return true;
+        } else if (is("RESET")) {
+            if (lexer.GetNext(word); is("search_path", "ALL")) return true;
+        }
+    }
+    const auto has = [&](const char* text) { return strcasestr(sql.c_str(), text) != nullptr; };
+    return has("set_config") && has("search_path") && !has("true");
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pg/protocol/Request.h"
 
@@ -29,11 +30,12 @@ public:
 
     // For requests. In front of a statement: a query whose answer comes here, in binary form. Empty when there is nothing to say.
     std::string GetQuestion(bool needsServer);
-    // The same in front of a text of the simple protocol, which begins with a SET then. Raises when the text would go on in a
-    // second transaction, where the path is another one.
-    std::string GetCommand(std::string_view text);
-    void SearchPathIsSet() { pathIn_ = GetTransaction(); }
-    void Explain(EPgError& error);  // where the path has kept a statement from running
+    bool MustRunAlone(const EPgError& error);  // the statement that has failed; see SessionState::RunsAlone
+
+    // The same for a text of the simple protocol: with a SET in front of the first statement of each transaction in it.
+    std::string AddSearchPath(std::string_view text);
+    bool IsOwnCommand(const CommandTag& tag);                // whether that which the server has done now is such a SET
+    std::int32_t FindPosition(std::int32_t position) const;  // of an error, in the text without them
 
 private:
     void OnRows(RowBatch& rows) override;
@@ -49,4 +51,14 @@ private:
     // The transaction in the middle of which the path was set, and the one that gives the session another, once it is committed.
     std::shared_ptr<const TransactionFate> setIn_, leftIn_;
     int undone_ = 0;  // so often a part of the former was by then
+
+    struct OwnCommand {
+        std::size_t Number;       // among the commands of the text
+        std::size_t Start, Size;  // in characters
+    };
+    std::vector<OwnCommand> own_;  // in the last text of the simple protocol
+    std::size_t done_ = 0;         // so many of its commands
 };
+
+// Whether the text sets the search path for the session, not only for its transaction. What functions do inside is not seen.
+bool SetsSearchPath(const std::string& sql);

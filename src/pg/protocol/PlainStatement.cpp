@@ -32,17 +32,15 @@ PlainStatement::PlainStatement(std::string text, bool hasEscapes) : Text(std::mo
         if (code == sySemicolon && depth == 0) {  // the actions of a rule stand in brackets
             isInCommand = false;
         } else if (!std::exchange(isInCommand, true)) {
-            HasSeveralTransactions |= !Commands.empty() && Commands.back() == Ends;
-            Commands.push_back(RoleOf(lexem));
+            Commands.push_back({RoleOf(lexem), static_cast<std::size_t>(lexer.LexemPos())});
             isPrepare = EqualsNoCase(lexem, "PREPARE");
             CanBeCursor = IsOneOf(lexem, "(", "SELECT", "VALUES", "TABLE");
             CanBePrepared = CanBeCursor || IsOneOf(lexem, "WITH", "INSERT", "UPDATE", "DELETE");
         } else if (std::exchange(isPrepare, false) && !EqualsNoCase(lexem, "TRANSACTION")) {
-            Commands.back() = None;
-        } else if (Commands.back() == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
-            const bool chains = EqualsNoCase(lexem, "CHAIN") && !isNo;
-            HasSeveralTransactions |= chains;
-            if (chains || EqualsNoCase(lexem, "TO")) Commands.back() = GoesOn;
+            Commands.back().Role = None;
+        } else if (auto& last = Commands.back(); last.Role == Ends) {  // ROLLBACK TO a savepoint, COMMIT AND CHAIN
+            last.Chains = EqualsNoCase(lexem, "CHAIN") && !isNo;
+            if (last.Chains || EqualsNoCase(lexem, "TO")) last.Role = GoesOn;
             isNo = EqualsNoCase(lexem, "NO");
         }
         if (code != lkSymbol || lexem != "$") continue;

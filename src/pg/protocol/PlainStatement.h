@@ -28,9 +28,13 @@ struct PlainStatement {
     std::string Text;
     std::vector<Marker> Markers;
     std::size_t ParamCount = 0;
-    std::vector<TransactionRole> Commands;
-    bool HasSeveralTransactions = false;  // one goes on, or a new one begins, behind the end of another
-    bool CanBePrepared = false;           // with the command PREPARE
+    struct Command {
+        TransactionRole Role;
+        std::size_t Start;
+        bool Chains = false;  // ends a transaction and begins another
+    };
+    std::vector<Command> Commands;
+    bool CanBePrepared = false;  // with the command PREPARE
     bool CanBeCursor = false;
 };
 

@@ -216,7 +216,7 @@ void TPgSQLProtocol20::WriteFunctionCall(WireReader body) {
 void TPgSQLProtocol20::WriteText(WireReader body) {
     const PlainStatement statement(Decode(body.ReadCString()), HasEscapes());
     Question question{Asked::Text};
-    for (const auto role : statement.Commands) question.Commands.push_back({From::Session, role});
+    for (const auto& command : statement.Commands) question.Commands.push_back({From::Session, command.Role});
     Ask(std::move(question), statement.Text);
 }
 
@@ -286,7 +286,7 @@ void TPgSQLProtocol20::Bind(WireReader body) {
         if (type != 0 && type != oidBytea) return Refuse("protocol 2.0 takes only texts as values of parameters");
         literals[i] = BytesLiteral(value.Rest(), knowsEscapeStrings) + "::pg_catalog.bytea";
     }
-    const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0];
+    const auto role = statement->Commands.empty() ? TransactionRole::None : statement->Commands[0].Role;
     portals_[portal] = {statement->WithValues(literals), {From::Session, role, statement}};
     answers_ += MakeMessage('2');
 }

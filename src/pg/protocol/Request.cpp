@@ -152,10 +152,13 @@ void PgRequest::AddQuestion() {
     const auto question = lent->GetQuestion(NeedsServer);
     if (question.empty()) return;
     hasQuestion_ = true;
-    auto* taker = std::exchange(taker_, lent);
+    auto* taker = taker_;
+    if (session_.RunsAlone) Begin("BEGIN");
+    taker_ = lent;
     Parse("", question);
     Bind();
     Execute("");
+    if (session_.RunsAlone) Prelude("COMMIT");
     taker_ = taker;
 }
 
@@ -238,12 +241,9 @@ void PgRequest::Execute(std::string_view portal, std::int32_t rowLimit) {
 
 void PgRequest::AddText(Kind what, std::string_view sql) {
     Sync();
-    std::string path;
-    if (auto* lent = session_.GetLent()) path = lent->GetCommand(sql);
-    const auto ownSize = CountCharacters(path);
-    if (ownSize > 0) sql = path.append(sql);
+    std::string withPath;
+    if (auto* lent = session_.GetLent()) sql = withPath = lent->AddSearchPath(sql);
     Add(what, 'Q', [&] { net_.WriteString(sql); });
-    messages_.back().OwnSize = ownSize;
     messages_.push_back({Kind::End, taker_});
 }
 
@@ -266,7 +266,14 @@ void PgRequest::CallFunction(std::uint32_t function, std::span<const FunctionArg
 }
 
 void PgRequest::Sync() {
-    if (IsOpen()) Add(Kind::End, 'S', [] {});
+    if (!IsOpen()) return;
+    const auto end = [this] { Add(Kind::End, 'S', [] {}); };
+    if (session_.RunsAlone && hasQuestion_) {
+        Prelude("RESET search_path");
+        end();
+        Prelude("RESET search_path");  // when the statement fails, the first one does not run
+    }
+    end();
 }
 
 // Sending
@@ -475,10 +482,8 @@ void PgRequest::Answered(Kind what) {
     progress_ = Progress::None;
 }
 
-bool PgRequest::IsRunning() const {
-    const auto what = Awaited().What;
-    return what == Kind::Execute || what == Kind::Query || what == Kind::Copy;
-}
+bool PgRequest::IsText(Kind what) { return what == Kind::Query || what == Kind::Copy; }
+bool PgRequest::IsRunning() const { return Awaited().What == Kind::Execute || IsText(Awaited().What); }
 
 void PgRequest::CommandAnswered() {
     if (Awaited().What == Kind::Execute) return Answered(Kind::Execute);
@@ -529,11 +534,8 @@ void PgRequest::ReadRows(const ServerMessage& first) {
 void PgRequest::ReadComplete(WireReader body) {
     Expect(IsRunning());
     const auto tag = ParseCommandTag(body.ReadCString());
-    const auto [what, taker, ownSize] = Awaited();
-    if (ownSize > 0 && progress_ == Progress::None) {
-        session_.GetLent()->SearchPathIsSet();
-        return CommandAnswered();
-    }
+    const auto [what, taker] = Awaited();
+    if (IsText(what) && session_.GetLent() && session_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
     // The rest of a portal, which an earlier request has described.
     hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
     const bool isOurs = taker && taker == session_.GetLent();
@@ -545,8 +547,7 @@ void PgRequest::ReadComplete(WireReader body) {
 
 void PgRequest::ReadError(const ServerMessage& message) {
     auto error = ReadErrorResponse(message, session_.TextEncoding());
-    error.Position = std::max(0, error.Position - static_cast<std::int32_t>(Awaited().OwnSize));
-    if (session_.GetLent()) session_.GetLent()->Explain(error);
+    if (IsText(Awaited().What) && session_.GetLent()) error.Position = session_.GetLent()->FindPosition(error.Position);
     refusedValues_ |= !failure_ && Awaited().What == Kind::Bind && Awaited().Taker == &handler_;
     Fail(std::make_exception_ptr(error));
     if (error.IsFatal()) session_.Break();

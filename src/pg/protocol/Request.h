@@ -173,7 +173,6 @@ private:
     struct Message {
         Kind What = Kind::End;
         ResultHandler* Taker = nullptr;  // of the answer; none when nobody needs to hear it
-        std::size_t OwnSize = 0;         // of a SET in front of the text, in characters
     };
     // How far the answer has come. That to a text may begin again when a command is complete.
     enum class Progress : std::uint8_t { None, Parameters, Fields, Rows, Copy, Complete };
@@ -198,7 +197,8 @@ private:
 
     bool IsAwaiting() const { return answered_ < messages_.size(); }
     Message Awaited() const { return IsAwaiting() ? messages_[answered_] : Message(); }  // whose answer is read now
-    bool IsRunning() const;                                                              // a command, whose answer is read now
+    static bool IsText(Kind what);
+    bool IsRunning() const;  // a command, whose answer is read now
     void Expect(bool isExpected) const;
     void Answered(Kind what);
     void CommandAnswered();

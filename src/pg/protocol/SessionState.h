@@ -76,6 +76,10 @@ public:
 
     // Behind a pooler, where each transaction may run in another session of the server; else nullptr.
     LentSession* GetLent() const { return lent_.get(); }
+    // For what cannot run in a transaction, such as VACUUM or a procedure with a COMMIT: there it gets its search path in one of
+    // its own in front, for the session. Behind it the path is set back. All that travels together, and a pooler gives the
+    // session to nobody else before it has answered everything that it was asked.
+    bool RunsAlone = false;
     std::int64_t Server = 0;  // a number for the one that has answered last, where that may be another one
 
     // How often this session has changed the meaning of texts: by something created or dropped, by a search path or another

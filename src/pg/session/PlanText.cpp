@@ -65,21 +65,3 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
 
 bool CallsSetConfig(const std::string& sql) { return strcasestr(sql.c_str(), "set_config") != nullptr; }
 bool SetsFloatDigits(const std::string& sql) { return strcasestr(sql.c_str(), "extra_float_digits") != nullptr; }
-
-bool SetsSearchPath(const std::string& sql) {
-    TPgParser lexer(sql);
-    lexer.SkipComments = lexer.NoKeywordLookup = true;
-    std::string_view word;
-    const auto is = [&](auto... names) { return (EqualsNoCase(word, names) || ...); };
-    for (int code = sySemicolon; code != lkEnd; code = lexer.GetNext(word)) {
-        if (code != sySemicolon) continue;
-        if (lexer.GetNext(word); is("SET")) {
-            if (lexer.GetNext(word); is("SESSION")) lexer.GetNext(word);
-            if (is("search_path", "SCHEMA")) return true;
-        } else if (is("RESET")) {
-            if (lexer.GetNext(word); is("search_path", "ALL")) return true;
-        }
-    }
-    const auto has = [&](const char* text) { return strcasestr(sql.c_str(), text) != nullptr; };
-    return has("set_config") && has("search_path") && !has("true");
-}

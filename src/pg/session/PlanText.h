@@ -21,6 +21,3 @@ bool CallsSetConfig(const std::string& sql);
 
 // Whether the statement may decide how many digits floats have.
 bool SetsFloatDigits(const std::string& sql);
-
-// Whether the text sets the search path for the session, not only for its transaction. What functions do inside is not seen.
-bool SetsSearchPath(const std::string& sql);

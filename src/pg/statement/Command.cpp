@@ -216,7 +216,18 @@ TPgSQLCommand::Running::~Running() {
 }
 
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
-    connection_.TellErrors([&] { AskServer(result, options); });
+    connection_.TellErrors([&] {
+        try {
+            AskServer(result, options);
+        } catch (const EPgError& error) {
+            const auto session = connection_.GetSession();
+            auto* lent = session->Protocol.GetLent();
+            if (!lent || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
+            const FlagWhile alone(session->Protocol.RunsAlone);
+            result.Restart();
+            AskServer(result, options);
+        }
+    });
 }
 
 void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
@@ -234,7 +245,8 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     }
     result.Begin(parsed_);
     // A COMMIT inside of a procedure would leave the search path of a lent session behind.
-    const bool isWork = parsed_->Type == qtCallProc && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
+    const bool isWork =
+        parsed_->Type == qtCallProc && !protocol.RunsAlone && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
@@ -253,7 +265,7 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     const bool isLong = GetBatchIterationsLimit(options.Items) < options.Items;
     BatchSavepoint savepoint(transaction, isLong && protocol.TransactionStatus() == 'T');
     StatementRun run(connection_, *parsed_, params, options, result);
-    const bool isSimple = options.Items == 1 && UsesSimpleProtocol();
+    const bool isSimple = options.Items == 1 && UsesSimpleProtocol() && !protocol.RunsAlone;
     if (parsed_->HasDollarMarkers || !options.Cursor.empty() || DescribeParamTypes) {
         auto sql = parsed_->HasDollarMarkers ? WriteValuesIntoSQL(params, options.Item) : parsed_->Text;
         if (!options.Cursor.empty()) sql.insert(0, "DECLARE \"" + options.Cursor + "\" CURSOR WITH HOLD FOR ");

@@ -253,7 +253,8 @@ TEST_F(HostileServerTest, LendsItsSession) {
         transaction.Commit();
         EXPECT_EQ(connection.GetCurrentSchema(), "north");
         connection.SetSchema("south");
-        EXPECT_EQ(Failure("VACUUM pg_am").starts_with("no error"), !isLent);
+        EXPECT_NO_THROW(Run("VACUUM pg_am"));
+        EXPECT_EQ(connection.GetCurrentSchema(), "south");
     }
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "pg/protocol/LentSession.h"
 #include "pg/session/PlanText.h"
 
 namespace {
