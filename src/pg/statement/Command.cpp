@@ -323,7 +323,7 @@ void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     result.Finish();
 }
 
-void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
+void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
     if (!OnExecuted) return run();
     try {
         run();
