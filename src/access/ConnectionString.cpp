@@ -133,14 +133,22 @@ SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, c
 void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text,
                                      const ConnectionPairs& arguments) const {
     ConnectionPairs pairs = ParseConnectionString(text, [this](std::string_view name) { return ParamByName(name) != nullptr; });
+    const auto inText = pairs.size();
     for (const auto& [name, value] : arguments) {
         CheckNewName(pairs, name);
         pairs.emplace_back(name, value);
     }
-    for (const auto& [name, value] : pairs) {
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+        const auto& [name, value] = pairs[i];
         if (const auto* param = ParamByName(name)) {
             SetParamText(settings, *param, value);
         } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
+            // It may be the rest of a password.
+            const auto* before = i > 0 && i < inText ? ParamByName(pairs[i - 1].first) : nullptr;
+            if (before && before->Secret) {
+                throw EConnectionStringError("The name behind " + std::string(before->Name) +
+                                             " is unknown. A value with a semicolon must stand in double quotes");
+            }
             const auto shown = ShowSetting(name.substr(0, name.find("://")));  // people pass a whole URL
             throw EConnectionStringError("Connection parameter name is unknown: " + shown);
         }

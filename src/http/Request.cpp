@@ -151,8 +151,19 @@ bool TVkHttpWebRequest::CanSendBodyAgain() const { return !options_.ReadBody || 
 std::string TVkHttpWebRequest::Target() const {
     if (options_.Method == rmCONNECT) return url_.HostText() + ":" + std::to_string(url_.Port());
     std::string target;
-    for (const char c : url_.Path) c == ' ' ? target += "%20" : target += c;  // only in a query a "+" is a blank
-    for (const char c : url_.Query) target += c == ' ' ? '+' : c;
+    const auto add = [&](std::string_view text, const char* blank) {
+        for (const char c : text) {
+            if (c == ' ') {
+                target += blank;
+            } else if (const auto code = static_cast<std::uint8_t>(c); code < 0x80) {
+                target += c;
+            } else {  // which some gateways refuse
+                target += fmt::sprintf("%%%02X", code);
+            }
+        }
+    };
+    add(url_.Path, "%20");  // only in a query a "+" is a blank
+    add(url_.Query, "+");
     return target;
 }
 

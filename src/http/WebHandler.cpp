@@ -80,13 +80,14 @@ std::string TVkWebHandler::ReadLine() {
     std::size_t searched = 0;
     for (;;) {
         std::string_view text = AsText(Buffered());
-        if (std::size_t end = text.find(lineEnd, searched); end != text.npos) {
+        if (std::size_t end = text.find('\n', searched); end != text.npos) {
             std::string line(text.substr(0, end));
-            readPos_ += end + lineEnd.size();
+            if (line.ends_with('\r')) line.pop_back();
+            readPos_ += end + 1;
             return line;
         }
         if (text.size() >= maxLineSize) throw Exception("Read string is too large to process");
-        searched = text.empty() ? 0 : text.size() - 1;  // its last byte may be the CR
+        searched = text.size();
         if (ReadMore(1) == 0) RaiseConnectionClosed();
     }
 }

@@ -27,7 +27,7 @@ public:
 
     // Up to that many bytes: what is buffered, or else those of one raw read. 0 when that gave nothing.
     std::size_t ReadNoWait(std::span<std::byte> to);
-    // The next line without its CR LF.
+    // The next line without its CR LF, or the LF alone that some scripts write.
     std::string ReadLine();
 
 protected:

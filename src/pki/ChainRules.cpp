@@ -24,7 +24,8 @@ bool IsHost(std::string_view name, std::string_view wanted) {
     return SplitHostName(name).size() > 1 && std::ranges::all_of(name, isOfHost);
 }
 
-// All names that speak of somebody: the subject, the alternative names, and a host that is only given as common name.
+// All names that speak of somebody: the subject with the addresses in it, the alternative names, and a host that is only given as
+// common name.
 std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isPeer, std::string_view host) {
     std::vector<TQsGeneralName> names = certificate.GetExtensions().SubjectAlternativeNames;
     const auto& subject = certificate.GetSubjectName();
@@ -33,6 +34,9 @@ std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isP
         if (name && IsHost(*name, host)) names.push_back({DNSName, *name});
     }
     if (!subject.GetNames().empty()) names.push_back({DirectoryName, std::string(AsText(subject.Encode()))});
+    for (const auto& relative : subject.GetNames())
+        for (const auto& attribute : relative)
+            if (attribute.Oid == TQsDistinguishedName::EMail) names.push_back({Email, attribute.Value});
     return names;
 }
 
@@ -44,6 +48,31 @@ bool IsHostWithin(std::string_view host, std::string_view base, LabelTest matche
     const auto labels = SplitHostName(host), last = SplitHostName(base);
     return labels.size() >= last.size() + (base.starts_with('.') ? 1 : 0) &&
            std::equal(last.rbegin(), last.rend(), labels.rbegin(), matches);
+}
+
+// Where mail and links lead: "example.com" stands for that host alone, ".example.com" for all below it.
+bool IsAtHost(std::string_view host, std::string_view base) {
+    return base.starts_with('.') ? IsHostWithin(host, base, EqualsNoCase) : EqualsNoCase(host, base);
+}
+
+// The base may name a single address. Only its host is the same in upper and lower case.
+bool IsMailWithin(std::string_view address, std::string_view base) {
+    const auto hostOf = [](std::string_view text) { return text.substr(text.rfind('@') + 1); };
+    const std::string_view host = hostOf(address), baseHost = hostOf(base);
+    if (baseHost.size() == base.size()) return IsAtHost(host, base);
+    address.remove_suffix(host.size());
+    base.remove_suffix(baseHost.size());
+    return address == base && EqualsNoCase(host, baseHost);
+}
+
+// Empty when the link names none.
+std::string_view HostOfLink(std::string_view link) {
+    const auto scheme = link.find("://");
+    if (scheme == link.npos) return {};
+    link.remove_prefix(scheme + 3);
+    link = link.substr(0, link.find_first_of("/?#"));
+    link.remove_prefix(link.rfind('@') + 1);
+    return link.starts_with('[') ? std::string_view() : link.substr(0, link.find(':'));
 }
 
 // The base is an address and a mask.
@@ -58,6 +87,8 @@ bool IsAddressWithin(std::string_view address, std::string_view base) {
 bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base, LabelTest matches) {
     if (name.NameKind == DNSName) return IsHostWithin(name.Value, base.Value, matches);
     if (name.NameKind == IPAddress) return IsAddressWithin(name.Value, base.Value);
+    if (name.NameKind == Email) return IsMailWithin(name.Value, base.Value);
+    if (name.NameKind == URI) return IsAtHost(HostOfLink(name.Value), base.Value);
     const auto getKey = [](const TQsGeneralName& directoryName) {
         return TQsDistinguishedName::Decode(AsBytes(directoryName.Value)).GetMatchKey();
     };
@@ -69,7 +100,9 @@ NameVerdict CheckName(const TQsGeneralName& name, const TQsCertificateExtensions
     const auto isSameKind = [&](const TQsGeneralName& base) { return base.NameKind == name.NameKind; };
     const bool isLimited = std::ranges::any_of(constraints.Permitted, isSameKind);
     if (!isLimited && std::ranges::none_of(constraints.Excluded, isSameKind)) return NameVerdict::Allowed;
-    if (name.NameKind != DNSName && name.NameKind != IPAddress && name.NameKind != DirectoryName) return NameVerdict::Unknown;
+    constexpr TQsGeneralName::Kind known[] = {Email, DNSName, DirectoryName, URI, IPAddress};
+    if (std::ranges::find(known, name.NameKind) == std::end(known)) return NameVerdict::Unknown;
+    if (name.NameKind == URI && HostOfLink(name.Value).empty()) return NameVerdict::Unknown;
 
     const auto isIn = [&](const std::vector<TQsGeneralName>& bases, LabelTest matches) {
         return std::ranges::any_of(bases, [&](const auto& base) { return isSameKind(base) && IsWithin(name, base, matches); });

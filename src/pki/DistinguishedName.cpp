@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr std::string_view OrganizationUnit = "2.5.4.11", Organization = "2.5.4.10", EMail = "1.2.840.113549.1.9.1";
+constexpr std::string_view OrganizationUnit = "2.5.4.11", Organization = "2.5.4.10";
 
 constexpr std::pair<std::string_view, std::string_view> ShortNames[] = {
     {TQsDistinguishedName::CommonName, "CN"},
@@ -25,7 +25,7 @@ constexpr std::pair<std::string_view, std::string_view> ShortNames[] = {
     {"2.5.4.12", "T"},
     {"2.5.4.42", "G"},
     {"2.5.4.43", "I"},
-    {EMail, "E"},
+    {TQsDistinguishedName::EMail, "E"},
     {"0.9.2342.19200300.100.1.25", "DC"},
     {"0.9.2342.19200300.100.1.1", "UID"},
 };

@@ -10,6 +10,7 @@
 class TQsDistinguishedName {
 public:
     static constexpr std::string_view CommonName = "2.5.4.3";  // what names a host or a person
+    static constexpr std::string_view EMail = "1.2.840.113549.1.9.1";
     struct Attribute {
         std::string Oid;
         std::string Value;

@@ -51,12 +51,12 @@ std::string GetConditions(TGeneratedSql& sql, TVkRecordSet& records, const TFiel
                           const std::function<std::string(const TFieldDesc&)>& getColumnName) {
     std::string conditions;
     for (const auto* field : fields) {
-        AddToList(conditions, getColumnName(*field), " AND ");
+        const auto column = getColumnName(*field);
         if (records.GetNull(*field, record)) {
-            conditions += " IS NULL";
+            AddToList(conditions, column + " IS NULL", " AND ");
         } else {
             const auto marker = sql.AddMarker("Old_" + GetMarkerName(*field), records.GetFieldAsParam(*field, record));
-            conditions += " = " + records.DescribeFieldOrigins()[*field].Comparison.GetValue(marker);
+            AddToList(conditions, records.DescribeFieldOrigins()[*field].Comparison.GetKeyCondition(column, marker), " AND ");
         }
     }
     if (conditions.empty()) throw Exception("Key fields not found");

@@ -36,7 +36,7 @@ public:
     // SELECT some AS "Name" FROM (query). The fields are those of the query.
     TGeneratedSql Select(const TFieldDescs& fields, const TFieldList& some) const;
     // All columns and no row: the server describes them.
-    TGeneratedSql SelectNothing() const { return With("SELECT * FROM (\n" + text_ + "\n) AS query WHERE 1=0"); }
+    TGeneratedSql SelectNothing() const { return With("SELECT * FROM (\n" + text_ + "\n) AS query WHERE false"); }
     // Another text with the values of the query.
     TGeneratedSql With(std::string text) const { return {std::move(text), params_, skipsParsing_}; }
     // What conditions and ORDER BY call the column of a field: no two are equal, whatever the query calls them.

@@ -43,10 +43,21 @@ TFieldList FindColumns(const TFieldList& fields, std::string_view names, const T
 
 }  // namespace
 
-std::string TFieldComparison::GetValue(std::string_view marker) const { return Cast(marker, ValueType); }
-
 std::string TFieldComparison::GetCondition(std::string_view column, std::string_view marker) const {
-    return Cast(column, ComparedAs) + " = " + Cast(GetValue(marker), ComparedAs);
+    if (ComparedAs.empty()) return GetKeyCondition(column, marker);
+    return Cast(column, ComparedAs) + " " + ComparedWith + " " + Cast(Cast(marker, ValueType), ComparedAs);
+}
+
+std::string TFieldComparison::GetKeyCondition(std::string_view column, std::string_view marker) const {
+    return std::string(column) + " " + Equals + " " + Cast(marker, ValueType);
+}
+
+std::string TFieldComparison::GetKeyCondition(std::string_view column, const std::vector<std::string>& markers) const {
+    std::string list;
+    for (const auto& marker : markers) {
+        ListType.empty() ? AddToList(list, GetKeyCondition(column, marker), " OR ") : AddToList(list, marker);
+    }
+    return ListType.empty() ? list : std::string(column) + " " + Equals + " ANY (" + Cast("ARRAY[" + list + "]", ListType) + ")";
 }
 
 TFieldList GetColumns(const TFieldDescs& fields) {

@@ -13,11 +13,17 @@ class TVkRecordSet;
 // How the condition of a statement finds a value again. Types are SQL text.
 struct TFieldComparison {
     enum Result { No, Same } Finds = Same;
-    std::string ValueType;   // of the value, where the server would not see it; else empty
-    std::string ComparedAs;  // what the column and the value become before, if anything
+    std::string Equals = "=";  // the operator, with its schema where others could put theirs in its place
+    std::string ValueType;     // of the value, where the server would not see it; else empty
+    std::string ListType;      // of an array of such values; empty where there is none
+    // What the column and the value become first, and the operator for that, where the type's own finds others or is missing.
+    std::string ComparedAs, ComparedWith;
 
-    std::string GetValue(std::string_view marker) const;
     std::string GetCondition(std::string_view column, std::string_view marker) const;
+    // The same by the type's own operator, which can use an index.
+    std::string GetKeyCondition(std::string_view column, std::string_view marker) const;
+    // One of the values. A list is found much faster than many conditions.
+    std::string GetKeyCondition(std::string_view column, const std::vector<std::string>& markers) const;
 };
 
 // Where a field of a query comes from.

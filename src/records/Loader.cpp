@@ -53,7 +53,7 @@ std::string TVkLoader::GetColumnsSQL(std::string_view separator) const {
 
 void TVkLoader::DescribeTable() {
     Reset();
-    GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE 1=0");
+    GetCommand().SetSQL("SELECT * FROM " + GetTableSQL() + " WHERE false");
     rows_->Prepare();  // nothing runs, so no transaction begins
 }
 

@@ -278,7 +278,7 @@ void TSmartFetch::CalculateRead(std::size_t index) {
     if (storage_ != records) throw ESmartFetchError("Record is not found");
 }
 
-// Lists of values are found much faster than many conditions. Those of several key fields may find further records.
+// The lists of several key fields may find further records.
 std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std::size_t>& group) const {
     constexpr std::size_t fewRecords = 100;
     std::string conditions;
@@ -294,16 +294,16 @@ std::string TSmartFetch::GetCondition(TGeneratedSql& sql, const std::vector<std:
     while (std::ranges::any_of(subquery_->GetParams(), isTaken)) prefix += "K";
     for (const auto* field : keyFields_) {
         const auto column = TSubquery::GetColumnName(*field);
-        std::string values;
+        std::vector<std::string> markers;
         bool hasNull = false;
         for (const auto index : group) {
             auto value = query_->GetFieldAsParam(*field, *items_[index]);
             hasNull |= value.IsNull();
             if (value.IsNull()) continue;
-            const auto marker = sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value));
-            AddToList(values, query_->DescribeFieldOrigins()[*field].Comparison.GetValue(marker));
+            markers.push_back(sql.AddFreeMarker(prefix + std::to_string(sql.Params.size()), std::move(value)));
         }
-        std::string condition = values.empty() ? "" : column + " IN (" + values + ")";
+        std::string condition;
+        if (!markers.empty()) condition = query_->DescribeFieldOrigins()[*field].Comparison.GetKeyCondition(column, markers);
         if (hasNull) AddToList(condition, column + " IS NULL", " OR ");
         AddToList(conditions, "(" + condition + ")", " AND ");
     }

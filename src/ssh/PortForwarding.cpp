@@ -54,6 +54,11 @@ void WaitUntilGone(const TVkVioTcp& client) {
         pause = std::min(2 * pause, longestPause);
 }
 
+std::vector<TIPVersion> VersionsOf(TIPVersion version) {
+    if (version == TIPVersion::ivIPBoth) return {TIPVersion::ivIPv4, TIPVersion::ivIPv6};
+    return {version};
+}
+
 const char* AnyAddress(TIPVersion version) { return version == TIPVersion::ivIPv6 ? "::" : "0.0.0.0"; }
 const char* LocalAddress(TIPVersion version) { return version == TIPVersion::ivIPv6 ? "::1" : "127.0.0.1"; }
 
@@ -114,10 +119,7 @@ void TListRWFlows::Clear() {
 TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwarding settings)
     : settings_(std::move(settings)), timeout_(client.GetTimeout()), connection_(client.Connection()) {
     if (settings_.Kind == TQsSSHForwarding::Direction::Remote) {
-        const auto port = connection_->RequestRemoteForwarding(AnyAddress(settings_.IPVersion), settings_.SourcePort,
-                                                               settings_.DestHost, settings_.DestPort, timeout_, ErrorTeller());
-        if (!port) throw EQsError(TQsErrorCode::seCannotListenPF);
-        port_ = *port;
+        ListenRemotely();
         ended_.emplace(connection_->Ended(), [this] { TellEnd(); });
         return;
     }
@@ -126,6 +128,20 @@ TQsSSHPortForwarding::TQsSSHPortForwarding(TQsSSHClient& client, TQsSSHForwardin
         for (const auto& server : servers_) server->Terminate();
     });
     for (const auto& server : servers_) server->StartAccepting();
+}
+
+// Servers that decide about the addresses by themselves have both versions at the first request, and refuse the second.
+void TQsSSHPortForwarding::ListenRemotely() {
+    port_ = settings_.SourcePort;
+    for (const auto version : VersionsOf(settings_.IPVersion)) {
+        const std::string address = AnyAddress(version);
+        const auto port =
+            connection_->RequestRemoteForwarding(address, port_, settings_.DestHost, settings_.DestPort, timeout_, ErrorTeller());
+        if (!port && remoteAddresses_.empty()) throw EQsError(TQsErrorCode::seCannotListenPF);
+        if (!port) break;
+        port_ = *port;
+        remoteAddresses_.push_back(address);
+    }
 }
 
 // This machine may know one version only. But where another program has the port of one, clients could mistake it for us.
@@ -139,8 +155,7 @@ void TQsSSHPortForwarding::Listen() {
                                     .OnError = [this](auto&, const auto& error) { Notify(settings_.OnError, error); }};
     port_ = settings_.SourcePort;
     std::exception_ptr failure;
-    for (const auto version : {TIPVersion::ivIPv4, TIPVersion::ivIPv6}) {
-        if (settings_.IPVersion != version && settings_.IPVersion != TIPVersion::ivIPBoth) continue;
+    for (const auto version : VersionsOf(settings_.IPVersion)) {
         const char* host = settings_.GatewayPorts ? AnyAddress(version) : LocalAddress(version);
         try {
             servers_.push_back(std::make_unique<TQsTCPServerThread>(events, host, port_, version));
@@ -158,7 +173,7 @@ void TQsSSHPortForwarding::Listen() {
 
 TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     ended_.reset();
-    if (servers_.empty()) connection_->CancelRemoteForwarding(AnyAddress(settings_.IPVersion), port_);
+    for (const auto& address : remoteAddresses_) connection_->CancelRemoteForwarding(address, port_);
     servers_.clear();
     TellEnd();
     life_->IsOver = true;

@@ -64,6 +64,7 @@ public:
 
 private:
     void Listen();
+    void ListenRemotely();
     void Accept(std::shared_ptr<TVkVioTcp> socket);
     void Carry(TVkVioTcp& socket, std::stop_token stop);
     void TellEnd();
@@ -83,5 +84,6 @@ private:
     static constexpr std::size_t maxFlows = 32;
     TListRWFlows flows_{maxFlows};
     std::vector<std::unique_ptr<TQsTCPServerThread>> servers_;        // one for each version of IP
+    std::vector<std::string> remoteAddresses_;                        // where the server listens
     std::optional<std::stop_callback<std::function<void()>>> ended_;  // of the connection
 };

@@ -289,8 +289,9 @@ void TSsh2Channel::SendExitStatus(std::uint32_t status) {
     if (exitStatus_.value_or(0) == 0) exitStatus_ = status;
 }
 
-std::uint32_t TSsh2Channel::GetExitStatus() const {
-    const std::lock_guard lock(turns_.Lock);
+std::uint32_t TSsh2Channel::GetExitStatus() {
+    std::unique_lock lock(turns_.Lock);
+    if (ended_) turns_.WaitFor(lock, Deadline(timeout_), [this] { return exitStatus_ || closed_; });
     return exitStatus_.value_or(closed_ ? cutOff : 0);
 }
 

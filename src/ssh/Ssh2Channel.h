@@ -63,8 +63,9 @@ public:
     void SendExecRequest(std::string_view command);
     void SendSubsystemRequest(std::string_view name);
     void SendExitStatus(std::uint32_t status);  // how our end of the session has done
-    // Of the shell or command: 0 while it runs, 255 when a signal has ended it, or the channel before it.
-    std::uint32_t GetExitStatus() const;
+    // Of the shell or command: 0 while it runs, 255 when a signal has ended it, or the channel before it. Behind the end of the
+    // data it waits for what the server says next.
+    std::uint32_t GetExitStatus();
 
     // Of the shell or command, or else until the channel is closed. False: the connection was lost before everything was said.
     bool WaitForExit();

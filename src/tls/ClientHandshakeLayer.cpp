@@ -74,7 +74,9 @@ void TClientHandshakeLayer::PrepareExtensions() {
         sent_.Set(etServerName, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             body.AppendBE<std::uint8_t>(0);  // a host name
-            AppendVector(body, 2, AsBytes(options_.ServerName));
+            std::string_view name = options_.ServerName;
+            if (name.ends_with('.')) name.remove_suffix(1);  // which is for the resolver
+            AppendVector(body, 2, AsBytes(name));
         });
     }
     if (options_.RecordSizeLimit != 0)

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "pki/TrustStore.h"
 #include "tls/SecurityOptions.h"
 
@@ -29,6 +31,11 @@ constexpr std::pair<TQsCertificateStatus, TQsErrorCode> failures[] = {
 bool MaySpeakTls(const TQsCertificateExtensions& extensions, std::string_view purpose) {
     if (extensions.KeyUsages && !(*extensions.KeyUsages & TQsCertificateExtensions::kuDigitalSignature)) return false;
     return !extensions.ExtendedKeyUsages || extensions.ExtendedKeyUsages->Allows(purpose);
+}
+
+bool IsAuthority(const TQsCertificate::Ptr& certificate) {
+    const auto& constraints = certificate->GetExtensions().Constraints;
+    return constraints && constraints->IsCA;
 }
 
 std::string GetExpectedHost(const TQsSecurityOptions& options) {
@@ -75,7 +82,9 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
         errors.Remove(csExpired);
     }
     if (rules.IgnoreServerCertificateConstraints) {
-        errors.Remove(csInvalidBasicConstraints);
+        // A name would mean nothing if everybody with a certificate could issue one for it.
+        const bool wantsName = !chain.HostName.empty() || rules.OnCertificateValidation;
+        if (!wantsName || std::ranges::all_of(certificates.subspan(1), IsAuthority)) errors.Remove(csInvalidBasicConstraints);
         errors.Remove(csInvalidKeyUsage);
     }
     if (rules.IgnoreServerCertificateInsecurity) errors.Remove(csInsecureSignature);

@@ -18,6 +18,17 @@ constexpr std::size_t maxMasterSecret = 48;
 constexpr std::size_t blockSize = 16, macSize = 32;
 constexpr std::size_t maxCertificates = 8192;  // bytes: a hello has to carry the ticket in one record
 
+// Services of one program have the same keys. A client that wants one of them must not be led to another with its ticket, so a
+// ticket is good for one certificate: this is the beginning of its hash.
+using ServerMark = std::array<std::byte, 26>;
+
+ServerMark MarkOf(const TQsSecurityOptions& options) {
+    ServerMark mark;
+    const Bytes hash = THash_SHA2_256().ComputeHash(options.OwnCertificate->Chain.front()->GetRawData());
+    std::copy_n(hash.begin(), mark.size(), mark.begin());
+    return mark;
+}
+
 // What every ticket has. Behind it come the certificates of a client that was asked for them, with zeros up to a whole block, and
 // the MAC of everything in front of it. From CreatedAt to the MAC it is encrypted.
 struct Ticket {
@@ -32,7 +43,7 @@ struct Ticket {
     std::array<std::byte, 32> SessionId;
     std::uint8_t MasterSecretSize;
     std::array<std::byte, maxMasterSecret> MasterSecret;
-    std::array<std::byte, 26> Filling;
+    ServerMark Server;
 
     std::span<std::byte> All() { return std::as_writable_bytes(std::span(this, 1)); }
 };
@@ -85,6 +96,7 @@ Bytes Encode(const TSessionTicket& from, const TQsSecurityOptions& options) {
     std::ranges::copy(session.SessionId, ticket.SessionId.begin());
     ticket.MasterSecretSize = static_cast<std::uint8_t>(session.MasterSecret.size());
     std::ranges::copy(session.MasterSecret, ticket.MasterSecret.begin());
+    ticket.Server = MarkOf(options);
 
     Bytes content(sizeof(Ticket) + client.Size() + macSize);
     const auto authenticated = std::span(content).first(content.size() - macSize);
@@ -109,6 +121,7 @@ std::optional<TSessionTicket> Decode(std::span<const std::byte> data, const TQsS
     cipher.DecryptInPlace(std::span(content).subspan(encryptedFrom));
     Secret<Ticket> ticket;
     std::ranges::copy(std::span(content).first(sizeof(Ticket)), ticket.All().begin());
+    if (ticket.Server != MarkOf(options)) return std::nullopt;
 
     TSessionTicket opened{{}, ticket.CreatedAt, ticket.AgeAdd, ToBytes(ticket.Nonce)};
     opened.Session.Protocol = static_cast<TQsSSLProtocol>(ticket.Protocol);

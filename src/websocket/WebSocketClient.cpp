@@ -47,6 +47,7 @@ void Check(bool condition, const std::string& headerName) {
 }
 
 Bytes ClosePayload(std::uint16_t code, std::string_view description) {
+    if (code == NoCode) return {};  // servers take the number for an error
     description = CutText(description, MaxControlPayload - sizeof code);
     Bytes payload(sizeof code + description.size());
     StoreBE<std::uint16_t>(payload.data(), code);

@@ -206,6 +206,41 @@ class TlsTest(unittest.TestCase):
         self.configure(access="hostssl all all all scram-sha-256")
         self.assertTrue(self.in_use(SSLMode="smAllow")[0])
 
+    def test_a_cancel_request_is_encrypted_as_its_session_is(self):
+        """Whoever reads the key in it can end all that the session does."""
+        program = """
+import signal, socket
+signal.signal(signal.SIGINT, signal.default_int_handler)
+settings = %r
+listener = socket.create_server(("127.0.0.1", 0))
+
+def pass_on(source, target):
+    while data := source.recv(65536):
+        target.sendall(data)
+    target.shutdown(socket.SHUT_WR)
+
+def relay():
+    while True:
+        client, _ = listener.accept()
+        print(client.recv(8, socket.MSG_PEEK)[4:].hex(), flush=True)
+        server = socket.create_connection(("127.0.0.1", settings["Port"]))
+        threading.Thread(target=pass_on, args=(client, server), daemon=True).start()
+        threading.Thread(target=pass_on, args=(server, client), daemon=True).start()
+
+threading.Thread(target=relay, daemon=True).start()
+cursor = postgresql.connect(**{**settings, "Port": listener.getsockname()[1]}).cursor()
+threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
+try:
+    cursor.execute("SELECT pg_sleep(30)")
+except KeyboardInterrupt:
+    os._exit(0)
+"""
+        start, ask_for_tls, cancel = "00030000", "04d2162f", "04d2162e"
+        for access, hellos in (("hostssl", [start, ask_for_tls, ask_for_tls]), ("hostnossl", [start, cancel])):
+            with self.subTest(access):
+                self.configure(access=access + " all all all scram-sha-256")
+                self.assertEqual(run_program(program % self.settings(SSLMode="smAllow")).split(), hellos)
+
     def test_cipher_suites_and_versions(self):
         for certificate, suites in SUITES.items():
             self.configure(certificate, "ssl_ciphers = 'ALL'")

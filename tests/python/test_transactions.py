@@ -183,6 +183,11 @@ class TransactionTest(DatabaseTest):
         psql("DROP POLICY limited ON entries; ALTER TABLE entries DISABLE ROW LEVEL SECURITY, ADD next bigint DEFAULT stored_sum()")
         self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(1, 1001)])
         self.assertEqual(psql("SELECT count(DISTINCT next) FROM entries"), "1000")
+        # Domains have such functions, too.
+        psql("ALTER TABLE entries DROP next; DROP DOMAIN IF EXISTS total; CREATE DOMAIN total AS bigint DEFAULT stored_sum();"
+             "ALTER TABLE entries ADD next total")
+        self.cursor.executemany("INSERT INTO entries VALUES (:id)", [(number,) for number in range(1001, 2001)])
+        self.assertEqual(psql("SELECT count(DISTINCT next) FROM entries WHERE id > 1000"), "1000")
 
     def test_the_server_chooses_the_isolation_level(self):
         self.cursor.execute("SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE")

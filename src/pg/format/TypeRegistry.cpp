@@ -18,13 +18,15 @@ bool IsCatalogRow(std::uint32_t oid) { return oid == 71 || oid == 75 || oid == 8
 
 bool IsNumeric(std::uint16_t type) { return FamilyOf(TDataType{type}) == PgFamily::Numeric; }
 
-// One row for each type, and one for that of its elements. A domain is followed down to what it is made of.
+// One row for each type, and one for that of its elements. A domain is followed down to what it is made of. What the server
+// writes for a function by itself depends on settings, and on others of its name.
 std::string CatalogSql(const std::string& oids) {
     return "WITH RECURSIVE base AS (SELECT oid, oid AS type FROM pg_catalog.pg_type WHERE oid = ANY ('{" + oids +
            "}') UNION SELECT CASE WHEN t.typtype = 'd' THEN b.oid ELSE t.typelem END,"
            " CASE WHEN t.typtype = 'd' THEN t.typbasetype ELSE t.typelem END FROM base b JOIN pg_catalog.pg_type t"
            " ON t.oid = b.type AND (t.typtype = 'd' OR t.typinput = 'pg_catalog.array_in'::pg_catalog.regproc))"
-           " SELECT b.oid, b.type, t.typtype, t.typname, t.typsend, t.typinput, t.typelem"
+           " SELECT b.oid, b.type, t.typtype, t.typname, (SELECT proname FROM pg_catalog.pg_proc WHERE oid = t.typsend),"
+           " (SELECT proname FROM pg_catalog.pg_proc WHERE oid = t.typinput), t.typelem"
            " FROM base b JOIN pg_catalog.pg_type t ON t.oid = b.type AND t.typtype <> 'd'";
 }
 

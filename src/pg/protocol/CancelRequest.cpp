@@ -12,15 +12,15 @@ constexpr std::chrono::seconds RepeatTime(1);
 
 }  // namespace
 
-CancelTarget::CancelTarget(std::shared_ptr<const TransportPlan> plan, TSSLMode mode, std::int32_t processId, Bytes key)
-    : plan_(std::move(plan)), mode_(mode), processId_(processId), key_(std::move(key)) {}
+CancelTarget::CancelTarget(std::shared_ptr<const TransportPlan> plan, bool isSecure, std::int32_t processId, Bytes key)
+    : plan_(std::move(plan)), isSecure_(isSecure), processId_(processId), key_(std::move(key)) {}
 
 void CancelTarget::SendCancelRequest() const {
     constexpr std::int32_t cancelRequestCode = 80877102;
     constexpr int patience = 5000;  // milliseconds
     if (key_.empty()) throw EPgError(TPgSeverity::sError, "The server does not support cancelling");
     const TimeLimit limit(AfterSeconds(plan_->Timeout));
-    TPgSQLNet net = OpenStream(*plan_, mode_);
+    TPgSQLNet net = OpenStream(*plan_, isSecure_ ? TSSLMode::smRequire : TSSLMode::smDisable);
     {
         auto message = net.Message(0);
         net.Out().AppendBE<std::int32_t>(cancelRequestCode);

@@ -15,7 +15,8 @@ struct TransportPlan;
 // Ends what a session is doing, from any thread and without touching the session.
 class CancelTarget {
 public:
-    CancelTarget(std::shared_ptr<const TransportPlan> plan, TSSLMode mode, std::int32_t processId, Bytes key);
+    // The key is worth as much as the session, so it is encrypted if the session is.
+    CancelTarget(std::shared_ptr<const TransportPlan> plan, bool isSecure, std::int32_t processId, Bytes key);
     void SendCancelRequest() const;  // connects, asks, disconnects. Raises when the server is not reached
     // The same for somebody who wants the statement under way to end: a CancelWatch hears of it.
     void Cancel() const;
@@ -26,7 +27,7 @@ private:
     friend class CancelWatch;
 
     std::shared_ptr<const TransportPlan> plan_;
-    TSSLMode mode_;
+    bool isSecure_;
     std::int32_t processId_;
     Bytes key_;
     mutable std::atomic<std::uint32_t> wishes_ = 0;

@@ -46,6 +46,7 @@ private:
     const PgSettings& settings_;
     const bool keepsNotices_;
     TSSLMode mode_;
+    bool isSecure_ = false;
     std::string applicationName_;
     int messages_ = 0;
     std::int32_t processId_ = 0;

@@ -33,8 +33,8 @@ constexpr auto words = std::to_array<LexemEntry>({
     {"CASE", qlCase},       {"FROM", qlFrom},      {"JOIN", qlFrom},       {"RECURSIVE", qlRecursive}, {"BETWEEN", qlHidden},
     {"DISTINCT", qlHidden}, {"ILIKE", qlHidden},   {"IN", qlHidden},       {"LIKE", qlHidden},         {"NATURAL", qlHidden},
     {"SIMILAR", qlHidden},  {"USING", qlHidden},   {"ALL", qlOther},       {"ANY", qlOther},           {"ARRAY", qlOther},
-    {"AS", qlOther},        {"COALESCE", qlOther}, {"E", qlOther},         {"EXISTS", qlOther},        {"ROW", qlOther},
-    {"VARCHAR", qlOther},
+    {"AS", qlOther},        {"COALESCE", qlOther}, {"E", qlOther},         {"EXISTS", qlOther},        {"LATERAL", qlOther},
+    {"ROW", qlOther},       {"VARCHAR", qlOther},
 });
 
 constinit const LexerConfig questionLexer{.Symbols = symbols,

@@ -22,13 +22,17 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
         "SELECT a.attrelid, a.attnum, a.attname, c.relname, n.nspname,"
         " pg_catalog.quote_ident(tn.nspname) || '.' || pg_catalog.quote_ident(t.typname),"
         " coalesce(pg_catalog.pg_get_expr(d.adbin, d.adrelid), t.typdefault), a.attnotnull, i.indrelid IS NOT NULL,"
-        " c.relkind = 'r' AND c.relhassubclass, ";
+        " c.relkind = 'r' AND c.relhassubclass, pg_catalog.quote_ident(fn.nspname), ";
+    sql += connection.VersionIsEqualOrHigher(8, 3) ? "t.typarray <> '0', " : "false, ";
     sql += connection.VersionIsEqualOrHigher(10, 0) ? "a.attidentity, " : "'', ";
     sql += connection.VersionIsEqualOrHigher(12, 0) ? "a.attgenerated" : "''";
     sql +=
         " FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_class c ON c.oid = a.attrelid"
         " JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace JOIN pg_catalog.pg_type t ON t.oid = a.atttypid"
         " JOIN pg_catalog.pg_namespace tn ON tn.oid = t.typnamespace"
+        // A domain has the function of its base type. That of an extension stands beside its operators, any other is the
+        // server's.
+        " JOIN pg_catalog.pg_proc f ON f.oid = t.typoutput JOIN pg_catalog.pg_namespace fn ON fn.oid = f.pronamespace"
         " LEFT JOIN pg_catalog.pg_attrdef d ON d.adrelid = a.attrelid AND d.adnum = a.attnum"
         " LEFT JOIN pg_catalog.pg_index i ON i.indrelid = a.attrelid AND i.indisprimary AND (" +
         isKeyColumn + ")";
@@ -39,7 +43,7 @@ std::string GetSQL(TPgSQLConnection& connection, const std::string& tables) {
 
 PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
     PgColumnInfos columns;
-    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 12);
+    const auto rows = AskForRows(connection.GetProtocol(), GetSQL(connection, tables), 14);
     for (int row = 0; row < rows.RowCount(); ++row) {
         const auto value = [&](int column) { return rows.GetValue(column, row); };
         auto& column = columns.emplace_back();
@@ -53,8 +57,10 @@ PgColumnInfos Read(TPgSQLConnection& connection, const std::string& tables) {
         column.IsNotNull = value(7) == "t";
         column.IsKey = value(8) == "t";
         column.IsInherited = value(9) == "t";
-        column.IsIdentity = !value(10).empty();
-        column.IsComputed = value(10) == "a" || !value(11).empty();
+        column.EqualsIn = value(10);
+        column.HasArrays = value(11) == "t";
+        column.IsIdentity = !value(12).empty();
+        column.IsComputed = value(12) == "a" || !value(13).empty();
     }
     return columns;
 }

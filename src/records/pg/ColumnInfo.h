@@ -17,8 +17,10 @@ struct PgColumnInfo {
     std::string Name;
     std::string Table;
     std::string Schema;
-    std::string Type;  // as statements write it
+    std::string Type;      // as statements write it
+    std::string EqualsIn;  // the schema that has the operators of its type, as statements write it
     std::string DefaultExpression;
+    bool HasArrays = false;  // there can be arrays of its type
     bool IsNotNull = false;
     bool IsKey = false;  // part of the primary key
     bool IsInherited =

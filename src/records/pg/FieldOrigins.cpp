@@ -210,18 +210,27 @@ void SetAttributes(TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     field.Required = column.IsNotNull && !field.AutoIncrement;
 }
 
+// The operator of this schema, whatever the search path finds first.
+std::string EqualsOf(const std::string& schema) { return "OPERATOR(" + schema + ".=)"; }
+
 TFieldComparison GetComparison(const TPgSQLTypes& types, const TPgSQLFieldDesc& field, const PgColumnInfo& column) {
     const auto type = types.GetWireType(field.TypeOID);
     const auto family = FamilyOf(field.DataType);
     // Of these something is not shown: the zone of a time, milliseconds, the reference system of a geometry.
-    if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No, {}, {}};
+    if (type == oidTimeTZ || field.DataType == dtDateTime || family == PgFamily::Geometry) return {TFieldComparison::No};
     const auto* known = FindBuiltInType(field.TypeOID);
     const bool isShape = (type >= oidPoint && type <= oidLine) || type == oidCircle;
     const bool hasOrder = known && !isShape && type != oidJson && type != oidXml && type != oidRefCursor;
     const bool findsOthers = type == oidInterval && !column.IsKey;  // 30 days are a month
-    if (hasOrder && !findsOthers) return {TFieldComparison::Same, {}, {}};
+    TFieldComparison comparison{.Equals = EqualsOf(column.EqualsIn)};
+    if (column.HasArrays) comparison.ListType = column.Type + "[]";
+    if (hasOrder && !findsOthers) return comparison;
+    comparison.ValueType = column.Type;
+    if (column.IsKey) return comparison;
     // Others may have no "=", or one that finds several values. But a key has one that finds its own.
-    return {TFieldComparison::Same, column.Type, column.IsKey ? "" : "pg_catalog.text"};
+    comparison.ComparedAs = "pg_catalog.text";
+    comparison.ComparedWith = EqualsOf("pg_catalog");
+    return comparison;
 }
 
 // A part of a key does not identify a record, so its columns do not count as a key.
@@ -280,6 +289,7 @@ TFieldOrigins FindFieldOrigins(TPgSQLConnection& connection, const PgRecordOrigi
         auto* column = field->ParentField ? nullptr : dynamic_cast<TPgSQLFieldDesc*>(field.get());
         if (column && isUnnamed && !sources.HasSetOperators) finder.Name(*column);
         const auto* info = column ? FindColumn(columns, *column) : nullptr;
+        if (column && FindBuiltInType(column->Stored().TypeOID)) origins[*field].Comparison.Equals = EqualsOf("pg_catalog");
         if (!info) continue;
         SetAttributes(*column, *info);
         const int table = finder.Find(*column, *info);

@@ -14,7 +14,7 @@ const TFieldDesc* TCustomPgSQLGenerator::GetSequenceField() {
 }
 
 std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) {
-    return &field == GetSequenceField() ? "nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
+    return &field == GetSequenceField() ? "pg_catalog.nextval(" + PgSQLInfo.QuoteStr(KeySequence) + ")" : "";
 }
 
 std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
@@ -43,7 +43,7 @@ TGeneratedSql TCustomPgSQLGenerator::GenerateRecCountSQL() const {
     auto text = RemoveForClauses(query.GetText(), lexer);
     // Only FETCH ... WITH TIES needs the order to know its rows.
     if (UpperAscii(text).find("TIES") == std::string::npos) text = SetOrderByClause(text, "", lexer);
-    return query.With("SELECT count(*) FROM (\n" + text + "\n) t");
+    return query.With("SELECT pg_catalog.count(*) FROM (\n" + text + "\n) t");
 }
 
 std::string TCustomPgSQLGenerator::GenerateTableSQL(std::string_view table, std::string_view orderBy, int limit,

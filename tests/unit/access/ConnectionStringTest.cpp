@@ -84,6 +84,7 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
         {"postgresql://me:secret@here/db?a=b", "Connection parameter name is unknown: postgresql"},
         {"Server=here password = secret", "Connection parameters must be separated by semicolons"},
         {"Password=a;b;b;Port=1", "A piece of the connection string is no pair of name and value"},
+        {"Password=a;b=c", "The name behind Password is unknown. A value with a semicolon must stand in double quotes"},
         {"Password='a;b'", "A piece of the connection string is no pair of name and value"},
         {"Port=abc", "Invalid connection parameter or value:\r\n  Port=abc\r\n\"abc\" is an invalid integer"},
         {"Fast=yes", "Invalid connection parameter or value:\r\n  Fast=yes\r\n\"yes\" is not a valid boolean."},

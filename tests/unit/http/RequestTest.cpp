@@ -43,9 +43,9 @@ std::string FirstLine(const std::string& text) { return text.substr(0, text.find
 }  // namespace
 
 TEST_F(HttpRequest, SendsWhatIsAsked) {
-    const std::string simple = Ask({.RequestUri = Url("/echo/a b?a=b c#d")});
+    const std::string simple = Ask({.RequestUri = Url("/echo/a b/ä?a=b c&ö#d")});
     EXPECT_EQ(simple.substr(simple.find('\n') + 1),
-              "GET /echo/a%20b?a=b+c HTTP/1.1\nHost: " + Url("").substr(7) + "\nConnection: keep-alive\n\n");
+              "GET /echo/a%20b/%C3%A4?a=b+c&%C3%B6 HTTP/1.1\nHost: " + Url("").substr(7) + "\nConnection: keep-alive\n\n");
 
     Bytes body(100000, std::byte('x'));
     const std::string post = Ask({.RequestUri = Url("/echo"),

@@ -41,9 +41,10 @@ private:
 
 TEST(WebHandler, ReadsLinesAndBlocksInAnyOrder) {
     std::string block(50000, 'x');
-    Pieces handler({"abc\r", "\nde\rf\r\n\r\n12345678", block, "tail\r\n"});
+    Pieces handler({"abc\r", "\nde\rf\r\nbare", "\n\r\n12345678", block, "tail\r\n"});
     EXPECT_EQ(handler.ReadLine(), "abc");
     EXPECT_EQ(handler.ReadLine(), "de\rf");
+    EXPECT_EQ(handler.ReadLine(), "bare");
     EXPECT_EQ(handler.ReadLine(), "");
     std::string all(8 + block.size(), '\0');
     auto rest = std::as_writable_bytes(std::span(all));

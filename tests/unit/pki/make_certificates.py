@@ -19,6 +19,13 @@ def create(folder):
     make.authority("excluded_host", "root", nameConstraints="critical,excluded;DNS:no.example.com")
     for name, host in (("excluded_by_star", "*.example.com"), ("excluded_with_dot", "no.example.com.")):
         make.server(name, "excluded_host", subject="/O=Test", subjectAltName="DNS:" + host)
+    make.authority("limited_people", "root",
+                   nameConstraints="critical,permitted;email:example.com,permitted;URI:.example.com,excluded;email:root@example.com")
+    for name, others in (("allowed_person", "email:me@EXAMPLE.com,URI:https://db.example.com:1/x"), ("host_of_person", "email:me@db.example.com"),
+                         ("excluded_person", "email:root@example.com"), ("forbidden_link", "URI:https://example.com/"),
+                         ("link_to_nowhere", "URI:urn:example.com")):
+        make.server(name, "limited_people", subjectAltName="DNS:localhost," + others)
+    make.server("person_in_subject", "limited_people", subject="/CN=localhost/emailAddress=me@example.org")
     make.server("forbidden_common_name", "limited_names", subject="/CN=db.example.org", subjectAltName=None)
     make.server("no_host_as_common_name", "limited_names", subject="/CN=Postgres main, v1.2", subjectAltName="IP:127.0.0.1")
     for name, common_name in (("short_common_name", "localhost"), ("masked_common_name", "[d,]b.example.org"),
@@ -27,8 +34,8 @@ def create(folder):
     make.server("any_purpose", extendedKeyUsage="anyExtendedKeyUsage")
     make.authority("between", "issues_to_clients")
     make.server("far_below_issues_to_clients", "between")
-    make.authority("limited_kind", "root", nameConstraints="critical,permitted;email:example.com")
-    make.server("unknown_name_kind", "limited_kind", subjectAltName="email:a@example.com,DNS:localhost")
+    make.authority("limited_kind", "root", nameConstraints="critical,permitted;RID:1.2.3")
+    make.server("unknown_name_kind", "limited_kind", subjectAltName="RID:1.2.3,DNS:localhost")
 
     make.authority("explicit_policy", "root", certificatePolicies="1.2.3,1.2.4", policyConstraints="critical,requireExplicitPolicy:0")
     make.server("with_policy", "explicit_policy", certificatePolicies="1.2.4")

@@ -195,6 +195,9 @@ TEST(SSHClient, RunsCommands) {
     // Its output ends long before the command.
     EXPECT_EQ(shell.ExecuteCommand("echo begun; exec >/dev/null 2>&1; sleep 2; exit 7"), "begun\n");
     EXPECT_EQ(shell.GetExitStatus(), 7u);
+    shell.StartCommand("exec >/dev/null 2>&1; sleep 0.2; exit 8");
+    EXPECT_EQ(shell.Skip(1), 0u);
+    EXPECT_EQ(shell.GetExitStatus(), 8u);
     EXPECT_EQ(shell.ExecuteCommand("echo half; kill -KILL $$"), "half\n");
     EXPECT_EQ(shell.GetExitStatus(), 255u);
     shell.Environment = {{" FRUIT", "an apple "}, {"", "nothing"}};
@@ -352,6 +355,24 @@ TEST(SSHClient, ForwardsPorts) {
     std::array<std::byte, 1> nothing;
     EXPECT_EQ(ConnectTo(wrong.GetPort())->ReadNoWait(nothing), 0u);
     EXPECT_EQ(failure.get_future().get(), "Connection refused");
+}
+
+TEST(SSHClient, ServersListenOnBothVersionsOfIP) {
+    for (const std::string who : {"no", "clientspecified"}) {  // decides about the address
+        const SshServer server({"GatewayPorts " + who});
+        TQsSSHClient client(server.Options());
+        const TQsSSHPortForwarding remote(client, {.Kind = TQsSSHForwarding::Direction::Remote,
+                                                   .DestHost = "127.0.0.1",
+                                                   .DestPort = server.Port,
+                                                   .IPVersion = TIPVersion::ivIPBoth});
+        for (const std::string host : {"127.0.0.1", "::1"}) {
+            TVkVioTcp socket(host, remote.GetPort(), TIPVersion::ivIPBoth);
+            socket.SetTimeout(10);
+            ASSERT_NO_THROW(socket.Connect()) << who << host;
+            std::array<std::byte, 7> line;
+            EXPECT_EQ(socket.Read(line), line.size()) << who << host;
+        }
+    }
 }
 
 // Either side may have said everything long before the other one.

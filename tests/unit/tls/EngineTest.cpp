@@ -132,6 +132,24 @@ TEST_F(EngineTest, ExtensionsOfTheCaller) {
     }
 }
 
+// Servers for many hosts compare it with their names.
+TEST_F(EngineTest, TheHostThatIsAskedFor) {
+    for (const auto& [name, sent] :
+         {std::pair("db.example.com", "db.example.com"), {"db.example.com.", "db.example.com"}, {"127.0.0.1", ""}, {"::1", ""}}) {
+        auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
+        auto server = ServerOptions(client);
+        client.ServerName = name;
+        std::string asked;
+        server.OnCheckNegotiation = [&](const auto&, const auto& extensions, auto&) {
+            const auto* extension = extensions.Find(TTLSExtensionType::etServerName);
+            if (extension) asked = AsText(std::span(extension->Body).subspan(5));  // behind two sizes and the kind
+            return true;
+        };
+        Ends(client, server).Handshake();
+        EXPECT_EQ(asked, sent);
+    }
+}
+
 // Who asks for something that cannot be is told before anything is sent.
 TEST_F(EngineTest, MistakesOfTheCaller) {
     const std::pair<TQsErrorCode, std::function<void(TQsSecurityOptions&)>> cases[] = {
@@ -334,6 +352,24 @@ TEST_F(EngineTest, SessionsEndWhenTheServerIsNotGoodEnough) {
                 }
             }
         }
+    }
+}
+
+// Somebody on the way can lead a client from one service of a program to another, but not past its certificate.
+TEST_F(EngineTest, SessionsStayWithTheirService) {
+    const auto elsewhere = MakeOwnCertificate("elsewhere", "ec -pkeyopt ec_paramgen_curve:P-256", "elsewhere");
+    for (const auto version : {spTls12, spTls13}) {
+        auto options = Options({version}, {caAES_256_GCM_SHA384, caECDHE_ECDSA_AES_128_GCM_SHA256});
+        options.Certificates = {.TrustSelfSignedCertificate = true};
+        options.UseSecureSessionResumption = true;
+        options.ServerName = "localhost";
+        auto server = ServerOptions(options);
+        server.SessionTicketCount = 1;
+        Ends ends(options, server);
+        ends.Handshake();
+        server.OwnCertificate = elsewhere;
+        Ends misled(options, server, std::make_shared<const TQsSSLSessionInfo>(ends.Client.GetSessionInfo()));
+        EXPECT_THROW(misled.Handshake(), EQsAlertError);
     }
 }
 

@@ -45,3 +45,18 @@ TEST(ServerTrust, TakesServersAlone) {
         EXPECT_EQ(std::system(command.c_str()) == 0, (row.Expected == seSuccess) != row.IsOpenSSLOfAnotherMind);
     }
 }
+
+// Whoever forgives what an authority allows still wants one.
+TEST(ServerTrust, ForgivesNobodyWhoIsNoAuthority) {
+    const CertificateSet root(std::vector{TestCertificates::Load("root")});
+    TQsSecurityOptions options;
+    options.Certificates.Anchors = &root;
+    options.Certificates.IgnoreServerCertificateConstraints = true;
+    for (const auto& [name, host, expected] : {std::tuple("issued_by_server", "localhost", seCertCANotValid),
+                                               {"issued_by_server", "", seSuccess},  // he could as well show his own
+                                               {"path_too_long", "localhost", seSuccess},
+                                               {"for_clients", "localhost", seSuccess}}) {
+        options.ServerName = host;
+        EXPECT_EQ(CodeOf([&] { CheckPeerCertificates(TestCertificates::LoadChain(name), options); }), expected) << name << host;
+    }
+}

@@ -229,6 +229,19 @@ TEST_F(WebSocketClient, ClosesInOrderWhileTheServerStillSpeaks) {
     EXPECT_FALSE(failed);
 }
 
+TEST_F(WebSocketClient, AgreesWithServersThatGiveNoReason) {
+    TQsWebSocketClient client({.RequestUri = server_->Good("/leave")});
+    client.Connect();
+    EXPECT_EQ(client.ReceiveBytes().MessageType, mtClose);
+    EXPECT_TRUE(Eventually([&] { return client.GetState() == sClosed; }));
+    EXPECT_EQ(client.GetCloseStatus(), csEmpty);
+    EXPECT_TRUE(Eventually([] {
+        TQsWebSocketClient other({.RequestUri = server_->Good("/ends")});
+        other.Connect();
+        return TextOf(other.ReceiveBytes()) == "[1005]";
+    }));
+}
+
 // Whoever is faster: in the end the connection is closed, as asked, and the server's reason is known.
 TEST_F(WebSocketClient, ClosesWhatTheServerHasClosed) {
     for (int round = 0; round < 100; ++round) {

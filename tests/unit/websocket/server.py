@@ -14,6 +14,9 @@ from websockets.legacy.handshake import build_response
 from websockets.legacy.server import serve
 
 
+ends = []
+
+
 async def handle(socket):
     action = socket.path[1:]
     if action == "echo":
@@ -28,6 +31,12 @@ async def handle(socket):
                 yield piece
         await socket.send(pieces())
         await socket.close(4321, "enough")
+    elif action == "leave":  # without a reason, as browsers do it
+        socket.transport.write(b"\x88\0")
+        await socket.wait_closed()
+        ends.append(socket.close_code)
+    elif action == "ends":  # how those connections have ended
+        await socket.send(str(ends))
     elif action == "idle":  # soon takes nothing more
         await asyncio.sleep(60)
     elif action == "drop":

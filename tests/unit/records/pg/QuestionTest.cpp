@@ -2,9 +2,11 @@
 
 #include "pg/catalog/RoutineCall.h"
 #include "pg/statement/LargeObject.h"
+#include "records/SmartFetch.h"
 #include "records/pg/ColumnInfo.h"
 #include "records/pg/MetaData.h"
 #include "records/pg/Notifications.h"
+#include "records/pg/SqlGenerator.h"
 #include "records/pg/TypeDescriptor.h"
 #include "unit/net/Peer.h"
 #include "unit/pg/StatementSession.h"
@@ -65,10 +67,17 @@ CREATE TABLE shop.people (name text PRIMARY KEY, mood shop.mood, moods shop.mood
 INSERT INTO shop.people VALUES ('Ann', 'glad', '{sad}', ROW(ARRAY['[2024-01-02,2024-01-05)'::shop.span], 'sad'), '{}', 5);
 CREATE TABLE shop.numbers (n int CHECK (n >= 0) REFERENCES shop.numbers (n), UNIQUE (n));
 INSERT INTO shop.numbers SELECT generate_series(1, 100);
+CREATE SEQUENCE shop.numbering START 1000;
+CREATE TABLE shop.visits (code varchar(10), mood shop.mood, day date, total int, PRIMARY KEY (code, mood));
+INSERT INTO shop.visits SELECT i, 'sad', date '2024-01-01' + i, i FROM generate_series(1, 150) i;
+CREATE TABLE shop.notes AS TABLE shop.visits;  -- without a key
+CREATE TABLE shop.clock AS SELECT now();
 CREATE FUNCTION shop.pay(a int, b int) RETURNS int LANGUAGE sql AS 'SELECT 1';
 CREATE FUNCTION shop.pay(a text, b text) RETURNS int LANGUAGE sql AS 'SELECT 1';
+CREATE FUNCTION shop.array_in(a int) RETURNS int LANGUAGE sql AS 'SELECT 1';
 GRANT ALL ON SCHEMA shop TO PUBLIC;
-GRANT ALL ON ALL TABLES IN SCHEMA shop TO PUBLIC)";
+GRANT ALL ON ALL TABLES IN SCHEMA shop TO PUBLIC;
+GRANT ALL ON ALL SEQUENCES IN SCHEMA shop TO PUBLIC)";
 
 class QuestionTest : public StatementTest {
 protected:
@@ -110,6 +119,11 @@ protected:
         Run(session, "SET datestyle = german");
         Run(session, "SELECT visit, free FROM shop.people");
         for (const char* name : {"shop.visit", "double precision"}) TPgType::DescribeByName(session, name);
+        // There is another array_in.
+        TPgSQLRecordSet rows(session);
+        rows.GetCommand().SetSQL("SELECT moods FROM shop.people");
+        rows.Open();
+        EXPECT_EQ(rows.Fields()[0].DataType, dtPgArray);
     }
 
     static void AskAboutTables(TPgSQLConnection& session) {
@@ -155,6 +169,43 @@ protected:
         rows.Execute(2000);
     }
 
+    // Statements that are made for the program's records.
+    static void ChangeRecords(TPgSQLConnection& session) {
+        const auto read = [&](const char* sql) {
+            auto rows = std::make_unique<TPgSQLRecordSet>(session);
+            rows->GetCommand().SetSQL(sql);
+            return rows;
+        };
+        const auto run = [&](const TGeneratedSql& sql) {
+            TPgSQLCommand command(session);
+            sql.SetTo(command);
+            command.Execute();
+        };
+        Run(session, "BEGIN");
+        for (const char* table : {"SELECT * FROM shop.visits", "SELECT * FROM shop.notes"}) {
+            const auto rows = read(table);
+            rows->Open();
+            TCustomPgSQLGenerator generator(*rows);
+            const auto* record = rows->GetNextRecord();
+            run(generator.GenerateRecCountSQL());
+            run(generator.GenerateRefreshSQL(*record));
+            run(generator.GenerateLockSQL(*record));
+            run(generator.GenerateRefreshQuickSQL(*record));
+            auto changed = rows->GetRecord();
+            rows->PutFieldAsVariant(rows->Fields().FieldByName("total"), changed, Variant(7));
+            run(generator.GenerateUpdateSQL(changed, *record));
+            run(generator.GenerateDeleteSQL(changed));
+            generator.KeySequence = "shop.numbering";
+            run(generator.GenerateInsertSQL(changed));
+        }
+        Run(session, "ROLLBACK");
+
+        TSmartFetch visits(read("SELECT * FROM shop.visits"), PgSQLInfo);
+        visits.FetchRows = 200;  // one by one, and as lists
+        visits.Open();
+        while (const auto* record = visits.GetNextRecord()) visits.CheckRecordFetched(*record);
+    }
+
     static void UndoLargeObject(TPgSQLConnection& session) {
         Run(session, "BEGIN");
         TPgSQLLargeObject object(session);
@@ -181,6 +232,17 @@ protected:
                       }
                   }),
                   "The transaction of these rows is over");
+    }
+
+    // On a second session, since the first one has other work before the rows are at their end.
+    static void ReadBeside(TPgSQLConnection& session) {
+        TPgSQLRecordSet rows(session);
+        rows.FetchAll = false;
+        rows.GetCommand().SetSQL("SELECT n, now FROM shop.numbers, shop.clock");
+        rows.Open();
+        auto record = rows.InitRecord();
+        Run(session, "SELECT now FROM shop.clock");
+        rows.PutFieldAsVariant(rows.Fields()[1], record, Variant(std::string("2024-07-01 12:00 CEST")));
     }
 
     static void Listen(TPgSQLConnection& session) {
@@ -213,8 +275,10 @@ TEST_F(QuestionTest, RunOnlyTheServersCode) {
         {"metadata", AskForMetaData},
         {"calls by name", AskForRoutines},
         {"many rows", InsertMany},
+        {"changes of records", ChangeRecords},
         {"a large object whose transaction was undone in part", UndoLargeObject},
         {"rows whose transaction was undone in part", UndoRows},
+        {"rows that are read beside other work", ReadBeside},
         {"notifications", Listen},
     };
     SupportProgram bridge("protocol20_bridge.py");

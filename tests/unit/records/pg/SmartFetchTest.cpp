@@ -356,6 +356,25 @@ TEST_F(SmartFetchTest, NeedsAKey) {
     }
 }
 
+// An extension may have its types and their operators in a schema that is not in the search path.
+TEST_F(SmartFetchTest, ReadsKeysOfAnyType) {
+    if (Run("SELECT count(*) FROM pg_available_extensions WHERE name = 'ltree'") == "0;") GTEST_SKIP() << "No ltree";
+    Run("CREATE SCHEMA \"else.where\"; CREATE EXTENSION ltree SCHEMA \"else.where\"");
+    Run("CREATE DOMAIN \"else.where\".path AS \"else.where\".ltree; CREATE TYPE \"else.where\".kind AS ENUM ('1', '2', '3')");
+    for (const std::string type : {"\"else.where\".ltree", "\"else.where\".path", "\"else.where\".kind", "int[]", "char(5)"}) {
+        Run("CREATE TEMP TABLE keyed (k " + type + " PRIMARY KEY, n int)");
+        Run("INSERT INTO keyed SELECT " + (type == "int[]" ? "ARRAY[i]" : "i::text::" + type) +
+            ", i FROM generate_series(1, 3) i");
+        auto rows = Read("SELECT * FROM keyed ORDER BY n");
+        rows.Open();
+        int sum = 0;
+        while (const auto* record = rows.GetNextRecord()) sum += rows.GetFieldAsVariant(rows.Fields()[1], *record).ToInt32();
+        EXPECT_EQ(sum, 6) << type;
+        Run("DROP TABLE keyed");
+    }
+    Run("SET client_min_messages = error; DROP SCHEMA \"else.where\" CASCADE");
+}
+
 // What a program sees of a record set when it looks at everything and edits a record. `query` is the set, or that of a smart
 // fetch. What events have been told stands in `told`.
 class WholeUse {
