@@ -28,7 +28,8 @@ struct PgSession {
     int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
-    bool HasExactFloats = false;  // in texts: all their digits
+    // In texts: all their digits. Nothing as long as the server has not been asked.
+    std::optional<bool> HasExactFloats, HadExactFloats;  // now, and at the start
 };
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.
