@@ -5,10 +5,7 @@
 #include "runtime/Error.h"
 #include "runtime/Text.h"
 
-const Variant& TParamDesc::GetItemValue(int item) const {
-    if (item < 0 || item >= GetArraySize()) throw ERangeError("Array index out of range");
-    return values_[static_cast<std::size_t>(item)];
-}
+void TParamDesc::RaiseNoSuchItem() { throw ERangeError("Array index out of range"); }
 
 void TParamDesc::SetValue(Variant value) {
     if (const auto* rows = value.Get<Variant::Array>()) return SetValueArray(*rows ? **rows : std::vector<Variant>());

@@ -28,7 +28,10 @@ public:
     int GetArraySize() const { return static_cast<int>(values_.size()); }
 
     // An index beyond the array raises ERangeError "Array index out of range".
-    const Variant& GetItemValue(int item = 0) const;
+    const Variant& GetItemValue(int item = 0) const {
+        if (item < 0 || item >= GetArraySize()) RaiseNoSuchItem();
+        return values_[static_cast<std::size_t>(item)];
+    }
     const std::vector<Variant>& GetValues() const { return values_; }  // all of them
 
     void SetValue(Variant value);                     // one value; an array is taken as one for each row
@@ -37,6 +40,8 @@ public:
     void SetItemValue(int item, Variant value);       // raises as GetItemValue does
 
 private:
+    [[noreturn]] static void RaiseNoSuchItem();
+
     std::vector<Variant> values_ = std::vector<Variant>(1);
 };
 

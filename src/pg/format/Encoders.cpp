@@ -500,8 +500,8 @@ std::string ValueToText(const Variant& value, std::uint32_t typeOid, const Codec
     if (const auto* row = ObjectOf<TDBObject>(value)) {
         return row->JoinTexts([&](const Variant& member, std::uint32_t type) { return ValueToText(member, type, settings); });
     }
-    const bool isDecimal = typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid);
-    if (value.Get<float>() && isDecimal) return value.ToText();  // which is that float, and short
+    const auto isDecimal = [=] { return typeOid == oidFloat4 || typeOid == oidNumeric || IsTextType(typeOid); };
+    if (value.Get<float>() && isDecimal()) return value.ToText();  // which is that float, and short
     return SpellValue(value);
 }
 

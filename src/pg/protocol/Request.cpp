@@ -536,9 +536,11 @@ void PgRequest::ReadComplete(WireReader body) {
     const auto tag = ParseCommandTag(body.ReadCString());
     const auto [what, taker] = Awaited();
     if (IsText(what) && session_.GetLent() && session_.GetLent()->IsOwnCommand(tag)) return CommandAnswered();
-    hasFields_ |= what == Kind::Execute && bound_ == 0;  // the rest of a portal, which an earlier request has described
+    // The rest of a portal, which an earlier request has described.
+    hasFields_ |= what == Kind::Execute && taker == &handler_ && bound_ == 0;
     const bool isOurs = taker && taker == session_.GetLent();
-    if (!isOurs) session_.CommandDone(tag, taker == &handler_ && std::exchange(hasFields_, false));
+    const bool hasFields = !taker || (taker == &handler_ && std::exchange(hasFields_, false));  // a Prelude makes no tables
+    if (!isOurs) session_.CommandDone(tag, hasFields);
     Tell([&](auto& handler) { handler.OnComplete(tag); });
     CommandAnswered();
 }

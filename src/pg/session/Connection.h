@@ -95,7 +95,10 @@ public:
     // The same for the abbreviations of time zones, when they are not known and the text has one.
     void ReadAbbreviationsFor(std::string_view text);
     // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
-    bool HasExactFloats() const { return session_->HasExactFloats; }
+    // A new process does not know that setting.
+    bool HasExactFloats();  // asks if need be
+    bool KnowsFloats() const { return session_->HasExactFloats.has_value(); }
+    void FoundFloats(bool areExact);
     void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
     KnownStatements& GetKnownStatements() { return known_->Statements; }
     KnownRoutines& GetKnownRoutines() { return known_->Routines; }
@@ -130,7 +133,8 @@ private:
     // SessionSetup.cpp
     void SetUpSession(bool isNew = true);
     void AskForSettings();
-    void LearnFloats();
+    void RememberFloats();
+    std::string GetLoginName() const { return GetLoginPlan()->Settings.Username + '\n' + GetDatabase(); }
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
     void SetEncoding(std::string_view name);
@@ -145,7 +149,6 @@ private:
     std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
     std::unique_ptr<PgRequest> reset_;                       // its answer has not been awaited yet
     bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
-    bool hadExactFloats_ = false;                            // then, too
     bool takesEncoding_ = false;                             // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it

@@ -29,7 +29,8 @@ struct PgSession {
     int Logins = 0;  // so many there were
     CodecSettings Codec;
     std::atomic<bool> HasEscapesInTexts = false;
-    bool HasExactFloats = false;  // in texts: all their digits
+    // In texts: all their digits. Nothing as long as the server has not been asked.
+    std::optional<bool> HasExactFloats, HadExactFloats;  // now, and at the start
     PgSideReaders SideReaders;
 };
 

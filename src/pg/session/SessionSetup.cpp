@@ -81,11 +81,8 @@ void TPgSQLConnection::SetUpSession(bool isNew) {
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
-    if (isNew) {
-        LearnFloats();
-        hadExactFloats_ = session_->HasExactFloats;
-    }
-    session_->HasExactFloats = hadExactFloats_;
+    if (isNew) RememberFloats();
+    session_->HasExactFloats = session_->HadExactFloats;
     const auto encoding = GetWantedEncoding();
     const bool hasEncoding = EqualsNoCase(encoding, session_->Protocol.GetParameterStatus("client_encoding"));
     if (isNew) takesEncoding_ = hasEncoding || Settings.Charset.empty();
@@ -169,35 +166,46 @@ namespace {
 // changed for later sessions, so an answer does not hold for long.
 struct ExactFloats {
     struct Answer {
-        bool IsExact;
+        bool AreExact;
         std::chrono::steady_clock::time_point Until;
     };
     std::map<std::string, Answer> Known;
 };
 
+std::map<std::string, ExactFloats::Answer>& KnownFloats() {
+    static std::atomic<ExactFloats*> found;
+    return MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
+}
+
 }  // namespace
 
-// The setting may be that of the server, the database or the user, and is never reported. So a process asks for it once a
-// minute, when it opens a session. Before version 12 all texts of floats may be rounded.
-void TPgSQLConnection::LearnFloats() {
-    auto& isExact = session_->HasExactFloats;
-    isExact = VersionIsEqualOrHigher(12, 0);
-    if (!isExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
-    static std::atomic<ExactFloats*> found;
-    auto& known = MakeOnce(found, [] { return std::make_unique<ExactFloats>(); }).Known;
-    const std::string name = GetLoginPlan()->Settings.Username + '\n' + GetDatabase();
-    {
-        const std::lock_guard lock(ProcessMutex<ExactFloats>());
-        const auto server = known.find(name);
-        if (server != known.end() && std::chrono::steady_clock::now() < server->second.Until) {
-            isExact = server->second.IsExact;
-            return;
-        }
-    }
-    const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
-    isExact = TryParseDecimal<int>(digits).value_or(1) > 0;
+// The setting may be that of the server, the database or the user, and is never reported. Before version 12 all texts of floats
+// may be rounded.
+void TPgSQLConnection::RememberFloats() {
+    auto& areExact = session_->HadExactFloats;
+    areExact = VersionIsEqualOrHigher(12, 0);
+    if (!*areExact || Settings.TypeOptions.WireCompatibleMode || session_->Protocol.IsRedshift) return;
+    const auto& known = KnownFloats();
     const std::lock_guard lock(ProcessMutex<ExactFloats>());
-    known.insert_or_assign(name, ExactFloats::Answer{isExact, std::chrono::steady_clock::now() + std::chrono::minutes(1)});
+    const auto found = known.find(GetLoginName());
+    const bool isRecent = found != known.end() && std::chrono::steady_clock::now() < found->second.Until;
+    areExact = isRecent ? std::optional(found->second.AreExact) : std::nullopt;
+}
+
+void TPgSQLConnection::FoundFloats(bool areExact) {
+    session_->HasExactFloats = session_->HadExactFloats = areExact;
+    auto& known = KnownFloats();
+    const std::lock_guard lock(ProcessMutex<ExactFloats>());
+    known.insert_or_assign(GetLoginName(),
+                           ExactFloats::Answer{areExact, std::chrono::steady_clock::now() + std::chrono::minutes(1)});
+}
+
+bool TPgSQLConnection::HasExactFloats() {
+    if (!KnowsFloats()) {
+        const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
+        FoundFloats(TryParseDecimal<int>(digits).value_or(1) > 0);
+    }
+    return *session_->HasExactFloats;
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {

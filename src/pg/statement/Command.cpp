@@ -329,7 +329,7 @@ void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     result.Finish();
 }
 
-void TPgSQLCommand::TellExecuted(const std::function<void()>& run) {
+void TPgSQLCommand::TellExecuted(FunctionRef<void()> run) {
     if (!OnExecuted) return run();
     try {
         run();
@@ -350,13 +350,14 @@ void TPgSQLCommand::Execute(RowReader& reader, int items) {
             CheckBatch(items);
             return ExecuteItems(reader, {.Items = items}, true);
         }
-        FindParams();
         const TPgSQLTransaction::Statement all(connection_.GetInternalTransaction());
+        if (items == 1) return ExecuteItems(reader, {}, false);
+        FindParams();
         const Running running(*this);
         std::int64_t rowsAffected = 0;
         for (int item = 0; item < items; ++item) {
             if (connection_.GetSession()->Protocol.IsCancelled()) throw EPgError(CancelledError());
-            ExecuteItems(reader, {.Item = item}, items > 1);
+            ExecuteItems(reader, {.Item = item}, true);
             rowsAffected += rowsAffected_;
         }
         rowsAffected_ = rowsAffected;

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -15,6 +14,7 @@
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/CancelRequest.h"
 #include "pg/statement/StatementRun.h"
+#include "runtime/FunctionRef.h"
 #include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
@@ -146,7 +146,7 @@ private:
     void SendText(const std::string& sql, CommandResult& result);
     void StopWhenLate(const SessionState& session, const Deadline& deadline) noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
-    void TellExecuted(const std::function<void()>& run);
+    void TellExecuted(FunctionRef<void()> run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);
 
     bool CanBatch() const { return IsDML() && !parsed_->HasDollarMarkers && !parsed_->HasSeveralStatements; }

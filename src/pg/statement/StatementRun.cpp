@@ -17,6 +17,11 @@ namespace {
 
 constexpr std::string_view NoSuchStatement = "26000";
 
+// Fails where texts of floats are rounded, before anything has run.
+constexpr std::string_view FloatProof =
+    "SELECT pg_catalog.ln(pg_catalog.current_setting('extra_float_digits', true)::pg_catalog.float8)";
+constexpr std::string_view NoLogarithm = "2201E";
+
 std::string CodeOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
@@ -136,6 +141,8 @@ bool StatementRun::InOneTrip() {
     std::optional<PgRequest> request(std::in_place, protocol, result_);
     std::exception_ptr failure;
     connection_.GetInternalTransaction().AddBegin(*request);
+    const bool provesFloats = types_.MustProveFloats();
+    if (provesFloats) request->Prelude(FloatProof);
     try {
         options_.Items > 1 ? AddBatch(*request, *attempt->Known, false) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
@@ -151,15 +158,21 @@ bool StatementRun::InOneTrip() {
     const auto start = ServerPlans::Clock::now();
     if (!failure) failure = request->TryRun();
     const auto time = ServerPlans::Clock::now() - start;
-    if (request->Bound() > 0) LearnFrom(*attempt);
+    if (request->Bound() > 0) {
+        LearnFrom(*attempt);
+        if (provesFloats) connection_.FoundFloats(true);
+    }
     if (failure) {
         if (request->Bound() > 0) std::rethrow_exception(failure);
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
-        const bool mayHelp = (attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code);
+        const bool areRounded = provesFloats && code == NoLogarithm;
+        const bool mayHelp =
+            areRounded || ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
         if (!mayHelp) RaiseRefusal(failure);
         if (!attempt->IsNew) Forget(*attempt->Known);
         if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure);
+        if (areRounded) connection_.HasExactFloats();
         result_.Restart();
         return false;
     }

@@ -46,7 +46,7 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
     auto& formats = known.ResultFormats;
     const auto& columns = description.Columns;
-    const bool isWide = columns.size() > MaxBinaryColumns && connection_.HasExactFloats();
+    const bool isWide = columns.size() > MaxBinaryColumns && connection_.KnowsFloats() && connection_.HasExactFloats();
     for (const auto& column : columns) {
         const bool isBinary = connection_.GetTypes().GetFieldType(column.TypeOID, column.TypeModifier, {}).Binary;
         formats.push_back(isBinary && !(isWide && IsShortText(column.TypeOID)) ? BinaryFormat : TextFormat);
@@ -59,6 +59,11 @@ KnownStatement StatementTypes::Interpret(const StatementDescription& description
 
 // At once
 
+bool StatementTypes::MustProveFloats() const {
+    const bool isPlain = sql_.IsQuery() && sql_.Type != qtCallProc;  // a procedure may want to commit
+    return isPlain && !connection_.KnowsFloats() && connection_.GetProtocol().TransactionStatus() == 'I';
+}
+
 // When the columns may have changed, formats that do not fit them are refused. That costs a round trip, but would cost an open
 // transaction. And what has changed data must be readable, whatever the columns are by then. Any type has a text.
 bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
@@ -68,7 +73,7 @@ bool StatementTypes::ReadsTexts(const KnownStatement& known) const {
 
 // In most date styles a text names its time zone, and does not always tell the time. Older servers round floats, and others may.
 bool StatementTypes::AreTextsExact() const {
-    return connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && connection_.HasExactFloats();
+    return connection_.GetSession()->Codec.DateStyle == TDateStyle::dsISO && (MustProveFloats() || connection_.HasExactFloats());
 }
 
 bool StatementTypes::CanRunNewAtOnce() const {

@@ -712,12 +712,12 @@ TEST_F(CommandTest, StatementsCostOneRoundTrip) {
     TPgSQLConnection counted;
     counted.Settings.HttpOptions.Enabled = true;
     counted.Handlers.HttpTunnel = [&](const TransportPlan& plan) { return std::make_unique<CountingVio>(plan, writes); };
-    Open(counted);
     const auto count = [&](const std::function<void()>& run) {
         writes = 0;
         run();
         return writes;
     };
+    EXPECT_EQ(count([&] { Open(counted); }), 3);  // a name and a password
     const auto select = [&] { Run(counted, "SELECT :a::int8, 'x'", {std::int64_t{1}}); };
     const auto insert = [&] { Run(counted, "INSERT INTO counted VALUES (:a)", {std::int64_t{1}}); };
     EXPECT_EQ(count([&] { Run(counted, "CREATE TEMP TABLE counted(a int8)"); }), 1);
