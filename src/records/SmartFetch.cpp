@@ -172,15 +172,18 @@ void TSmartFetch::ReadField(const TFieldDesc& field, const Item& record, bool is
     if (found != indexes_.end()) CalculateRead(found->second);
 }
 
-bool TSmartFetch::IsRead(const Item& record) const {
+TSmartFetch::State TSmartFetch::StateOf(const Item& record) const {
     const auto found = indexes_.find(&record);
-    return found == indexes_.end() || states_[found->second] != State::Key;  // a copy has what it was given
+    return found == indexes_.end() ? State::Kept : states_[found->second];  // a copy has what it was given
 }
+
+bool TSmartFetch::IsRead(const Item& record) const { return StateOf(record) > State::Key; }
+bool TSmartFetch::IsGone(const Item& record) const { return StateOf(record) == State::Gone; }
 
 void TSmartFetch::CheckRecordFetched(const Item& record) {
     if (IsRead(record)) return;
     const auto records = storage_;
-    ReadGroup(indexes_.at(&record));
+    if (!IsGone(record)) ReadGroup(indexes_.at(&record));
     if (storage_ != records || !IsRead(record)) throw ESmartFetchError("Record is not found");
 }
 
@@ -262,7 +265,11 @@ void TSmartFetch::FetchGroup(std::size_t index) {
         TakeRows(part);
         reader_->Close();
     }
-    std::ranges::copy_if(group, std::back_inserter(gone_), [this](std::size_t i) { return states_[i] == State::Key; });
+    for (const auto i : group) {
+        if (states_[i] != State::Key) continue;
+        states_[i] = State::Gone;
+        gone_.push_back(i);
+    }
     for (const auto i : group) CalculateRead(i);
 }
 
@@ -353,18 +360,18 @@ void TSmartFetch::Release(std::size_t liveCount, std::size_t sourceCount) {
     sources.erase(sources.begin(), sources.begin() + static_cast<std::ptrdiff_t>(sourceCount));
 }
 
-// Removes records that the server has deleted. The current one stays until another is current: moves and changes start from it.
+// Removes records that the server has deleted. A current one stays until another is current: moves and changes start from it.
 void TSmartFetch::BeforeMove() {
     std::vector<std::size_t> kept;
     for (const auto index : std::exchange(gone_, {})) {
         if (!items_[index]) continue;
-        if (items_[index] == GetCurrentItem()) {
-            kept = {index};
+        if (IsCurrentSomewhere(*items_[index])) {
+            kept.push_back(index);
         } else {
             RemoveRecord(*items_[index]);
         }
     }
-    gone_ = std::move(kept);
+    gone_.insert(gone_.end(), kept.begin(), kept.end());
 }
 
 void TSmartFetch::RecordRemoved(const Item& record) {

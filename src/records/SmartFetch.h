@@ -82,11 +82,22 @@ private:
     void ReadField(const TFieldDesc& field, const Item& record, bool isToStay) override;
     void ReadRecord(const Item& record) override;
     bool IsRead(const Item& record) const override;
+    bool IsGone(const Item& record) const override;
+
+    // Where the values of a record are.
+    enum class State : std::uint8_t {
+        Gone,  // the server has deleted it
+        Key,   // only those of the first fields are here
+        Read,  // all but the calculated ones are here
+        Live,  // in the memory of the group that was read last
+        Kept,  // in memory of their own, or gone with the record
+    };
 
     bool IsFirst(const TFieldDesc& field) const {
         const auto index = static_cast<std::size_t>(field.FieldNo - 1);
         return index < isFirst_.size() && isFirst_[index];
     }
+    State StateOf(const Item& record) const;
     void Run(const TGeneratedSql& sql);
     void CheckFields(const TFieldList& fields) const;
     void ReadKeys();
@@ -99,14 +110,6 @@ private:
     void TakeRows(const std::vector<std::size_t>& group);
     int CompareKeys(const Item& a, const Item& b) const;
     void Release(std::size_t liveCount, std::size_t sourceCount);
-
-    // Where the values of a record are.
-    enum class State : std::uint8_t {
-        Key,   // only those of the first fields are here
-        Read,  // all but the calculated ones are here
-        Live,  // in the memory of the group that was read last
-        Kept,  // in memory of their own, or gone with the record
-    };
 
     const std::unique_ptr<TVkRecordSet> query_;  // holds these records, too, and knows their values
     std::shared_ptr<TVkRecordSet> reader_;       // reads their values

@@ -204,16 +204,8 @@ std::shared_ptr<TPgSQLConnection> TPgSQLConnection::GetSecond() {
 }
 
 void TPgSQLConnection::EndOthers() {
-    for (const auto& reader : std::exchange(sideReaders_, {})) {
-        if (const auto reading = reader.lock()) reading->End();
-    }
+    session_->SideReaders.End(this);
     others_.clear();
-}
-
-void TPgSQLConnection::LeaveTables() {
-    for (const auto& reader : std::exchange(sideReaders_, {})) {
-        if (const auto reading = reader.lock()) reading->LeaveTables();
-    }
 }
 
 std::unique_ptr<TVkCommand> TPgSQLConnection::NewCommand() { return std::make_unique<TPgSQLCommand>(*this); }

@@ -16,14 +16,6 @@
 
 const TVkRecordObjects* GetPgRecordObjects();
 
-// Reads a query on another session of a connection.
-class PgSideReader {
-public:
-    virtual ~PgSideReader() = default;
-    virtual void LeaveTables() = 0;  // so that nobody has to wait for them
-    virtual void End() = 0;          // the connection is another one's by now, or elsewhere
-};
-
 // A connection to a PostgreSQL server.
 //
 //     TPgSQLConnection connection;
@@ -73,13 +65,6 @@ public:
     private:
         TPgSQLConnection& first_;
     };
-    void AddSideReader(const std::shared_ptr<PgSideReader>& reader) {
-        std::erase_if(sideReaders_, [](const auto& other) { return other.expired(); });
-        sideReaders_.push_back(reader);
-    }
-    // To be called before a statement that may want a table for itself.
-    void LeaveTables();
-    bool HasSideReaders() const { return !sideReaders_.empty(); }
     // Shares the open session of `source`, which keeps it: Disconnect only gives the session back, and it is lost when `source`
     // closes it. Only one thread may use the two connections.
     void AssignConnect(TPgSQLConnection& source);
@@ -162,10 +147,9 @@ private:
     std::atomic<std::shared_ptr<const CancelTarget>> cancelTarget_, otherTarget_;
     std::atomic<std::shared_ptr<const PgLoginPlan>> plan_;
     std::vector<std::shared_ptr<TPgSQLConnection>> others_;  // those that GetSecond has given
-    std::vector<std::weak_ptr<PgSideReader>> sideReaders_;
-    std::unique_ptr<PgRequest> reset_;  // its answer has not been awaited yet
-    bool hadEscapes_ = false;           // in plain 'texts', when the session was new
-    bool takesEncoding_ = false;        // the server, or a pooler that keeps that of each client
+    std::unique_ptr<PgRequest> reset_;                       // its answer has not been awaited yet
+    bool hadEscapes_ = false;                                // in plain 'texts', when the session was new
+    bool takesEncoding_ = false;                             // the server, or a pooler that keeps that of each client
     bool connected_ = false;
     int login_ = 0;  // that of the session when this connection got it
     bool tellsErrors_ = false;

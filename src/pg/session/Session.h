@@ -12,6 +12,7 @@
 #include "pg/protocol/FunctionCall.h"
 #include "pg/protocol/Protocol.h"
 #include "pg/session/KnownStatements.h"
+#include "pg/session/SideReaders.h"
 #include "pg/values/CodecSettings.h"
 
 // All that a session is opened with. Whoever would open one with an equal plan can use this one instead.
@@ -30,6 +31,7 @@ struct PgSession {
     std::atomic<bool> HasEscapesInTexts = false;
     // In texts: all their digits. Nothing as long as the server has not been asked.
     std::optional<bool> HasExactFloats, HadExactFloats;  // now, and at the start
+    PgSideReaders SideReaders;
 };
 
 // What a connection has learned of its server. The next login may reach another one, and begins with nothing.

@@ -242,8 +242,11 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
     const Running running(*this);
-    if (connection_.HasSideReaders() && !(parsed_->IsQuery() && CallsOnlyKnownFunctions(parsed_->Text, parsed_->HasEscapes))) {
-        connection_.LeaveTables();
+    auto& readers = connection_.GetSession()->SideReaders;
+    std::optional<PgSideReaders::Watch> readersWatch;
+    if (readers.Any()) {
+        if (!parsed_->IsQuery() || !CallsOnlyKnownFunctions(parsed_->Text, parsed_->HasEscapes)) readers.LeaveTables();
+        readersWatch.emplace(readers, protocol.GetProcessID());
     }
     result.Begin(parsed_);
     // A COMMIT inside of a procedure would leave the search path of a lent session behind.
@@ -252,7 +255,7 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     const auto deadline = AfterSeconds(CommandTimeout);
     const OnFailure undo([&] {
         Finished(result, 0);
-        if (protocol.IsBroken() && deadline.Left() == 0) StopLate();
+        StopWhenLate(protocol, deadline);
     });
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
@@ -287,7 +290,8 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
 }
 
 // The server does not know that nobody waits any more. It would go on, and store what the program takes for failed.
-void TPgSQLCommand::StopLate() noexcept {
+void TPgSQLCommand::StopWhenLate(const SessionState& session, const Deadline& deadline) noexcept {
+    if (!session.IsBroken() || deadline.Left() != 0) return;
     const Farewell farewell;
     try {
         connection_.CancelQuery();

@@ -144,7 +144,7 @@ private:
     void Run(CommandResult& result, const RunOptions& options);
     void AskServer(CommandResult& result, RunOptions options);
     void SendText(const std::string& sql, CommandResult& result);
-    void StopLate() noexcept;
+    void StopWhenLate(const SessionState& session, const Deadline& deadline) noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(FunctionRef<void()> run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);

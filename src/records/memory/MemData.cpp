@@ -63,6 +63,10 @@ const Item* TMemData::Here() const {
     return !wentBack_ && position_ >= 0 && position_ < Count() ? Shown()[static_cast<std::size_t>(position_)] : nullptr;
 }
 
+bool TMemData::IsCurrentSomewhere(const Item& item) const {
+    return Here() == &item || std::ranges::any_of(Shared().Sets, [&](const auto* set) { return set->Here() == &item; });
+}
+
 void TMemData::SetToBegin() {
     applied_ = nullptr;
     wentBack_ = IsForwardOnly() && position_ >= 0;

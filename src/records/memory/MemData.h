@@ -163,6 +163,7 @@ protected:
     void DropRecords();
     // Called when a position is about to change, and before the records are arranged or edited.
     virtual void BeforeMove() {}
+    bool IsCurrentSomewhere(const Item& item) const;  // in a set that shows these records
     // Takes a record away that the source no longer has.
     void RemoveRecord(Item& item);
     // Called when a record is gone. Its memory may become that of another one.

@@ -102,7 +102,7 @@ void RecordView::AskFilter() {
         for (std::size_t i = 0; i < asked_.size(); ++i) {
             const auto* record = asked_[i].Record;
             if (!record) continue;
-            const bool isShown = Accepts(*record, record->Status);
+            const bool isShown = AcceptsPresent(*record);
             if (Records != records) return;
             asked_[i].IsShown = isShown;
         }
@@ -125,6 +125,18 @@ bool RecordView::Accepts(const Item& record, TItemStatus status) const {
     }
     const auto filter = Filter;
     return !filter->GetRoot() || Evaluator(set_, record, FilterOptions).IsTrue(*filter->GetRoot());
+}
+
+// A record that its source has lost is not shown, whatever the filter asks of it.
+bool RecordView::AcceptsPresent(const Item& record) const {
+    const auto records = Records;
+    try {
+        return Accepts(record, record.Status);
+    } catch (const std::exception&) {
+        const auto* partial = SharedOf(*records).Partial;
+        if (Records == records && partial && partial->IsGone(record)) return false;
+        throw;
+    }
 }
 
 // Places

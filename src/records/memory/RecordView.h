@@ -56,6 +56,7 @@ private:
     void Await(Item& item, bool isNew);
     void TakeArrivals();
     void AskFilter();
+    bool AcceptsPresent(const Item& record) const;
     void PlaceAsked(bool areAll);
     void PlaceFew();
     template <class Change> void Rearrange(const Change& change);

@@ -22,6 +22,8 @@ public:
     virtual void ReadRecord(const Item& record) = 0;
     // False as long as some of its values are missing. Then what is calculated from them is missing, too.
     virtual bool IsRead(const Item& record) const = 0;
+    // The source has turned out not to have it any more. Whoever wants its values is refused, and it will be taken away.
+    virtual bool IsGone(const Item& record) const = 0;
 
 protected:
     ~PartialRecords() = default;

@@ -248,8 +248,12 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
 
 void TPgSQLRecordSet::ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, const std::string& name) {
     auto& protocol = command.GetConnection().GetProtocol();
-    const OnFailure close([&] { protocol.ClosePortalLater(name); });
-    const TimeLimit limit(AfterSeconds(command.CommandTimeout));
+    const auto deadline = AfterSeconds(command.CommandTimeout);
+    const OnFailure close([&] {
+        protocol.ClosePortalLater(name);
+        command.StopWhenLate(protocol, deadline);
+    });
+    const TimeLimit limit(deadline);
     const TPgSQLCommand::Running running(command);
     PgRequest request(protocol, reader);
     request.DescribePortal(name);
@@ -268,6 +272,7 @@ bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
     twin.AutoCreateParams = false;
     for (const auto& param : command_.Params) twin.Params.Add(std::make_unique<TParamDesc>(*param));
     twin.SetSQL(command_.GetParsedSQL(), command_.GetUserSQL());
+    const auto deadline = AfterSeconds(command_.CommandTimeout);
     const TPgSQLCommand::Running running(command_);
     const TPgSQLConnection::WorkBeside work(command_.GetConnection(), side->GetConnection());
     try {
@@ -276,7 +281,7 @@ bool TPgSQLRecordSet::RunBeside(RowReader& reader, const std::string& name) {
         if (!side->SeesTheSame()) return false;
         ReadFirstBlock(twin, reader, name);
     } catch (const EPgError& error) {
-        if (error.ErrorCode == "57014") throw;  // cancelled
+        if (error.ErrorCode == "57014" || deadline.Left() == 0) throw;  // cancelled, or late
         reader.Restart();
         return false;
     }
@@ -402,19 +407,22 @@ bool TPgSQLRecordSet::Fetch() {
     const std::weak_ptr<RecordStorage> records = storage_;
     auto before = storage_->Items.size();
     bool hasArrived = false;
-    const bool isBeside = side_ != nullptr;
+    const auto side = side_;
+    const auto source = side ? side->GetConnection().GetSession() : session;
     try {
         const auto lock = command_.GetConnection().GetProtocol().Lock();
-        const TimeLimit limit(AfterSeconds(command_.CommandTimeout));
+        const auto deadline = AfterSeconds(command_.CommandTimeout);
+        const TimeLimit limit(deadline);
         const TPgSQLCommand::Running running(command_);
         std::optional<TPgSQLConnection::WorkBeside> work;
-        if (side_) {
-            if (side_->IsOver()) {
+        if (side) {
+            if (side->IsOver()) {
                 ClosePortal();
                 throw EPgError(TPgSeverity::sError, "34000", "The session of these rows is over");
             }
-            work.emplace(command_.GetConnection(), side_->GetConnection());
+            work.emplace(command_.GetConnection(), side->GetConnection());
         }
+        const OnFailure stop([&] { command_.StopWhenLate(source->Protocol, deadline); });
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
         stream->Await(count);
         if (stream_ != stream) return false;
@@ -440,7 +448,7 @@ bool TPgSQLRecordSet::Fetch() {
         if (records.lock() == storage_ && storage_->Items.size() > before) storage_->Items.resize(before);
         if (stream_ == stream && (hasArrived || !stream->HasData())) ClosePortal();
         TellFetched();
-        if (stream->IsSessionOver() || isBeside) throw;  // the session of the connection has not failed
+        if (stream->IsSessionOver() || side) throw;  // the session of the connection has not failed
         HandleFetchError();
     }
     const bool hasCome = storage_->Items.size() > before;

@@ -13,27 +13,36 @@
 namespace {
 
 // The settings that a session has made or got at its login, when those of the user and the database may have been others. And
-// under no name where it is, and who: empty when it has something that cannot be had twice.
+// under no name where it is, and who: empty when it has something that cannot be had twice, or when the server ends transactions
+// that wait for their program.
 const std::string SessionQuestion =
     "SELECT name, setting FROM pg_catalog.pg_settings"
     " WHERE source = ANY ('{session,user,database,\"database user\",global}') UNION ALL SELECT '', CASE WHEN"
     " pg_catalog.pg_my_temp_schema() = 0 AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_prepared_statements WHERE from_sql)"
     " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_cursors WHERE is_holdable)"
+    " AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_settings"
+    " WHERE name = ANY ('{idle_in_transaction_session_timeout,transaction_timeout}') AND setting <> '0')"
     " THEN pg_catalog.concat(current_user, ' ', session_user, ' ', " +
     std::string(LentSession::ServerNumber) + ") END";
 
 using SessionFacts = std::map<std::string, std::string>;
 
-SessionFacts AskForFacts(TPgSQLConnection& connection) {
+// A session that only reads for others stays as its login has made it.
+const SessionFacts& AskForFacts(TPgSQLConnection& connection, bool isOther) {
+    const auto session = connection.GetSession();
+    auto& [askedAt, facts] = session->SideReaders.Known;
+    const auto getState = [&] { return std::pair(session->Logins, isOther ? 0 : session->Protocol.CountDisturbances()); };
+    if (!facts.empty() && askedAt == getState()) return facts;
     const auto rows = AskForRows(connection.GetProtocol(), SessionQuestion, 2);
-    SessionFacts facts;
+    facts.clear();
     for (int row = 0; row < rows.RowCount(); ++row) facts[rows.GetValue(0, row)] = rows.GetValue(1, row);
+    askedAt = getState();
     return facts;
 }
 
 // Gives the other session the settings of the first one, for its transaction. False when the two differ in more than that.
 bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
-    const auto facts = AskForFacts(other);
+    const auto& facts = AskForFacts(other, true);
     if (first.at("").empty() || facts.at("") != first.at("")) return false;
     if (!std::ranges::all_of(facts, [&](const auto& fact) { return first.contains(fact.first); })) return false;
     std::string calls;
@@ -77,12 +86,12 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     if (!canHaveOne || FindBlobs(command.Params, 0, 1) != BlobKind::None) return nullptr;
     if (!CallsOnlyKnownFunctions(sql.Text, sql.HasEscapes) || DependsOnSession(sql)) return nullptr;
     try {
-        const auto facts = AskForFacts(first);
+        const auto& facts = AskForFacts(first, false);
         if (facts.at("").empty()) return nullptr;
         std::shared_ptr<TPgSideReading> reading(new TPgSideReading(first.GetSecond(), protocol.GetUse()));
         reading->session_->Connect();
         if (!MakeAlike(facts, *reading->session_)) return nullptr;
-        first.AddSideReader(reading);
+        first.GetSession()->SideReaders.Add(&first, reading);
         return reading;
     } catch (const Exception&) {
         if (protocol.IsBroken()) throw;
@@ -107,8 +116,17 @@ TPgSideReading::~TPgSideReading() {
     }
 }
 
-// The server stores the rest of the rows then, as it does for cursors that outlast their transaction.
+bool TPgSideReading::MayBeAwaited(std::int32_t processId) {
+    const auto lock = "SELECT 1 FROM pg_catalog.pg_locks WHERE NOT granted AND pid = " + std::to_string(processId);
+    return AskForValue(session_->GetProtocol(), "SELECT EXISTS (" + lock + ")") == "t";
+}
+
+// The server stores the rest of the rows then, as it does for cursors that outlast their transaction. If it cannot, that is for
+// whoever reads on.
 void TPgSideReading::LeaveTables() {
     auto& transaction = session_->GetInternalTransaction();
-    if (transaction.GetInTransaction()) transaction.Commit();
+    try {
+        if (transaction.GetInTransaction()) transaction.Commit();
+    } catch (const EPgError&) {
+    }
 }

@@ -19,6 +19,7 @@ public:
     // Once the query has begun. A view or a policy may read settings of the program's own, which the server does not list.
     bool SeesTheSame();
     bool IsOver() const { return use_.expired(); }  // it ends with the session of the connection
+    bool MayBeAwaited(std::int32_t processId) override;
     void LeaveTables() override;
     void End() override { session_->Disconnect(); }
 

@@ -1,5 +1,7 @@
 #include "records/pg/SqlGenerator.h"
 
+#include <algorithm>
+
 #include "data/convert/ConvertCopy.h"
 #include "pg/values/TypeCodes.h"
 #include "records/sql/SqlClauses.h"
@@ -19,10 +21,12 @@ std::string TCustomPgSQLGenerator::GetInsertExpression(const TFieldDesc& field) 
 
 std::string TCustomPgSQLGenerator::GetReturningClause(bool isInsert) {
     const auto* sequenceField = isInsert ? GetSequenceField() : nullptr;
+    const auto& keyFields = GetUpdatingTable().KeyFields;
     std::string columns;
     for (const auto* field : GetUpdatingTable().Fields) {
+        const bool isKey = std::ranges::find(keyFields, field) != keyFields.end();  // which may be a text that the server makes
         const bool isLong = IsBlobType(field->Stored().DataType) || field->Stored().DataType == dtPgLargeObject;
-        if (field != sequenceField && (!ReturnFieldValues || isLong)) continue;
+        if (field != sequenceField && (!ReturnFieldValues || (isLong && !isKey))) continue;
         AddToList(columns, GetColumnName(*field) + " AS " + PgSQLInfo.QuoteIfNeeded(field->Name));
     }
     return columns.empty() ? "" : "\nRETURNING\n  " + columns;

@@ -11,7 +11,7 @@ public:
     explicit TCustomPgSQLGenerator(TPgSQLRecordSet& records) : TSQLGenerator(records, PgSQLInfo) {}
     explicit TCustomPgSQLGenerator(TSmartFetch& records) : TSQLGenerator(records.GetQuery(), PgSQLInfo) {}
 
-    // INSERT and UPDATE return the record as it is then, without its long values.
+    // INSERT and UPDATE return the record as it is then, without long values that are no key.
     bool ReturnFieldValues = false;
     // An INSERT takes the value of the first key field from this sequence, and returns it.
     std::string KeySequence;

@@ -1,5 +1,8 @@
 #include "records/pg/ReadStream.h"
 
+#include <chrono>
+#include <thread>
+
 #include "records/pg/Loader.h"
 #include "unit/pg/StatementSession.h"
 #include "unit/runtime/ErrorOf.h"
@@ -101,18 +104,33 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     };
     Run("SET myapp.tenant = 'acme'; SET temp_file_limit = '10MB'");
     EXPECT_TRUE(isBeside("SELECT i FROM seen"));
+    Open("SELECT i FROM seen");
+    const auto requests = connection.GetProtocol().CountDisturbances();
+    Open("SELECT i FROM seen WHERE i > 1");  // what is known of the session is not asked again
+    EXPECT_EQ(connection.GetProtocol().CountDisturbances(), requests);
+    Open("SELECT i FROM seen");
     Run("INSERT INTO seen VALUES (0)");  // stored at once, and not among the rows
     EXPECT_EQ(Read(), 100);
     Run("CREATE VIEW seen_by AS SELECT i FROM seen WHERE current_setting('myapp.tenant', true) = 'acme'");
     EXPECT_FALSE(isBeside("SELECT i FROM seen_by"));
     EXPECT_EQ(Read(), 101);
     Run("DROP VIEW seen_by; DELETE FROM seen WHERE i = 0");
-    for (const std::string change : {"TRUNCATE seen", "DO $$ BEGIN ALTER TABLE seen ADD note text; END $$", "DROP TABLE seen"}) {
-        Run("INSERT INTO seen SELECT generate_series(1, 100 - count(*)) FROM seen");
-        ASSERT_TRUE(isBeside("SELECT i FROM seen"));
-        Run(change);  // does not wait for the reader, who loses nothing
-        EXPECT_EQ(Read(), 100) << change;
+    Run("CREATE TABLE clears AS SELECT 1 AS i; CREATE OR REPLACE FUNCTION clear() RETURNS trigger LANGUAGE plpgsql AS "
+        "$$ BEGIN TRUNCATE seen; RETURN NEW; END $$; CREATE TRIGGER clears BEFORE INSERT ON clears FOR EACH ROW EXECUTE "
+        "FUNCTION clear()");
+    TPgSQLConnection guest;  // on the same session
+    guest.AssignConnect(connection);
+    for (const std::string change : {"TRUNCATE seen", "INSERT INTO clears VALUES (2)",
+                                     "DO $$ BEGIN ALTER TABLE seen ADD note text; END $$", "DROP TABLE clears, seen"}) {
+        for (auto* changer : {&connection, &guest}) {
+            if (changer == &guest && change.starts_with("D")) continue;
+            Run("INSERT INTO seen SELECT generate_series(1, 100 - count(*)) FROM seen");
+            ASSERT_TRUE(isBeside("SELECT i FROM seen"));
+            Run(*changer, change);  // does not wait for the reader, who loses nothing
+            EXPECT_EQ(Read(), 100) << change;
+        }
     }
+    guest.Disconnect();
     Run("CREATE TEMP TABLE seen AS SELECT i FROM generate_series(1, 50) i");
     EXPECT_FALSE(isBeside("SELECT i FROM seen"));
     EXPECT_EQ(Read(), 50);
@@ -132,6 +150,32 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     Open("SELECT i FROM seen");
     Run("ALTER ROLE CURRENT_USER RESET search_path; DROP SCHEMA elsewhere CASCADE");
     EXPECT_EQ(Read(), 60);
+}
+
+// What a login finds there may have changed since, and a transaction that waits for its program may have no long life.
+TEST_F(BlocksTest, StayWhereAnotherSessionWouldDiffer) {
+    const std::pair<const char*, const char*> settings[] = {
+        {"ALTER ROLE CURRENT_USER SET datestyle = 'German'", "ALTER ROLE CURRENT_USER RESET datestyle"},
+        {"SET idle_in_transaction_session_timeout = '1h'", "RESET idle_in_transaction_session_timeout"},
+    };
+    for (const auto& [set, reset] : settings) {
+        Run(set);
+        Open("SELECT d::date::text FROM generate_series(timestamp '2024-01-01', '2024-04-01', '1 day') d");
+        EXPECT_EQ(Run("SELECT count(*) FROM pg_cursors WHERE is_holdable"), "1;") << set;
+        Run(reset);
+        EXPECT_EQ(rows_->GetFieldAsVariant(rows_->Fields()[0], *rows_->GetNextRecord()).ToText(), "2024-01-01");
+    }
+}
+
+TEST_F(BlocksTest, EndOnTheServerWhenTheyAreLate) {
+    rows_->GetCommand().CommandTimeout = 1;
+    EXPECT_NE(ErrorOf([&] { Open("SELECT count(*) FROM generate_series(1, 3000000000) late"); }).find("timed out"),
+              std::string::npos);
+    const auto isThere = [&] {
+        return Run("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%) late' AND state = 'active'");
+    };
+    for (int i = 0; i < 50 && isThere() != "0;"; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(isThere(), "0;");
 }
 
 TEST_F(BlocksTest, LeaveTheirTableToOthersWhenTheyAreClosed) {

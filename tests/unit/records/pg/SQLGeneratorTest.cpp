@@ -422,15 +422,20 @@ TEST_F(SQLGeneratorTest, KnowsWhatTheServerFillsIn) {
     EXPECT_EQ(attributes("s"), "s counts");
     EXPECT_EQ(attributes("g"), "g read-only");
 
-    Run("CREATE TEMP SEQUENCE \"It's\" START 70; CREATE TEMP TABLE numbered (n int PRIMARY KEY, t text)");
+    Run("CREATE TEMP SEQUENCE \"It's\" START 70; CREATE TEMP TABLE numbered (n int PRIMARY KEY, t text); "
+        "CREATE TEMP TABLE coded (code text PRIMARY KEY DEFAULT 'made here', t text DEFAULT 'long')");
+    const auto append = [&](const char* sql) {
+        records.Close();
+        records.GetCommand().SetSQL(sql);
+        records.Open();
+        auto added = records.InitRecord();
+        records.AppendRecord(added);
+        return touched;
+    };
+    EXPECT_EQ(append("SELECT * FROM coded"), "made here;");
     generator.KeySequence = "\"It's\"";
     generator.ReturnFieldValues = false;
-    records.Close();
-    records.GetCommand().SetSQL("SELECT * FROM numbered");
-    records.Open();
-    auto numbered = records.InitRecord();
-    records.AppendRecord(numbered);
-    EXPECT_EQ(touched, "70;");
+    EXPECT_EQ(append("SELECT * FROM numbered"), "70;");
 }
 
 // Each of the two generators of a join marks the fields for its own table, and writes them whatever the other one has marked.

@@ -691,6 +691,19 @@ TEST_F(SmartFetchTest, ReadsWhatIsShownTogether) {
     }
     EXPECT_EQ(read, "town 1;town 2;town 4;town 5;");
     EXPECT_EQ(rows.GetRecordCount(), 119);
+    // Nor does another set that shows them pass over one.
+    Run("DELETE FROM shops WHERE shop IN (25, 30)");
+    rows.Reopen();
+    Run("DELETE FROM shops WHERE shop IN (21, 27)");
+    TPgSQLRecordSet grid(connection);
+    grid.ShareData(rows);
+    int shown = 0;
+    while (const auto* record = grid.GetNextRecord()) shown += Failure([&] { rows.CheckRecordFetched(*record); }) == "no error";
+    EXPECT_EQ(shown, 115);
+    Run("DELETE FROM shops WHERE shop IN (31, 50, 51)");
+    rows.LiveBlock = false;
+    rows.SetFilterText("town LIKE '%5%'");
+    EXPECT_EQ(rows.GetRecordCount(), 18);
     connection.GetInternalTransaction().Rollback();
 }
 
