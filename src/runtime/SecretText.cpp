@@ -9,7 +9,9 @@ bool IsKeyText(std::string_view text) {
     constexpr std::size_t shortest = 60;  // letters of the smallest key
     const auto isBase64 = [](char c) { return IsLetter(c) || IsDigit(c) || c == '+' || c == '/' || c == '='; };
     text = Trim(text);
-    if (text.find("-----") != text.npos || text.find_first_of("\r\n") != text.npos) return true;
+    const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' '; };
+    const bool isBinary = std::ranges::any_of(text, isControl) || text.find("\\x") != text.npos;  // or written as Python does it
+    if (isBinary || text.find("-----") != text.npos) return true;
     while (!text.empty()) {
         const auto end = static_cast<std::size_t>(std::ranges::find_if_not(text, isBase64) - text.begin());
         const auto word = text.substr(0, end);

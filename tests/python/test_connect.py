@@ -262,11 +262,12 @@ class ParameterTest(unittest.TestCase):
         key = subprocess.run(["openssl", "genpkey", "-algorithm", "ed25519"], stdout=subprocess.PIPE, text=True, check=True).stdout
         secret = key.split("\n")[1]
         packed = base64.b64encode(key.encode()).decode()
+        binary = base64.b64decode(secret)
         tls = {"SSLMode": "smRequire", "SSLTrustServerCertificate": True}
         ssh = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": 1, "SSHUserName": "me"}
         for name, others in (("SSL CA Cert", tls), ("SSL Cert", tls), ("SSL Key", dict(tls, SSLCert=os.environ["PGSSLROOTCERT"])),
                              ("SSH Client Key", ssh), ("SSH Server Key", ssh)):
-            for form in key, key.replace("\n", "\\n"), secret, packed:
+            for form in key, key.replace("\n", "\\n"), secret, packed, binary.decode("latin-1"), str(binary):
                 with self.subTest(name, form=form):
                     with self.assertRaisesRegex(postgresql.OperationalError, "^%s must be the name of a file" % name) as caught:
                         self.check(self.text, **others, **self.login, **{name: form})
