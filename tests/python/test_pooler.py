@@ -185,6 +185,13 @@ class PoolerTest(unittest.TestCase):
                         self.assertEqual(other.execute("SELECT current_schema()").fetchone(), ("public",))
                     cursor.connection.rollback()
                     self.assertEqual(psql("SELECT count(*) FROM north.owned"), str(rows))
+            cursor.connection.close()  # so that the next one gets a session
+            psql("TRUNCATE north.owned")
+            cursor = self.connect(Schema="north, public", Autocommit=False).cursor()
+            with self.assertRaisesRegex(postgresql.Error, "invalid transaction termination"):
+                cursor.executemany("CALL add_two(:a)", [(1,), (2,)])
+            cursor.connection.close()
+            self.assertEqual(psql("SELECT count(*) FROM north.owned"), "0")
         self.assertEqual(psql("SELECT count(*) FROM owned"), "0")
 
     def test_a_program_may_set_its_own_path(self):

@@ -224,7 +224,8 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } catch (const EPgError& error) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
-            if (!lent || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
+            // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             result.Restart();
             AskServer(result, options);
