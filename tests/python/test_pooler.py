@@ -127,6 +127,9 @@ class PoolerTest(unittest.TestCase):
             "its own path, for a transaction": (run(
                 "BEGIN", "SET LOCAL search_path = pg_catalog", "SAVEPOINT here", "ROLLBACK TO here", "SHOW search_path", "COMMIT",
                 literal), 1),
+            "its own path, behind a function in SQL": (run(
+                "SET LOCAL search_path = pg_catalog; CREATE OR REPLACE FUNCTION public.one() RETURNS int BEGIN ATOMIC SELECT 1;"
+                " SELECT CASE WHEN true THEN 1 END; END; SELECT 1 / (current_schema() = 'pg_catalog')::int; COMMIT; " + literal), 1),
         }
         psql("DROP SCHEMA IF EXISTS north, \"So uth\" CASCADE; CREATE SCHEMA north; CREATE SCHEMA \"So uth\"")
         create_table("owned", "owner text")
