@@ -160,7 +160,7 @@ class PoolerTest(unittest.TestCase):
         """Also when it fails halfway. Nobody else gets it, neither then nor afterwards."""
         add = "INSERT INTO owned VALUES (%d)"
         halves = "BEGIN %s; COMMIT; %s; %%s END" % (add, add)
-        cases = [("VACUUM owned", 0, None), ("CREATE INDEX CONCURRENTLY ON owned (a)", 0, None), ("VACUUM nothing", 0, 0),
+        cases = [("VACUUM owned;;", 0, None), ("CREATE INDEX CONCURRENTLY ON owned (a)", 0, None), ("VACUUM nothing", 0, 0),
                  ("CALL add_two(:a)", 2, None), ("CALL add_two(:a, 0)", 1, 0),
                  ("DO '%s'" % halves % (1, 2, ""), 2, None), ("DO $$ %s $$" % halves % (3, 4, "PERFORM 1 / 0;"), 1, 0),
                  ("%s; COMMIT; %s" % (add, add) % (5, 6), 2, None),

@@ -6,6 +6,7 @@
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
@@ -225,7 +226,8 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
             // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
-            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
+            if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             result.Restart();
             AskServer(result, options);
