@@ -126,5 +126,5 @@ bool SetsSearchPath(const std::string& sql) {
         }
     }
     const auto has = [&](const char* text) { return strcasestr(sql.c_str(), text) != nullptr; };
-    return callsFunction && has("set_config") && has("search_path") && !has("true");
+    return callsFunction && has("set_config") && has("search_path") && has("false");
 }

@@ -37,7 +37,7 @@ TEST(PlanTextTest, SearchPathsOfTheSession) {
     for (const auto* sql :
          {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
           "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
-          "SELECT set_config('search_path', 'a', true)",
+          "SELECT set_config('search_path', 'a', true)", "SELECT set_config('search_path', 'a', $1)",
           "CREATE FUNCTION f() RETURNS text LANGUAGE sql AS $$ SELECT set_config('search_path', 'a', false) $$"}) {
         EXPECT_FALSE(SetsSearchPath(sql)) << sql;
     }
