@@ -2,10 +2,22 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "runtime/Text.h"
 #include "sql/PgDialect.h"
+
+namespace {
+
+// Every new text is asked for such names, so only what stands around an underscore is compared.
+bool Mentions(std::string_view sql, std::string_view name) {
+    const auto before = name.find('_');
+    for (auto at = sql.find('_', before); at != sql.npos; at = sql.find('_', at + 1)) {
+        if (EqualsNoCase(sql.substr(at - before, name.size()), name)) return true;
+    }
+    return false;
+}
+
+}  // namespace
 
 bool NamesTheMoment(std::string_view sql, bool hasEscapes) {
     TPgParser lexer(sql, hasEscapes);
@@ -63,5 +75,5 @@ bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes) {
     return true;
 }
 
-bool CallsSetConfig(const std::string& sql) { return strcasestr(sql.c_str(), "set_config") != nullptr; }
-bool SetsFloatDigits(const std::string& sql) { return strcasestr(sql.c_str(), "extra_float_digits") != nullptr; }
+bool CallsSetConfig(std::string_view sql) { return Mentions(sql, "set_config"); }
+bool SetsFloatDigits(std::string_view sql) { return Mentions(sql, "extra_float_digits"); }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 
 // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the plan
@@ -17,7 +16,7 @@ bool SetsNoMeaning(std::string_view sql);
 bool CallsOnlyKnownFunctions(std::string_view sql, bool hasEscapes);
 
 // Whether the statement may call set_config, which does what SET does. In doubt the answer is true.
-bool CallsSetConfig(const std::string& sql);
+bool CallsSetConfig(std::string_view sql);
 
 // Whether the statement may decide how many digits floats have.
-bool SetsFloatDigits(const std::string& sql);
+bool SetsFloatDigits(std::string_view sql);

@@ -209,7 +209,11 @@ bool TPgSQLConnection::HasExactFloats() {
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {
-    if (SetsFloatDigits(sql)) session_->HasExactFloats = false;  // in doubt
+    if (!SetsFloatDigits(sql)) return;
+    session_->HasExactFloats = false;  // in doubt
+    auto& known = KnownFloats();
+    const std::lock_guard lock(ProcessMutex<ExactFloats>());
+    known.clear();  // it may be for later sessions
 }
 
 bool TPgSQLConnection::IsMoneyFormKnown() const { return known_->MoneyChanges == session_->Protocol.CountChanges(); }
