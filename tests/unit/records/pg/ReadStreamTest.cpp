@@ -170,11 +170,13 @@ TEST_F(BlocksTest, HaveDatesInsideOfTheProgramsOwnTypes) {
 // What a login finds there may have changed since, and a transaction that waits for its program may have no long life.
 TEST_F(BlocksTest, StayWhereAnotherSessionWouldDiffer) {
     const std::pair<const char*, const char*> settings[] = {
+        {"SET lc_monetary = 'POSIX'", "RESET lc_monetary"},
         {"ALTER ROLE CURRENT_USER SET datestyle = 'German'", "ALTER ROLE CURRENT_USER RESET datestyle"},
         {"SET idle_in_transaction_session_timeout = '1h'", "RESET idle_in_transaction_session_timeout"},
-        {"SET lc_monetary = 'POSIX'", "RESET lc_monetary"},
     };
     for (const auto& [set, reset] : settings) {
+        connection.Disconnect();  // and the other session with it
+        connection.Connect();
         Run(set);
         Open("SELECT d::date::text FROM generate_series(timestamp '2024-01-01', '2024-04-01', '1 day') d");
         EXPECT_EQ(Run("SELECT count(*) FROM pg_cursors WHERE is_holdable"), "1;") << set;
