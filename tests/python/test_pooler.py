@@ -127,6 +127,9 @@ class PoolerTest(unittest.TestCase):
             "its own path, for a transaction": (run(
                 "BEGIN", "SET LOCAL search_path = pg_catalog", "SAVEPOINT here", "ROLLBACK TO here", "SHOW search_path", "COMMIT",
                 literal), 1),
+            "its own path, behind a function in SQL": (run(
+                "SET LOCAL search_path = pg_catalog; CREATE OR REPLACE FUNCTION public.one() RETURNS int BEGIN ATOMIC SELECT 1;"
+                " SELECT CASE WHEN true THEN 1 END; END; SELECT 1 / (current_schema() = 'pg_catalog')::int; COMMIT; " + literal), 1),
         }
         psql("DROP SCHEMA IF EXISTS north, \"So uth\" CASCADE; CREATE SCHEMA north; CREATE SCHEMA \"So uth\"")
         create_table("owned", "owner text")
@@ -157,7 +160,7 @@ class PoolerTest(unittest.TestCase):
         """Also when it fails halfway. Nobody else gets it, neither then nor afterwards."""
         add = "INSERT INTO owned VALUES (%d)"
         halves = "BEGIN %s; COMMIT; %s; %%s END" % (add, add)
-        cases = [("VACUUM owned", 0, None), ("CREATE INDEX CONCURRENTLY ON owned (a)", 0, None), ("VACUUM nothing", 0, 0),
+        cases = [("VACUUM owned;;", 0, None), ("CREATE INDEX CONCURRENTLY ON owned (a)", 0, None), ("VACUUM nothing", 0, 0),
                  ("CALL add_two(:a)", 2, None), ("CALL add_two(:a, 0)", 1, 0),
                  ("DO '%s'" % halves % (1, 2, ""), 2, None), ("DO $$ %s $$" % halves % (3, 4, "PERFORM 1 / 0;"), 1, 0),
                  ("%s; COMMIT; %s" % (add, add) % (5, 6), 2, None),
@@ -185,6 +188,13 @@ class PoolerTest(unittest.TestCase):
                         self.assertEqual(other.execute("SELECT current_schema()").fetchone(), ("public",))
                     cursor.connection.rollback()
                     self.assertEqual(psql("SELECT count(*) FROM north.owned"), str(rows))
+            cursor.connection.close()  # so that the next one gets a session
+            psql("TRUNCATE north.owned")
+            cursor = self.connect(Schema="north, public", Autocommit=False).cursor()
+            with self.assertRaisesRegex(postgresql.Error, "invalid transaction termination"):
+                cursor.executemany("CALL add_two(:a)", [(1,), (2,)])
+            cursor.connection.close()
+            self.assertEqual(psql("SELECT count(*) FROM north.owned"), "0")
         self.assertEqual(psql("SELECT count(*) FROM owned"), "0")
 
     def test_a_program_may_set_its_own_path(self):

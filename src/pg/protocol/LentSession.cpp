@@ -114,9 +114,11 @@ bool SetsSearchPath(const std::string& sql) {
     lexer.SkipComments = lexer.NoKeywordLookup = true;
     std::string_view word;
     const auto is = [&](auto... names) { return (EqualsNoCase(word, names) || ...); };
-    for (int code = sySemicolon; code != lkEnd; code = lexer.GetNext(word)) {
-        if (code != sySemicolon) continue;
-        if (lexer.GetNext(word); is("SET")) {
+    bool isFirst = true, callsFunction = false;  // what stands in a text is not called, but for a block
+    for (int code; (code = lexer.GetNext(word)) != lkEnd;) {
+        callsFunction |= is("set_config") || (isFirst && is("DO"));
+        if (!std::exchange(isFirst, code == sySemicolon)) continue;
+        if (is("SET")) {
             if (lexer.GetNext(word); is("SESSION")) lexer.GetNext(word);
             if (is("search_path", "SCHEMA")) return true;
         } else if (is("RESET")) {
@@ -124,5 +126,5 @@ bool SetsSearchPath(const std::string& sql) {
         }
     }
     const auto has = [&](const char* text) { return strcasestr(sql.c_str(), text) != nullptr; };
-    return has("set_config") && has("search_path") && !has("true");
+    return callsFunction && has("set_config") && has("search_path") && has("false");
 }

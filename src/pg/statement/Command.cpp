@@ -6,6 +6,7 @@
 #include "net/Socket.h"
 #include "pg/format/Encoders.h"
 #include "pg/protocol/LentSession.h"
+#include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
@@ -224,7 +225,9 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
         } catch (const EPgError& error) {
             const auto session = connection_.GetSession();
             auto* lent = session->Protocol.GetLent();
-            if (!lent || !lent->MustRunAlone(error) || parsed_->HasSeveralStatements) throw;
+            // Without autocommit it belongs to a transaction of the program, even when that has been undone by now.
+            if (!lent || !connection_.AutoCommit || !lent->MustRunAlone(error)) throw;
+            if (PlainStatement(parsed_->Text, parsed_->HasEscapes).Commands.size() > 1) throw;
             const FlagWhile alone(session->Protocol.RunsAlone);
             result.Restart();
             AskServer(result, options);
