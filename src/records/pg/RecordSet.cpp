@@ -211,8 +211,16 @@ void TPgSQLRecordSet::RunInBlocks(std::unique_ptr<RecordReader> reader) {
     }
     CountReturned(storage_->Items.size());
     auto& source = side_ ? side_->GetConnection() : connection;
-    stream_ = std::make_shared<TPgSQLReadStream>(source.GetProtocol(), std::move(options.Portal), isCursor,
-                                                 [&source] { return source.GetCodecSettings(); });
+    // A session beside has the same types and writes money alike, but only this one has been asked about them.
+    const auto getSettings = [&source, &connection, own = connection.GetCodecSettings()] {
+        auto settings = source.GetCodecSettings();
+        if (&source == &connection) return settings;
+        settings.StyledTypes = connection.GetTypes().GetStyledTypes();
+        settings.Abbreviations = own.Abbreviations;
+        settings.Money = own.Money;
+        return settings;
+    };
+    stream_ = std::make_shared<TPgSQLReadStream>(source.GetProtocol(), std::move(options.Portal), isCursor, getSettings);
     if (reader->IsCanceled()) return ClosePortal();
     reader->OnCheckCancel = nullptr;  // from now on asked before each block
     reader_ = std::move(reader);

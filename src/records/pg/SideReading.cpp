@@ -49,6 +49,7 @@ bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
     for (const auto& [name, value] : first) {
         const auto known = facts.find(name);
         if (known != facts.end() && known->second == value) continue;
+        if (name == "lc_monetary") return false;  // it ends with the transaction, and the server does not tell
         AddToList(calls, "pg_catalog.set_config(" + PgSQLInfo.QuoteStr(name) + ", " + PgSQLInfo.QuoteStr(value) + ", true)",
                   ", ");
     }

@@ -152,13 +152,31 @@ TEST_F(BlocksTest, ComeOnAnotherSessionThatSeesTheSame) {
     EXPECT_EQ(Read(), 60);
 }
 
+// The session that opened them has asked about these types, not the one that reads them.
+TEST_F(BlocksTest, HaveDatesInsideOfTheProgramsOwnTypes) {
+    Run("CREATE TYPE stay AS (day date); CREATE TABLE stays AS SELECT '(2024-02-13)'::stay FROM generate_series(1, 20)");
+    Run("SET datestyle = 'German'");
+    Open("SELECT stay FROM stays");
+    std::string days;
+    for (int i = 0; i < 20; ++i) {
+        if (i == 10) Run("TRUNCATE stays");  // the other session is in its own style from now on
+        days += rows_->GetFieldAsVariant(rows_->Fields()[0], *rows_->GetNextRecord()).ToText();
+    }
+    while (days.starts_with("(2024-02-13)")) days.erase(0, 12);
+    EXPECT_EQ(days, "");
+    Run("DROP TABLE stays; DROP TYPE stay");
+}
+
 // What a login finds there may have changed since, and a transaction that waits for its program may have no long life.
 TEST_F(BlocksTest, StayWhereAnotherSessionWouldDiffer) {
     const std::pair<const char*, const char*> settings[] = {
+        {"SET lc_monetary = 'POSIX'", "RESET lc_monetary"},
         {"ALTER ROLE CURRENT_USER SET datestyle = 'German'", "ALTER ROLE CURRENT_USER RESET datestyle"},
         {"SET idle_in_transaction_session_timeout = '1h'", "RESET idle_in_transaction_session_timeout"},
     };
     for (const auto& [set, reset] : settings) {
+        connection.Disconnect();  // and the other session with it
+        connection.Connect();
         Run(set);
         Open("SELECT d::date::text FROM generate_series(timestamp '2024-01-01', '2024-04-01', '1 day') d");
         EXPECT_EQ(Run("SELECT count(*) FROM pg_cursors WHERE is_holdable"), "1;") << set;
