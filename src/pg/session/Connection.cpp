@@ -30,7 +30,7 @@ void TPgSQLConnection::TakeSettings(const TPgSQLConnection& source) {
     OnError = source.OnError;
 }
 
-std::string TPgSQLConnection::GetDatabase() const {
+std::string TPgSQLConnection::GetPlace() const {
     const auto plan = GetLoginPlan();
     const auto& settings = plan ? plan->Settings : Settings;
     const auto way = settings.GetTransport();

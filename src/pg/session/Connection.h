@@ -47,7 +47,7 @@ public:
     std::shared_ptr<const PgLoginPlan> GetLoginPlan() const { return plan_.load(); }
     // The database that is open, or would be, with the way there: elsewhere the numbers of types, tables and large objects mean
     // others, also in a database of the same name.
-    std::string GetDatabase() const;
+    std::string GetPlace() const;
     // For a session of the driver's own: it will be where that of `first` is, and the program's handlers hear nothing of it.
     void StandBeside(const TPgSQLConnection& first);
     // Another session beside the open one, for work of the driver's own, which connects it. It is free for the next one when
@@ -134,7 +134,7 @@ private:
     void SetUpSession(bool isNew = true);
     void AskForSettings();
     void RememberFloats();
-    std::string GetLoginName() const { return GetLoginPlan()->Settings.Username + '\n' + GetDatabase(); }
+    std::string GetLoginName() const { return GetLoginPlan()->Settings.Username + '\n' + GetPlace(); }
     void FinishReset();
     std::string_view GetWantedEncoding() const { return session_->Protocol.IsRedshift ? "UTF8" : Settings.GetClientEncoding(); }
     void SetEncoding(std::string_view name);

@@ -17,7 +17,7 @@ constexpr std::int32_t ReadAndWrite = 0x60000, FromStart = 0, FromEnd = 2;
 }  // namespace
 
 TPgSQLLargeObject::TPgSQLLargeObject(TPgSQLConnection& connection, std::uint32_t oid, bool isUnicode)
-    : TBlob(isUnicode), connection_(&connection), database_(connection.GetDatabase()), oid_(oid) {
+    : TBlob(isUnicode), connection_(&connection), database_(connection.GetPlace()), oid_(oid) {
     isNull_ = oid == 0;
 }
 
@@ -66,7 +66,7 @@ void TPgSQLLargeObject::Ask(TPgSQLConnection& connection, const std::function<vo
 
 void TPgSQLLargeObject::WithObject(const std::function<void(TPgSQLLargeObjectsAPI& api, std::int32_t descriptor)>& operation) {
     auto descriptor = IsOpen() ? descriptor_ : -1;
-    if (descriptor < 0 && connection_->GetDatabase() != database_) {
+    if (descriptor < 0 && connection_->GetPlace() != database_) {
         throw Exception("The large object is in another database");
     }
     Ask(*connection_, [&](auto& api) {
@@ -111,7 +111,7 @@ void TPgSQLLargeObject::CreateObject() {
     CloseObject();
     Ask(*connection_, [this](auto& api) { oid_ = api.LOCreate(0); });
     unlinked_ = 0;
-    database_ = connection_->GetDatabase();
+    database_ = connection_->GetPlace();
     isNull_ = false;
     loaded_ |= Cached;
     hasChanges_ = !content_.empty();
@@ -182,7 +182,7 @@ bool TPgSQLLargeObject::IsUndone() const { return fate_ && (fate_->Undone != und
 // In another database, or written by a transaction that others do not see yet.
 bool TPgSQLLargeObject::IsOutOfReach(TPgSQLConnection& connection) const {
     if (oid_ == 0) return false;
-    if (connection.GetDatabase() != database_) return true;
+    if (connection.GetPlace() != database_) return true;
     return hasWritten_ && fate_->IsOpen && connection.GetProtocol().WatchTransaction() != fate_;
 }
 

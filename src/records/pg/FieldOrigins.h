@@ -10,10 +10,7 @@
 // What is known of the statement that has brought the records of a result. It stays with them.
 struct PgRecordOrigin final : RecordOrigin {
     PgRecordOrigin(std::string query, bool hasEscapes, const TPgSQLConnection& connection)
-        : Query(std::move(query)),
-          HasEscapes(hasEscapes),
-          Database(connection.GetDatabase()),
-          Schema(connection.Settings.Schema) {}
+        : Query(std::move(query)), HasEscapes(hasEscapes), Database(connection.GetPlace()), Schema(connection.Settings.Schema) {}
 
     std::string Query;
     bool HasEscapes;                      // how its texts are read

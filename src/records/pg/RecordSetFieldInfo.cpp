@@ -11,7 +11,7 @@ std::shared_ptr<RecordOrigin> TPgSQLRecordSet::MakeOrigin(std::string_view query
 
 void TPgSQLRecordSet::CheckDatabase() const {
     const auto* origin = static_cast<const PgRecordOrigin*>(SharedOf(*storage_).Origin.get());
-    if (origin && origin->Database != command_.GetConnection().GetDatabase()) {
+    if (origin && origin->Database != command_.GetConnection().GetPlace()) {
         throw Exception("The records were read from another database");
     }
 }
