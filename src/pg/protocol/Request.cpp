@@ -140,9 +140,7 @@ void PgRequest::Begin(std::string_view sql) {
 
 void PgRequest::Prelude(std::string_view sql) {
     AddQuestion();
-    taker_ = nullptr;
-    AddCommand(sql);
-    taker_ = &handler_;
+    Begin(sql);
 }
 
 // Behind a pooler, in front of the first statement of a transaction.
