@@ -288,6 +288,7 @@ public:
     // depth counts the brackets around the lexeme, outputPos is its place in the text for the server.
     void Next(int code, std::string_view lexem, std::size_t depth, std::size_t outputPos) {
         several_ |= ended_;
+        facts_.Next(code, lexem);
         if (!ended_) values_.Next(code, lexem, depth, outputPos);
         if (depth > 0) return;
         type_.Next(code);
@@ -298,6 +299,7 @@ public:
     }
 
     void Finish(ParsedSql& sql) const {
+        static_cast<TextFacts&>(sql) = facts_.Finish(sql.Text);
         sql.Type = ended_ ? firstType_ : type_.Type;
         sql.HasSeveralStatements = several_;
         sql.AsksForData = asksForData_;
@@ -311,7 +313,8 @@ private:
     TypeReader type_;  // of the statement that is read
     TParsedSQLType firstType_ = qtUnknown;
     ValuesReader values_;  // of the first statement
-    bool ended_ = false;   // the first statement has
+    FactReader facts_;
+    bool ended_ = false;  // the first statement has
     bool several_ = false;
     bool asksForData_ = false;
 };

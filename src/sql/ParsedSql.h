@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "sql/StatementType.h"
+#include "sql/TextFacts.h"
 
 // A place where a value goes into the statement.
 struct SqlMarker {
@@ -16,7 +17,7 @@ struct SqlMarker {
 };
 
 // A statement as the server takes it, and what its text tells about it.
-struct ParsedSql {
+struct ParsedSql : TextFacts {
     std::string Text;                 // every marker is a "$n"
     std::vector<std::string> Params;  // names in order of appearance
     std::vector<SqlMarker> Markers;   // in the order of the text

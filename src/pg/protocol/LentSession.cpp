@@ -1,11 +1,10 @@
 #include "pg/protocol/LentSession.h"
 
-#include <string.h>
-
 #include <algorithm>
 
 #include "pg/protocol/PlainStatement.h"
 #include "runtime/Text.h"
+#include "sql/ParsedSql.h"
 #include "sql/PgDialect.h"
 
 void LentSession::TellServer(std::int64_t number) {
@@ -67,8 +66,8 @@ std::string LentSession::AddSearchPath(std::string_view text) {
     own_.clear();
     done_ = 0;
     if (!HasSearchPath()) return std::string(text);
-    const PlainStatement script(std::string(text),
-                                EqualsNoCase(session_.GetParameterStatus("standard_conforming_strings"), "off"));
+    const bool hasEscapes = EqualsNoCase(session_.GetParameterStatus("standard_conforming_strings"), "off");
+    const PlainStatement script(std::string(text), hasEscapes);
     const auto path = "SET LOCAL search_path TO " + searchPath_ + ";";
     std::string result;
     std::size_t copied = 0, seen = 0;
@@ -84,7 +83,7 @@ std::string LentSession::AddSearchPath(std::string_view text) {
         }
         if (command.Role != TransactionRole::Ends && !command.Chains) continue;
         // What the program has set by then stays.
-        hasOther |= SetsSearchPath(std::string(text.substr(seen, command.Start - seen)));
+        hasOther |= ParseSql(text.substr(seen, command.Start - seen), true, SqlMarkers::None, hasEscapes).SetsSearchPath;
         isWanted = !hasOther;
         seen = command.Start;
     }
@@ -107,24 +106,4 @@ std::int32_t LentSession::FindPosition(std::int32_t position) const {
 bool LentSession::MustRunAlone(const EPgError& error) {
     const bool isRefused = error.ErrorCode == "25001" || error.ErrorCode == "2D000";
     return isRefused && !session_.RunsAlone && HasSearchPath() && session_.TransactionStatus() == 'I';
-}
-
-bool SetsSearchPath(const std::string& sql) {
-    TPgParser lexer(sql);
-    lexer.SkipComments = lexer.NoKeywordLookup = true;
-    std::string_view word;
-    const auto is = [&](auto... names) { return (EqualsNoCase(word, names) || ...); };
-    bool isFirst = true, callsFunction = false;  // what stands in a text is not called, but for a block
-    for (int code; (code = lexer.GetNext(word)) != lkEnd;) {
-        callsFunction |= is("set_config") || (isFirst && is("DO"));
-        if (!std::exchange(isFirst, code == sySemicolon)) continue;
-        if (is("SET")) {
-            if (lexer.GetNext(word); is("SESSION")) lexer.GetNext(word);
-            if (is("search_path", "SCHEMA")) return true;
-        } else if (is("RESET")) {
-            if (lexer.GetNext(word); is("search_path", "ALL")) return true;
-        }
-    }
-    const auto has = [&](const char* text) { return strcasestr(sql.c_str(), text) != nullptr; };
-    return callsFunction && has("set_config") && has("search_path") && has("false");
 }

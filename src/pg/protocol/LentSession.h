@@ -59,6 +59,3 @@ private:
     std::vector<OwnCommand> own_;  // in the last text of the simple protocol
     std::size_t done_ = 0;         // so many of its commands
 };
-
-// Whether the text sets the search path for the session, not only for its transaction. What functions do inside is not seen.
-bool SetsSearchPath(const std::string& sql);

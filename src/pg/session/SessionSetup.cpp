@@ -8,7 +8,6 @@
 #include "pg/protocol/Request.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
-#include "pg/session/PlanText.h"
 #include "pg/values/TimeLiteral.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/DateTime.h"
@@ -16,6 +15,7 @@
 #include "runtime/Sync.h"
 #include "runtime/TimeLimit.h"
 #include "sql/PgDialect.h"
+#include "sql/TextFacts.h"
 
 // What a session must be told after the login, and what the value formats must know of it.
 
@@ -209,7 +209,7 @@ bool TPgSQLConnection::HasExactFloats() {
 }
 
 void TPgSQLConnection::NoteText(const std::string& sql) {
-    if (!SetsFloatDigits(sql)) return;
+    if (!Mentions(sql, "extra_float_digits")) return;
     session_->HasExactFloats = false;  // in doubt
     auto& known = KnownFloats();
     const std::lock_guard lock(ProcessMutex<ExactFloats>());

@@ -10,7 +10,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/session/Connection.h"
 #include "pg/session/KnownStatements.h"
-#include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/StatementRun.h"
@@ -23,14 +22,6 @@
 using enum TParsedSQLType;
 
 namespace {
-
-// COMMIT, END or PREPARE TRANSACTION, when the server has answered ROLLBACK.
-bool WantedToCommit(std::string_view sql) {
-    TPgParser lexer(sql);
-    lexer.SkipComments = true;
-    std::string_view word;
-    return lexer.GetNext(word) != kwRollback && !EqualsNoCase(word, "ABORT");
-}
 
 // A batch that fails costs an open transaction. One with more values than a statement takes is spared that.
 class BatchSavepoint {
@@ -218,6 +209,23 @@ TPgSQLCommand::Running::~Running() {
     --command_.textUses_;
 }
 
+TPgSQLCommand::TimedRun::TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session)
+    : command_(command),
+      session_(session ? std::move(session) : command.connection_.GetSession()),
+      deadline_(AfterSeconds(command.CommandTimeout)),
+      limit_(deadline_) {}
+
+TPgSQLCommand::TimedRun::~TimedRun() {
+    limit_.reset();
+    if (std::uncaught_exceptions() <= before_ || !session_->Protocol.IsBroken() || deadline_.Left() != 0) return;
+    const Farewell farewell;
+    try {
+        command_.connection_.CancelQuery();
+    } catch (const std::exception&) {
+        // It cannot be reached.
+    }
+}
+
 void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     connection_.TellErrors([&] {
         try {
@@ -235,7 +243,7 @@ void TPgSQLCommand::Run(CommandResult& result, const RunOptions& options) {
     });
 }
 
-void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
+void TPgSQLCommand::AskServer(CommandResult& result, const RunOptions& options) {
     FindParams();
     CheckText();
     if (options.Items <= 0) return Finished(result, 0);
@@ -244,26 +252,34 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     const auto lock = protocol.Lock();
     Finished(result, 0);
     protocol.CheckUsable();  // in the middle of something else not even a transaction may begin
-    const Running running(*this);
-    auto& readers = connection_.GetSession()->SideReaders;
-    std::optional<PgSideReaders::Watch> readersWatch;
-    if (readers.Any()) {
-        if (!parsed_->IsQuery() || !CallsOnlyKnownFunctions(parsed_->Text, parsed_->HasEscapes)) readers.LeaveTables();
-        readersWatch.emplace(readers, protocol.GetProcessID());
-    }
-    result.Begin(parsed_);
+    const OnFailure undo([&] { Finished(result, 0); });
     // A COMMIT inside of a procedure would leave the search path of a lent session behind.
     const bool isWork =
         parsed_->Type == qtCallProc && !protocol.RunsAlone && protocol.GetLent() && protocol.GetLent()->HasSearchPath();
-    const auto deadline = AfterSeconds(CommandTimeout);
-    const OnFailure undo([&] {
-        Finished(result, 0);
-        StopWhenLate(protocol, deadline);
-    });
     const TPgSQLTransaction::Statement statement(transaction, isWork);
     const bool hasFailed = protocol.TransactionStatus() == 'E';
+    const TimedRun running(*this);  // what undoes the statement has time of its own
+    const auto readers = KeepTablesFree();
+    result.Begin(parsed_);
+    Send(result, options);
+    NoteSettings();
+    if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
+    if (hasFailed && result.IsRolledBack && !parsed_->RollsBack) transaction.RaiseRolledBack();
+    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
+}
 
-    const TimeLimit limit(deadline);
+// Others may read beside this session, and the statement must not wait for their tables.
+std::optional<PgSideReaders::Watch> TPgSQLCommand::KeepTablesFree() const {
+    auto& readers = connection_.GetSession()->SideReaders;
+    if (!readers.Any()) return std::nullopt;
+    if (!parsed_->IsQuery() || !parsed_->CallsOnlyKnownFunctions) readers.LeaveTables();
+    return std::optional<PgSideReaders::Watch>(std::in_place, readers, connection_.GetProtocol().GetProcessID());
+}
+
+// Large objects go first, and values that stand for them take their places.
+void TPgSQLCommand::Send(CommandResult& result, RunOptions options) {
+    auto& protocol = connection_.GetProtocol();
+    auto& transaction = connection_.GetInternalTransaction();
     std::optional<TParamDescs> sent;
     if (const auto kind = FindBlobs(Params, options.Item, options.Items); kind != BlobKind::None) {
         for (const int param : parsed_->Bound) Params[param].GetItemValue(options.Item + options.Items - 1);  // raises if missing
@@ -283,24 +299,15 @@ void TPgSQLCommand::AskServer(CommandResult& result, RunOptions options) {
     } else {
         run.Run();
     }
-    if (!connection_.GetKnownRoutines().IsEmpty() && CallsSetConfig(parsed_->Text)) protocol.MeaningChanged();
-    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && SetsSearchPath(parsed_->Text)) lent->LeaveSearchPath();
     transaction.StatementDone();
     savepoint.Release();
-    if (isWork && statement.HasBegun() && connection_.AutoCommit) transaction.Commit();
-    if (hasFailed && result.IsRolledBack && WantedToCommit(parsed_->Text)) transaction.RaiseRolledBack();
-    Finished(result, parsed_->Type == qtCopyOut ? 0 : result.RowsAffected);
 }
 
-// The server does not know that nobody waits any more. It would go on, and store what the program takes for failed.
-void TPgSQLCommand::StopWhenLate(const SessionState& session, const Deadline& deadline) noexcept {
-    if (!session.IsBroken() || deadline.Left() != 0) return;
-    const Farewell farewell;
-    try {
-        connection_.CancelQuery();
-    } catch (const std::exception&) {
-        // It cannot be reached.
-    }
+// The server does not report what such a statement has set.
+void TPgSQLCommand::NoteSettings() {
+    auto& protocol = connection_.GetSession()->Protocol;  // a handler may have closed it
+    if (!connection_.GetKnownRoutines().IsEmpty() && Mentions(parsed_->Text, "set_config")) protocol.MeaningChanged();
+    if (auto* lent = protocol.GetLent(); lent && lent->HasSearchPath() && parsed_->SetsSearchPath) lent->LeaveSearchPath();
 }
 
 // For each parameter the type of its first marker.
@@ -327,7 +334,7 @@ void TPgSQLCommand::SendText(const std::string& sql, CommandResult& result) {
     PgRequest request(connection_.GetProtocol(), result);
     connection_.GetInternalTransaction().AddBegin(request);
     request.Query(sql);
-    connection_.GetProtocol().IsNextSetHarmless = !parsed_->HasSeveralStatements && SetsNoMeaning(sql);
+    connection_.GetProtocol().IsNextSetHarmless = parsed_->SetsNoMeaning;
     request.Run();
     result.Finish();
 }

@@ -13,6 +13,7 @@
 #include "access/Command.h"
 #include "pg/format/TypeRegistry.h"
 #include "pg/protocol/CancelRequest.h"
+#include "pg/session/SideReaders.h"
 #include "pg/statement/StatementRun.h"
 #include "runtime/FunctionRef.h"
 #include "sql/ParsedSql.h"
@@ -139,12 +140,33 @@ private:
     };
     bool IsRunning() const { return textUses_ > 0; }  // then its text and parameters are in use
 
+    // The same for the time that the program gives it. When that is over, waiting fails and costs the session. The server does
+    // not know that nobody waits any more: it is told, or it would go on, and store what the program takes for failed.
+    class TimedRun {
+    public:
+        // session: whose answers are awaited, when it is not that of the connection.
+        explicit TimedRun(TPgSQLCommand& command, std::shared_ptr<PgSession> session = nullptr);
+        ~TimedRun();
+        TimedRun(const TimedRun&) = delete;
+        TimedRun& operator=(const TimedRun&) = delete;
+
+    private:
+        TPgSQLCommand& command_;
+        const Running running_{command_};
+        const std::shared_ptr<PgSession> session_;
+        const Deadline deadline_;
+        std::optional<TimeLimit> limit_;
+        const int before_ = std::uncaught_exceptions();
+    };
+
     StatementDescription Describe() const;
     std::vector<std::uint32_t> GetBlobTypes(BlobKind kind) const;
     void Run(CommandResult& result, const RunOptions& options);
-    void AskServer(CommandResult& result, RunOptions options);
+    void AskServer(CommandResult& result, const RunOptions& options);
+    std::optional<PgSideReaders::Watch> KeepTablesFree() const;
+    void Send(CommandResult& result, RunOptions options);
+    void NoteSettings();
     void SendText(const std::string& sql, CommandResult& result);
-    void StopWhenLate(const SessionState& session, const Deadline& deadline) noexcept;
     std::vector<std::uint32_t> GetDeclaredTypes() const;
     void TellExecuted(FunctionRef<void()> run);
     void Finished(const CommandResult& result, std::int64_t rowsAffected);

@@ -7,7 +7,6 @@
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
 #include "pg/session/Connection.h"
-#include "pg/session/PlanText.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
 #include "pg/values/TypeCodes.h"
@@ -83,11 +82,10 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
     if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     auto known = types_.Interpret(description, declaredTypes);
     // NoteText must see each run of a text that sets the digits of floats.
-    if (sql_.Text.size() > KnownStatements::MaxTextSize || SetsFloatDigits(sql_.Text)) return known;
-    known.CanBeHabit =
-        sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && CallsOnlyKnownFunctions(sql_.Text, sql_.HasEscapes);
+    if (sql_.Text.size() > KnownStatements::MaxTextSize || Mentions(sql_.Text, "extra_float_digits")) return known;
+    known.CanBeHabit = sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
-    known.CanHavePlan &= known.CanBeHabit && !sql_.AddsRows() && !NamesTheMoment(sql_.Text, sql_.HasEscapes);
+    known.CanHavePlan &= known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
     known.Plan = plan;
     connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
     return known;
@@ -144,7 +142,7 @@ bool StatementRun::InOneTrip() {
     const bool provesFloats = types_.MustProveFloats();
     if (provesFloats) request->Prelude(FloatProof);
     try {
-        options_.Items > 1 ? AddBatch(*request, *attempt->Known, false) : AddAttempt(*request, *attempt);
+        options_.Items > 1 ? AddBatch(*request, *attempt->Known) : AddAttempt(*request, *attempt);
     } catch (const EConvertError&) {
         Forget(*attempt->Known);  // by now another type may take the value
         request.reset();
@@ -206,9 +204,9 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
     if (attempt.Plan.IsParsed) {
         // The plan returns the columns of the last run, or is refused.
         if (!known.Columns.empty()) request.TellFields(known.Columns);
-        Bind(request, portal, name, known, FormatsOf(known.Columns), false);
+        Bind(request, portal, name, known, FormatsOf(known.Columns));
     } else {
-        const auto formats = GetResultFormats(known, false);
+        const auto formats = GetResultFormats(known);
         // A type is declared because of what the server would choose by itself, which may be something else by now.
         if (attempt.Known != attempt.Plain) {
             request.Parse("", sql_.Text);
@@ -217,7 +215,7 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
         request.Parse(name, sql_.Text, known.DeclaredTypes);
         request.DescribeStatement(name, formats);
         if (attempt.IsTrial) request.Prelude(BeginTrial);
-        Bind(request, portal, name, known, formats, false);
+        Bind(request, portal, name, known, formats);
     }
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
     if (attempt.IsTrial) {
@@ -285,7 +283,7 @@ void StatementRun::InTwoTrips() {
     connection_.GetInternalTransaction().AddBegin(*request);
     auto known = Remember(DescribeFirst(request, sql_.Text, {}), {}, {});
     if (options_.Items > 1) {
-        AddBatch(*request, known, true);
+        AddBatch(*request, known);
     } else {
         if (auto ownTypes = types_.GetOwnTypes(known, options_.Item); !ownTypes.empty()) {
             known = Remember(DescribeFirst(request, sql_.Text, ownTypes), ownTypes, {});
@@ -300,13 +298,13 @@ void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
     const auto known = types_.Interpret(DescribeFirst(request, text, declaredTypes));
-    options_.Items > 1 ? AddBatch(*request, known, true) : AddDescribed(*request, known);
+    options_.Items > 1 ? AddBatch(*request, known) : AddDescribed(*request, known);
     request->Run();
     result_.Finish();
 }
 
 void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known) const {
-    Bind(request, options_.Portal, "", known, GetResultFormats(known, true), true);
+    Bind(request, options_.Portal, "", known, GetResultFormats(known));
     request.DescribePortal(options_.Portal);
     request.Execute(options_.Portal, options_.RowLimit);
 }
@@ -367,19 +365,20 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
         request->Parse("", text, description.ParamTypes);
         mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
     }
+    isDescribed_ = true;
     return description;
 }
 
 // Values
 
-std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known, bool isSure) const {
-    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isSure);
+std::span<const std::int16_t> StatementRun::GetResultFormats(const KnownStatement& known) const {
+    return options_.AllAsText ? std::span(&TextFormat, 1) : types_.GetResultFormats(known, isDescribed_);
 }
 
 void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
-                        std::span<const std::int16_t> resultFormats, bool isSure) const {
+                        std::span<const std::int16_t> resultFormats) const {
     const auto settings = connection_.GetCodecSettings();
-    ParamBinder(sql_, params_, known.WireTypes, isSure && !mayHaveMoved_, settings)
+    ParamBinder(sql_, params_, known.WireTypes, AreTypesSure(), settings)
         .Bind(request, portal, name, resultFormats, options_.Item);
 }
 
@@ -401,9 +400,9 @@ bool StatementRun::AskForLists() const {
 }
 
 // A batch is one request: the server runs all of it or nothing. Statements are never put together from values.
-void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, bool isSure) const {
+void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known) const {
     const auto settings = connection_.GetCodecSettings();
-    const auto formats = GetResultFormats(known, isSure);
+    const auto formats = GetResultFormats(known);
     const int end = options_.Item + options_.Items;
     for (int item = options_.Item; item < end;) {
         // Neighbours whose parameters have the same types share a statement.
@@ -411,15 +410,15 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known, boo
         int next = item + 1;
         while (next < end && types_.GetOwnTypes(known, next) == ownTypes) ++next;
 
-        auto declared = isSure ? known.ParamTypes : known.DeclaredTypes, wireTypes = known.WireTypes;
+        auto declared = isDescribed_ ? known.ParamTypes : known.DeclaredTypes, wireTypes = known.WireTypes;
         for (std::size_t i = 0; i < ownTypes.size(); ++i) {
             if (ownTypes[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = ownTypes[i];
         }
-        ParamBinder binder(sql_, params_, wireTypes, isSure && !mayHaveMoved_, settings);
+        ParamBinder binder(sql_, params_, wireTypes, AreTypesSure(), settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {
             const int rows = std::min(asLists_ ? GetListRows(sql_) : 1, next - item);
             if (rows != parsedRows) request.Parse("", rows == 1 ? sql_.Text : RepeatValues(sql_, rows), Repeat(declared, rows));
-            if (!isSure && !asLists_ && item == options_.Item && ownTypes.empty()) request.DescribeStatement("", formats);
+            if (!isDescribed_ && !asLists_ && item == options_.Item && ownTypes.empty()) request.DescribeStatement("", formats);
             binder.Bind(request, "", "", formats, item, rows);
             if (item == options_.Item) request.DescribePortal("");
             request.Execute("");

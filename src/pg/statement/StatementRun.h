@@ -67,14 +67,14 @@ private:
     TPgSQLItemDescs AskForColumns() const;
     void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
-    // isSure: the types hold, since they were described in this very request.
-    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
+    bool AreTypesSure() const { return isDescribed_ && !mayHaveMoved_; }
+    std::span<const std::int16_t> GetResultFormats(const KnownStatement& known) const;
     void Bind(PgRequest& request, std::string_view portal, std::string_view name, const KnownStatement& known,
-              std::span<const std::int16_t> resultFormats, bool isSure) const;
+              std::span<const std::int16_t> resultFormats) const;
 
     bool MayTakeLists() const;
     bool AskForLists() const;
-    void AddBatch(PgRequest& request, const KnownStatement& known, bool isSure) const;
+    void AddBatch(PgRequest& request, const KnownStatement& known) const;
 
     TPgSQLConnection& connection_;
     const ParsedSql& sql_;
@@ -83,5 +83,6 @@ private:
     CommandResult& result_;
     const StatementTypes types_;
     bool asLists_ = false;       // the rows of a batch
-    bool mayHaveMoved_ = false;  // to another server, since the parameters were described
+    bool isDescribed_ = false;   // by the server, in this very run
+    bool mayHaveMoved_ = false;  // to another server, since then
 };

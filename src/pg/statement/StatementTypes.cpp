@@ -19,10 +19,7 @@ constexpr std::size_t MaxBinaryColumns = 100;
 bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOid == oidBool; }
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
-bool MayStore(const ParsedSql& sql) {
-    return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) ||
-           !EqualsNoCase(std::string_view(sql.Text).substr(0, 6), "select");
-}
+bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
 
 }  // namespace
 

@@ -256,13 +256,8 @@ bool TPgSQLRecordSet::RunAsCursor(RowReader& reader, const std::string& name) {
 
 void TPgSQLRecordSet::ReadFirstBlock(TPgSQLCommand& command, RowReader& reader, const std::string& name) {
     auto& protocol = command.GetConnection().GetProtocol();
-    const auto deadline = AfterSeconds(command.CommandTimeout);
-    const OnFailure close([&] {
-        protocol.ClosePortalLater(name);
-        command.StopWhenLate(protocol, deadline);
-    });
-    const TimeLimit limit(deadline);
-    const TPgSQLCommand::Running running(command);
+    const OnFailure close([&] { protocol.ClosePortalLater(name); });
+    const TPgSQLCommand::TimedRun running(command);
     PgRequest request(protocol, reader);
     request.DescribePortal(name);
     request.Execute(name, FetchRows);
@@ -419,9 +414,6 @@ bool TPgSQLRecordSet::Fetch() {
     const auto source = side ? side->GetConnection().GetSession() : session;
     try {
         const auto lock = command_.GetConnection().GetProtocol().Lock();
-        const auto deadline = AfterSeconds(command_.CommandTimeout);
-        const TimeLimit limit(deadline);
-        const TPgSQLCommand::Running running(command_);
         std::optional<TPgSQLConnection::WorkBeside> work;
         if (side) {
             if (side->IsOver()) {
@@ -430,7 +422,7 @@ bool TPgSQLRecordSet::Fetch() {
             }
             work.emplace(command_.GetConnection(), side->GetConnection());
         }
-        const OnFailure stop([&] { command_.StopWhenLate(source->Protocol, deadline); });
+        const TPgSQLCommand::TimedRun running(command_, source);
         const int count = FetchRows > 0 ? FetchRows : std::numeric_limits<int>::max();
         stream->Await(count);
         if (stream_ != stream) return false;

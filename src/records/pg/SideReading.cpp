@@ -5,7 +5,6 @@
 
 #include "pg/protocol/LentSession.h"
 #include "pg/protocol/TextQuery.h"
-#include "pg/session/PlanText.h"
 #include "pg/statement/BlobParams.h"
 #include "pg/statement/Command.h"
 #include "sql/PgDialect.h"
@@ -64,21 +63,6 @@ bool MakeAlike(const SessionFacts& first, TPgSQLConnection& other) {
     return true;
 }
 
-// Rows that are locked would keep the connection's own statements waiting, and a sequence's last value belongs to a session.
-bool DependsOnSession(const ParsedSql& sql) {
-    TPgParser lexer(sql.Text, sql.HasEscapes);
-    lexer.SkipComments = lexer.NoKeywordLookup = true;
-    std::string_view word;
-    const auto is = [&](std::string_view name) { return EqualsNoCase(word, name); };
-    bool isLock = false;
-    for (int code; (code = lexer.GetNext(word)) != lkEnd;) {
-        if (isLock && (is("update") || is("share") || is("no") || is("key"))) return true;
-        isLock = is("for");
-        if (is("currval") || is("nextval") || is("lastval") || is("random") || is("current_setting")) return true;
-    }
-    return false;
-}
-
 }  // namespace
 
 std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
@@ -87,7 +71,7 @@ std::shared_ptr<TPgSideReading> TPgSideReading::Begin(TPgSQLCommand& command) {
     const auto& sql = *command.GetParsedSQL();
     const bool canHaveOne = first.Settings.MultipleConnections && first.VersionIsEqualOrHigher(9, 1) && protocol.KeepsPlans();
     if (!canHaveOne || FindBlobs(command.Params, 0, 1) != BlobKind::None) return nullptr;
-    if (!CallsOnlyKnownFunctions(sql.Text, sql.HasEscapes) || DependsOnSession(sql)) return nullptr;
+    if (!sql.CallsOnlyKnownFunctions || sql.DependsOnSession) return nullptr;
     try {
         const auto& facts = AskForFacts(first, false);
         if (facts.at("").empty()) return nullptr;

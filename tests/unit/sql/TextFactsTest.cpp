@@ -1,61 +1,60 @@
 #include <gtest/gtest.h>
 
-#include "pg/protocol/LentSession.h"
-#include "pg/session/PlanText.h"
+#include "sql/ParsedSql.h"
 
 namespace {
 
-TEST(PlanTextTest, TheMomentInQuotes) {
+TEST(TextFactsTest, TheMomentInQuotes) {
     for (const auto* sql :
          {"SELECT 'now'::timestamp", "SELECT timestamp 'Today 10:00'", "SELECT '10:00yesterday'", "SELECT $$tomorrow$$",
           R"(SELECT E'\x6eow')", "SELECT 'now()'::timestamp", "SELECT 'no'\n'w'::timestamp"}) {
-        EXPECT_TRUE(NamesTheMoment(sql, false)) << sql;
+        EXPECT_TRUE(ParseSql(sql).NamesTheMoment) << sql;
     }
     for (const auto* sql : {"SELECT now()", "SELECT now(), 'known'", "SELECT today FROM t", "SELECT 'snow'"}) {
-        EXPECT_FALSE(NamesTheMoment(sql, false)) << sql;
+        EXPECT_FALSE(ParseSql(sql).NamesTheMoment) << sql;
     }
 }
 
-TEST(PlanTextTest, SettingsOnWhichNoMeaningDepends) {
+TEST(TextFactsTest, SettingsOnWhichNoMeaningDepends) {
     for (const auto* sql :
          {"SET LOCAL statement_timeout = 5", "set session Lock_Timeout to 5", "/* x */ SET my.tenant = 'search_path'"}) {
-        EXPECT_TRUE(SetsNoMeaning(sql)) << sql;
+        EXPECT_TRUE(ParseSql(sql).SetsNoMeaning) << sql;
     }
     for (const auto* sql : {"SET search_path = my.statement_timeout", "SET LOCAL ROLE a", "SET TIME ZONE 'x.y'", "SET SCHEMA 'a'",
                             "SET SESSION AUTHORIZATION statement_timeout", "RESET statement_timeout", "SELECT my.f()"}) {
-        EXPECT_FALSE(SetsNoMeaning(sql)) << sql;
+        EXPECT_FALSE(ParseSql(sql).SetsNoMeaning) << sql;
     }
 }
 
-TEST(PlanTextTest, SearchPathsOfTheSession) {
+TEST(TextFactsTest, SearchPathsOfTheSession) {
     for (const auto* sql :
          {"set Search_Path to a, b", "SET SESSION SCHEMA 'a'", "/* x */ RESET ALL", "SELECT 1; RESET search_path",
           "SELECT 1;; RESET search_path", "SELECT pg_catalog.set_config('search_path', $1, false)",
           "DO $$ BEGIN PERFORM set_config('search_path', 'a', false); END $$"}) {
-        EXPECT_TRUE(SetsSearchPath(sql)) << sql;
+        EXPECT_TRUE(ParseSql(sql).SetsSearchPath) << sql;
     }
     for (const auto* sql :
          {"SET LOCAL search_path = a", "SHOW search_path", "SELECT 'SET search_path = a'", "SET my.path = 'search_path'",
           "CREATE FUNCTION f() RETURNS int LANGUAGE sql SET search_path = a AS 'SELECT 1'", "ALTER ROLE a SET search_path = a",
           "SELECT set_config('search_path', 'a', true)", "SELECT set_config('search_path', 'a', $1)",
           "CREATE FUNCTION f() RETURNS text LANGUAGE sql AS $$ SELECT set_config('search_path', 'a', false) $$"}) {
-        EXPECT_FALSE(SetsSearchPath(sql)) << sql;
+        EXPECT_FALSE(ParseSql(sql).SetsSearchPath) << sql;
     }
 }
 
-TEST(PlanTextTest, FunctionsThatEveryoneKnows) {
+TEST(TextFactsTest, FunctionsThatEveryoneKnows) {
     for (const auto* sql : {"SELECT count(*) FILTER (WHERE a IN (1, 2)), Now ( ), 'f(1)' FROM t AS x WHERE (a) = ANY ($1)",
                             "INSERT INTO public.first (a, b) VALUES ($1, lower($2)) ON CONFLICT (a) DO NOTHING",
                             "WITH x AS (SELECT 1) TABLE x", "SELECT a::numeric(9, 2) -- f(1)\n * (b + 1) /* f(1) */ FROM t"}) {
-        EXPECT_TRUE(CallsOnlyKnownFunctions(sql, false)) << sql;
+        EXPECT_TRUE(ParseSql(sql).CallsOnlyKnownFunctions) << sql;
     }
     for (const auto* sql :
          {"SELECT f(1)", "SELECT lower(f /* */ (1))", "SELECT * FROM app.lower('x')", "SELECT \"count\"(1)",
           "SELECT first(a) FROM t", "SELECT 1 AS into, f(1)", "MERGE INTO t USING f(1) x ON true WHEN MATCHED THEN DELETE",
           "INSERT INTO t SELECT f(1)", "SELECT 'it''s' || E'\\'' || f('1')"}) {
-        EXPECT_FALSE(CallsOnlyKnownFunctions(sql, false)) << sql;
+        EXPECT_FALSE(ParseSql(sql).CallsOnlyKnownFunctions) << sql;
     }
-    EXPECT_FALSE(CallsOnlyKnownFunctions(R"(SELECT 'it\'s', f('1'))", true));
+    EXPECT_FALSE(ParseSql(R"(SELECT 'it\'s', f('1'))", true, SqlMarkers::All, true).CallsOnlyKnownFunctions);
 }
 
 }  // namespace

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// What a text does, as far as its own words tell. What functions, triggers and rules do inside is not seen. As long as nobody has
+// read the text, each fact stands as it does in doubt.
+struct TextFacts {
+    // It calls none but some of the server's own functions that everyone knows. Those that people write may do anything, such as
+    // change settings and tables, or read what they claim not to. But what is called without a bracket, or bears one of those
+    // names, is as hidden as what a trigger does.
+    bool CallsOnlyKnownFunctions = false;
+
+    // It locks rows, or asks for what only its session has, as currval does.
+    bool DependsOnSession = true;
+
+    // A quoted constant may say "now" or "today": the server replaces that when it parses the text, not when it runs it. So the
+    // plan of such a text must not be kept.
+    bool NamesTheMoment = true;
+
+    // It is a SET that changes the meaning of no text, such as one for a time limit, or for a variable that only the program's
+    // own functions read.
+    bool SetsNoMeaning = false;
+
+    bool SetsSearchPath = false;  // for the session, not only for its transaction
+    bool IsSelect = false;        // begins with that word: no WITH in front can change data
+    bool RollsBack = false;       // begins with ROLLBACK or ABORT
+};
+
+// Finds them, lexeme by lexeme. Words keep their letter case, and texts their quotes.
+class FactReader {
+public:
+    void Next(int code, std::string_view lexem);
+    TextFacts Finish(const std::string& text) const;
+
+private:
+    enum class State { First, Set, SetName, Reset, Rest };
+    void NextOfStart(int code, std::string_view word);
+    void Call();
+
+    TextFacts facts_{.CallsOnlyKnownFunctions = true, .DependsOnSession = false, .NamesTheMoment = false};
+    State state_ = State::First;
+    int statements_ = 0;
+    int previous_ = 0;
+    std::string_view name_;  // the last word
+    bool isQualified_ = false;
+    bool isTable_ = false;  // behind INTO
+    bool isLocal_ = false;
+    bool maySetConfig_ = false;
+};
+
+// Whether the name stands anywhere in the text, in quotes and blocks as well. It must have an underscore: every new text is asked
+// for such names, so only what stands around one is compared.
+bool Mentions(std::string_view text, std::string_view name);
