@@ -3,7 +3,6 @@
 #include <cstdint>
 
 enum class TParsedSQLType : std::uint8_t {
-    qtUnparsed,
     qtUnknown,
     qtSelect,
     qtCursor,
@@ -20,7 +19,6 @@ enum class TParsedSQLType : std::uint8_t {
     qtSelectInto,
     qtDeleteReturning,
     qtInsertOnConflict,
-    qtUpdateOrInsert,
     qtInsertOnConflictReturning,
     qtCopyIn,
     qtCopyOut,

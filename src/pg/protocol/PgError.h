@@ -25,7 +25,6 @@ public:
              std::int32_t position = 0, std::int32_t lineNumber = 0);
 
     bool IsFatal() const { return Severity == TPgSeverity::sFatal || Severity == TPgSeverity::sPanic; }
-    bool IsUniqueViolation() const { return ErrorCode == "23505"; }
 
     TPgSeverity Severity;
     std::string ErrorCode;  // the SQLSTATE; EVkError::ErrorCode keeps the number in it, 0 when it holds letters

@@ -30,7 +30,8 @@ public:
     explicit TPgSQLConnection(const TVkRecordObjects* objects = GetPgRecordObjects());
     ~TPgSQLConnection() override;
 
-    // Settings count from the next Connect on, their TypeOptions from the next statement on.
+    // They count from the next Connect on. How values look and whether other sessions help count from the next statement on:
+    // TypeOptions, TimeKind, UuidWithBraces, LineBreakConversion, DefaultSortType and MultipleConnections.
     PgSettings Settings;
 
     std::int64_t LastInsertOID = 0;  // of the last statement
