@@ -227,6 +227,107 @@ private:
     bool isNamed_ = false;
 };
 
+// Tells where the markers stand. A column gets the value as it is in SET a = :a, VALUES (:a, 5) and INSERT INTO t SELECT :a. In
+// doubt a marker is a part of an expression.
+class PlaceReader {
+public:
+    explicit PlaceReader(std::vector<MarkerPlace> earlier = {}) : Places(std::move(earlier)) {}
+
+    void Next(int code, std::string_view lexem, std::size_t depth) {
+        if (isMarker_) Places.back() = FindPlace(code);
+        isMarker_ = code == MarkerCode;
+        if (isMarker_) {
+            Places.push_back(MarkerPlace::Expression);
+            isItem_ = BeginsItem(depth);
+            isCast_ = previous_ == Casts;
+        } else if (code == sySemicolon) {
+            *this = PlaceReader(std::move(Places));
+        } else if (code == kwInsert || code == kwSet) {
+            clause_ = code == kwInsert ? Clause::Insert : Clause::Set;
+            depth_ = depth;
+            first_ = std::ssize(Places);
+            isTarget_ = true;
+        } else if (depth == depth_) {
+            NextOfClause(code);
+        }
+        if (code == syOpen && previous_ == Casts) return;
+        const bool isAssigned = clause_ == Clause::Set && depth == depth_ && isTarget_ && lexem == "=";
+        if (isAssigned) isTarget_ = false;
+        if (previous_ == Assigns && EqualsNoCase(lexem, "ROW")) return;
+        previous_ = isAssigned ? Assigns : code == lkIdent && EqualsNoCase(lexem, "CAST") ? Casts : code;
+    }
+
+    std::vector<MarkerPlace> Places;  // of each marker outside dollar blocks
+
+private:
+    // In the place of a code: the "=" behind the name of a column, and CAST with or without its bracket.
+    static constexpr int Assigns = -2, Casts = -3;
+
+    enum class Clause { None, Insert, Values, Select, Set };
+
+    MarkerPlace FindPlace(int next) const {
+        constexpr int ends[] = {lkEnd, syComma, syClose, sySemicolon, kwAs, kwFrom, kwWhere, kwOn, kwReturning, kwWhen};
+        if (next == syColon || (isCast_ && next == kwAs)) return MarkerPlace::Cast;
+        return isItem_ && std::ranges::find(ends, next) != std::end(ends) ? MarkerPlace::Column : MarkerPlace::Expression;
+    }
+
+    bool BeginsItem(std::size_t depth) const {
+        const bool isInRow = depth == depth_ + 1 && (previous_ == syOpen || previous_ == syComma);
+        switch (clause_) {
+            case Clause::Values:
+                return isInRow;
+            case Clause::Select:
+                return depth == depth_ && (previous_ == kwSelect || previous_ == syComma);
+            case Clause::Set:
+                return (depth == depth_ && previous_ == Assigns) || (isInRow && isRow_);
+            default:
+                return false;
+        }
+    }
+
+    void NextOfClause(int code) {
+        switch (code) {
+            case kwValues:
+                if (clause_ == Clause::Insert) clause_ = Clause::Values;
+                break;
+            case kwSelect:
+                if (clause_ == Clause::Insert) clause_ = Clause::Select;
+                break;
+            case syComma:
+                isTarget_ = clause_ == Clause::Set;
+                break;
+            case syOpen:
+                isRow_ = previous_ == Assigns;  // SET (a, b) = (:a, :b)
+                break;
+            case kwUnion:
+            case kwExcept:
+            case kwIntersect:  // such rows have types of their own
+                std::fill(Places.begin() + first_, Places.end(), MarkerPlace::Expression);
+                [[fallthrough]];
+            case kwDistinct:
+            case kwFrom:
+            case kwWhere:
+            case kwOn:
+            case kwReturning:
+            case kwWhen:
+                clause_ = Clause::None;
+                break;
+            default:
+                break;
+        }
+    }
+
+    Clause clause_ = Clause::None;
+    std::size_t depth_ = 0;     // the brackets around the clause
+    std::ptrdiff_t first_ = 0;  // of its markers
+    int previous_ = lkBlank;
+    bool isTarget_ = false;  // the name of a column is read
+    bool isRow_ = false;
+    bool isMarker_ = false;  // the last lexeme
+    bool isItem_ = false;    // it fills a column, if nothing follows
+    bool isCast_ = false;    // CAST(:a
+};
+
 // Writes the text for the server, and keeps the list of its parameters.
 class MarkerWriter {
 public:
@@ -289,6 +390,7 @@ public:
     void Next(int code, std::string_view lexem, std::size_t depth, std::size_t outputPos) {
         several_ |= ended_;
         facts_.Next(code, lexem);
+        places_.Next(code, lexem, depth);
         if (!ended_) values_.Next(code, lexem, depth, outputPos);
         if (depth > 0) return;
         type_.Next(code);
@@ -298,8 +400,9 @@ public:
         type_ = TypeReader();
     }
 
-    void Finish(ParsedSql& sql) const {
+    void Finish(ParsedSql& sql) {
         static_cast<TextFacts&>(sql) = facts_.Finish(sql.Text);
+        FindPlaces(sql);
         sql.Type = ended_ ? firstType_ : type_.Type;
         sql.HasSeveralStatements = several_;
         sql.AsksForData = asksForData_;
@@ -310,8 +413,27 @@ public:
     }
 
 private:
+    // A parameter with several markers has one place when it is the same for all of them.
+    void FindPlaces(ParsedSql& sql) {
+        places_.Next(lkEnd, {}, 0);
+        std::vector<std::size_t> numbers(sql.Params.size());
+        for (std::size_t i = 0; i < sql.Bound.size(); ++i) numbers[static_cast<std::size_t>(sql.Bound[i])] = i;
+        std::vector<bool> isFound(sql.Bound.size());
+        sql.Places.resize(sql.Bound.size());
+        auto next = places_.Places.begin();
+        for (const auto& marker : sql.Markers) {
+            if (marker.InDollarBlock) continue;
+            const auto number = numbers[static_cast<std::size_t>(marker.Param)];
+            auto& place = sql.Places[number];
+            place = !isFound[number] || place == *next ? *next : MarkerPlace::Expression;
+            isFound[number] = true;
+            ++next;
+        }
+    }
+
     TypeReader type_;  // of the statement that is read
     TParsedSQLType firstType_ = qtUnknown;
+    PlaceReader places_;
     ValuesReader values_;  // of the first statement
     FactReader facts_;
     bool ended_ = false;  // the first statement has

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,12 +17,16 @@ struct SqlMarker {
     bool HasName = true;         // a "?" has none but the one it was given
 };
 
+// What decides about the type of a value: its own kind, the column that it fills, or a cast that stands at the marker.
+enum class MarkerPlace : std::uint8_t { Expression, Column, Cast };
+
 // A statement as the server takes it, and what its text tells about it.
 struct ParsedSql : TextFacts {
     std::string Text;                 // every marker is a "$n"
     std::vector<std::string> Params;  // names in order of appearance
     std::vector<SqlMarker> Markers;   // in the order of the text
     std::vector<int> Bound;           // for $1, $2...: the index of its parameter. Markers in dollar blocks take no part
+    std::vector<MarkerPlace> Places;  // for $1, $2...
     TParsedSQLType Type = TParsedSQLType::qtUnknown;
     bool HasDollarQuotes = false;
     bool HasDollarMarkers = false;      // some values must be written into the text

@@ -123,7 +123,8 @@ TextFacts FactReader::Finish(const std::string& text) const {
     auto facts = facts_;
     facts.SetsNoMeaning &= statements_ == 1;
     const auto has = [&](const char* part) { return strcasestr(text.c_str(), part) != nullptr; };
-    facts.SetsSearchPath |= maySetConfig_ && has("set_config") && has("search_path") && has("false");
+    facts.MaySetConfig = Mentions(text, "set_config");
+    facts.SetsSearchPath |= maySetConfig_ && facts.MaySetConfig && has("search_path") && has("false");
     return facts;
 }
 

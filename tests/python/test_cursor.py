@@ -463,6 +463,67 @@ class CallprocTest(DatabaseTest):
 class ParameterTypeTest(DatabaseTest):
     """The server infers types for the markers. They must not change the values."""
 
+    def test_values_mean_what_they_do_in_the_text(self):
+        constants = [(5, "5"), (-1, "-1"), (2 ** 40, str(2 ** 40)), (2.5, "2.5::float8"), (True, "true"), (False, "false"),
+                     (b"\\x41\\", r"'\x5c7834315c'::bytea"), (datetime.date(2024, 2, 3), "date '2024-02-03'"),
+                     (datetime.datetime(2024, 2, 3, 4, 5, tzinfo=datetime.timezone.utc), "timestamptz '2024-02-03 04:05+00'"),
+                     (None, "NULL")]
+        places = ["SELECT {}", "SELECT {}, {} UNION SELECT {}, {}", "SELECT greatest({}, {})", "SELECT CASE a WHEN 1 THEN {} ELSE {} END FROM kinds",
+                  "SELECT max(v) FROM (VALUES ({}), ({})) list(v)", "SELECT count(*) FROM kinds WHERE small * {} > 0", "SELECT small + {} FROM kinds",
+                  "SELECT list -> {}, list ->> {}, plain -> {} FROM kinds", "SELECT count(*) FROM kinds WHERE list - {} = list",
+                  "SELECT substring(name, {}) FROM kinds", "SELECT overloaded({})", "SELECT abs({})", "SELECT to_json({})::text",
+                  "SELECT count(*) FROM kinds WHERE ages @> {}", "SELECT count(*) FROM kinds WHERE days @> {}", "SELECT (numbers || {})::text FROM kinds",
+                  "SELECT day - {} FROM kinds", "SELECT count(*) FROM kinds WHERE day < {}", "SELECT (price / {})::text FROM kinds",
+                  "SELECT count(*) FROM kinds WHERE {} BETWEEN {} AND {}", "SELECT a FROM kinds ORDER BY CASE a WHEN 1 THEN {} ELSE {} END",
+                  "EXPLAIN (COSTS OFF) SELECT a FROM kinds WHERE a = {}",
+                  "UPDATE kinds SET small = CASE a WHEN 1 THEN {} ELSE {} END RETURNING small",
+                  "UPDATE kinds SET data = CASE a WHEN 1 THEN {} ELSE {} END RETURNING data::text",
+                  "UPDATE kinds SET day = v.day FROM (VALUES ({}), ({})) v(day) RETURNING kinds.day"]
+        create_table("kinds", "a int, small smallint, name text, list jsonb, plain json, ages int4range, days daterange, numbers int[],"
+                              " day date, price money, data bytea")
+        psql("""INSERT INTO kinds VALUES (1, 300, 'Jonathan', '[1, "5", 7, "x", 9, 10]', '[1]', '[1,9)', '[2024-01-01,2025-01-01)', '{1}',
+                                          '2024-02-01', 1000, '')""")
+        for kind in "int", "float8", "text", "bool", "bytea":
+            psql("CREATE OR REPLACE FUNCTION overloaded(%s) RETURNS text LANGUAGE sql AS $$ SELECT '%s' $$" % (kind, kind))
+
+        def run(connection, text, *values):
+            """The rows with their types, or nothing when the server refuses the statement."""
+            cursor = connection.cursor()
+            if connection.autocommit:
+                cursor.execute("BEGIN")
+            try:
+                cursor.execute(text, *values)
+                return [[(type(value), str(value)) for value in row] for row in cursor.fetchall()]
+            except postgresql.Error:
+                return None
+            finally:
+                cursor.execute("ROLLBACK")
+
+        for autocommit in True, False:
+            connection = self.connect(Autocommit=autocommit)
+            for place in places:
+                for value, constant in constants:
+                    expected = run(self.connection, place.replace("{}", constant))
+                    for number in range(3 if expected else 0):
+                        with self.subTest(place, value=value, autocommit=autocommit, run=number):
+                            self.assertEqual(run(connection, place.replace("{}", ":v"), (value,)), expected)
+
+    def test_values_of_a_batch_mean_what_they_do_alone(self):
+        create_table("told", "number int, kind text")
+        for kind in "int", "float8", "text":
+            psql("CREATE OR REPLACE FUNCTION overloaded(%s) RETURNS text LANGUAGE sql AS $$ SELECT '%s' $$" % (kind, kind))
+        values = [5, None, 2.5, "x", 7, 7, None, 2 ** 40] * 3
+        insert = "INSERT INTO told SELECT :number, overloaded(:value) WHERE :value IS NOT DISTINCT FROM :value"
+        update = "UPDATE told SET number = :number, kind = overloaded(:value) WHERE number = :number"
+        for statement in insert, update:
+            for autocommit in True, False, True:
+                with self.subTest(statement, autocommit=autocommit):
+                    self.connection.autocommit = autocommit
+                    self.cursor.executemany(statement, [(number, value) for number, value in enumerate(values)])
+                    self.connection.commit()
+                    told = [kind for kind, in self.cursor.execute("SELECT DISTINCT ON (number) kind FROM told ORDER BY number")]
+                    self.assertEqual(told, ["int", "text", "float8", "text", "int", "int", "text", "float8"] * 3)
+
     def test_values_are_not_narrowed(self):
         create_table("typed", "n int, small smallint, d date")
         psql("INSERT INTO typed VALUES (3, 3, '2024-01-02')")
@@ -519,16 +580,18 @@ class ParameterTypeTest(DatabaseTest):
         create_table("typed", "name text, at timestamptz")
         unclear = "Write its type behind the marker"
         misfit = "If a marker is meant as another type, write the type behind it"
-        for statement, advice in (
-                ("SELECT 1 WHERE {:least} IS NULL", unclear), ("SELECT 1 WHERE 1 = ? AND {?} IS NULL", unclear),
-                ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit),
-                ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit),
-                ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit),
-                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit),
-                ("SELECT generate_series({:first}, :last)", misfit)):
+        # A number has a type of its own, which some of them take.
+        texts, floats, all_kinds = (("7", "text"),), ((7.5, "float"), ("7", "text")), ((7, "int"), (7.5, "float"), ("7", "text"))
+        for statement, advice, kinds in (
+                ("SELECT 1 WHERE {:least} IS NULL", unclear, texts), ("SELECT 1 WHERE 1 = ? AND {?} IS NULL", unclear, texts),
+                ("SELECT 1 FROM typed WHERE at > current_date - {?}", misfit, floats),
+                ("SELECT 'ü€ü€ü€ü€ü€ü€' FROM typed WHERE name = :name AND at > current_date - {:days}", misfit, floats),
+                ("SELECT 1 FROM typed WHERE current_date - {:days} < at", misfit, floats),
+                ("UPDATE typed SET name = :name, at = now() - {:age}", misfit, all_kinds),
+                ("SELECT generate_series({:first}, :last)", misfit, floats)):
             marker = statement[statement.index("{") + 1:statement.index("}")]
             statement = statement.replace("{", "").replace("}", "")
-            for value, cast in (7, "int"), (7.5, "float"), ("7", "text"):  # The second one has the statement described first.
+            for value, cast in kinds:
                 values = (value,) * len(re.findall(r"\?|:\w", statement))
                 for autocommit in True, False:
                     self.connection.autocommit = autocommit

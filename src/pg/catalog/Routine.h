@@ -54,7 +54,6 @@ const PgRoutine& GetRoutine(TPgSQLConnection& connection, std::string_view name,
 // sessions may change routines unseen, and is confirmed when this session has changed anything.
 class KnownRoutines {
 public:
-    bool IsEmpty() const { return entries_.empty(); }
     // nullptr when FindRoutines must be called. May ask the server if the routines are unchanged. Valid until the next Remember.
     const std::vector<PgRoutine>* Find(TPgSQLConnection& connection, std::string_view name);
     // `changes`: what CountChanges() of the session was before FindRoutines.

@@ -392,33 +392,6 @@ bool CanWriteBinary(std::uint32_t typeOid, const Variant& value) {
     }
 }
 
-std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored) {
-    switch (typeOid) {
-        case oidInt2:
-        case oidInt4:
-        case oidInt8: {
-            if (const auto* whole = value.Get<std::int64_t>()) {
-                const bool fits = typeOid == oidInt8 || (typeOid == oidInt4 ? std::in_range<std::int32_t>(*whole)
-                                                                            : std::in_range<std::int16_t>(*whole));
-                return fits ? 0 : std::uint32_t{oidInt8};
-            }
-            const auto* numeric = ObjectOf<TPgNumeric>(value);
-            if (!numeric && !IsFractionKind(value)) return 0;
-            const double number = numeric ? numeric->GetAsFloat() : value.ToDouble();
-            if (isStored && std::trunc(number) != number) return 0;
-            return value.Get<double>() || value.Get<float>() ? oidFloat8 : oidNumeric;
-        }
-        case oidDate: {
-            if (value.Get<std::int64_t>()) return isStored ? 0 : std::uint32_t{oidInt4};  // days to be added or subtracted
-            const auto moment = FindMoment(value, typeOid);
-            const bool hasTimeOfDay = moment && moment->HasDate && moment->HasTime && moment->Ticks != 0;
-            return hasTimeOfDay && !moment->IsInfinite() ? std::uint32_t{oidTimeStamp} : 0;
-        }
-        default:
-            return 0;
-    }
-}
-
 bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     if (typeOid == 0) return FitsUnknownType(value);
     // How a value is spelled depends on the type, unless the type is of the value's own kind.
@@ -440,8 +413,7 @@ bool FitsAnyType(std::uint32_t typeOid, const Variant& value, bool isStored) {
     }
     if (ObjectOf<TDBObject>(value)) return !SpellsMoney(value, typeOid);
     if (const auto moment = FindMoment(value, typeOid)) {
-        // The time of day makes a date a time stamp, and as such it would lose its zone.
-        if (typeOid == oidDate) return moment->HasDate && (!moment->Zone || GetOwnType(typeOid, value, isStored) == 0);
+        if (typeOid == oidDate) return moment->HasDate;
         const bool isTime = typeOid == oidTime || typeOid == oidTimeTZ;
         return moment->HasDate ? typeOid == oidTimeStamp || typeOid == oidTimeStampTZ : isTime;
     }

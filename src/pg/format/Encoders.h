@@ -21,10 +21,6 @@
 // For a type of the user's own pass the OID that TPgSQLTypes::GetWireType gives.
 bool CanWriteBinary(std::uint32_t typeOid, const Variant& value);
 
-// The server infers the type of a parameter, and would narrow some values to it: 2.5 beside an integer, a time of day beside a
-// date. Returns the type that such a value is declared with instead, else 0. A value to be stored must fit its column.
-std::uint32_t GetOwnType(std::uint32_t typeOid, const Variant& value, bool isStored);
-
 bool IsNumberType(std::uint32_t typeOid);
 
 // The next three functions are about a parameter that had the given type a while ago, and may have another one by now.

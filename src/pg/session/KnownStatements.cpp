@@ -1,5 +1,7 @@
 #include "pg/session/KnownStatements.h"
 
+#include <algorithm>
+
 namespace {
 
 // A program that builds its texts from values never runs one twice. It must not fill the memory.
@@ -9,19 +11,21 @@ constexpr std::size_t MaxSize = 4 << 20;
 }  // namespace
 
 std::shared_ptr<KnownStatement> KnownStatements::Find(std::string_view key) const {
-    const auto found = key.size() > MaxTextSize ? statements_.end() : statements_.find(key);
+    const auto found = key.size() > longest_ ? statements_.end() : statements_.find(key);
     return found == statements_.end() ? nullptr : found->second;
 }
 
 void KnownStatements::Remember(std::string_view key, KnownStatement statement) {
     auto found = statements_.find(key);
     if (found == statements_.end()) {
+        if (key.size() > MaxSize) return;
         if (statements_.size() >= MaxCount || size_ + key.size() > MaxSize) {
             statements_.clear();
-            size_ = 0;
+            size_ = longest_ = 0;
         }
         found = statements_.try_emplace(std::string(key), std::make_shared<KnownStatement>()).first;
         size_ += key.size();
+        longest_ = std::max(longest_, key.size());
     }
     *found->second = std::move(statement);
 }

@@ -11,6 +11,14 @@
 #include "pg/protocol/Request.h"
 #include "pg/session/ServerPlans.h"
 
+using ParameterTypes = std::vector<std::uint32_t>;  // 0 leaves one to the server, and none at all leaves all to it
+
+// What a text takes of the types that were declared to it.
+struct TakenTypes {
+    ParameterTypes Wanted;
+    ParameterTypes Accepted;
+};
+
 // What the last run of a text has brought, or what is taken for granted of a new one (StatementTypes::GetUnknown).
 struct KnownStatement {
     std::vector<std::uint32_t> ParamTypes;     // all 0 of a new one
@@ -18,10 +26,14 @@ struct KnownStatement {
     std::vector<std::uint32_t> DeclaredTypes;  // what the server is told; 0 leaves the type to it
     TPgSQLItemDescs Columns;                   // as they came
     std::vector<std::int16_t> ResultFormats;   // the best for each column, or for all: 0 text, 1 binary; empty without columns
+    bool IsRefused = false;                    // the server takes the text only with declared types; nothing else is known
+    std::vector<TakenTypes> Taken;             // with these types of parameters
     bool FitsAnyColumns = true;                // the formats are right however many columns there are
     bool HasMoney = false;                     // among the parameters
     bool CanBeHabit = false;                   // by itself it changes data at most, and no names or settings
     bool CanHavePlan = false;                  // besides, its values and constants keep their meaning in a plan
+
+    std::uint64_t Changes = 0;  // of the session before that run
 
     StatementPlan Plan;
 };
@@ -34,7 +46,7 @@ struct KnownStatement {
 // Each run without a plan brings a new description, so no hint is wrong twice.
 class KnownStatements {
 public:
-    static constexpr std::size_t MaxTextSize = 32 * 1024;  // longer ones are not remembered
+    static constexpr std::size_t MaxTextSize = 32 * 1024;  // of longer ones only refusals are remembered
 
     explicit KnownStatements(ServerPlans plans) : Plans(std::move(plans)) {}
 
@@ -52,4 +64,5 @@ private:
 
     std::unordered_map<std::string, std::shared_ptr<KnownStatement>, TextHash, std::equal_to<>> statements_;
     std::size_t size_ = 0;  // of all texts
+    std::size_t longest_ = 0;
 };

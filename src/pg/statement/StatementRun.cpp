@@ -1,8 +1,10 @@
 #include "pg/statement/StatementRun.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pg/catalog/RoutineCall.h"
+#include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
 #include "pg/protocol/Trial.h"
@@ -13,6 +15,8 @@
 #include "runtime/Text.h"
 
 namespace {
+
+constexpr int MaxTries = 12;  // to find out which types a text takes
 
 constexpr std::string_view NoSuchStatement = "26000";
 
@@ -37,6 +41,12 @@ std::string CodeOf(const std::exception_ptr& failure) {
 bool MayBeOurFault(std::string_view code) {
     return code == "08P01" || code == NoSuchStatement || code == "0A000" || code == "XX000" || code.starts_with("22") ||
            code.starts_with("23") || code.starts_with("42");
+}
+
+// The server misses the type of a marker, or does not take the declared one.
+bool IsAboutTypes(std::string_view code) {
+    constexpr std::string_view codes[] = {"42883", "42804", "42725", "42P08", "42P18", "42846", "42809"};
+    return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
 }
 
 // Under which a statement is remembered whose parameters are declared with these types.
@@ -67,32 +77,76 @@ std::vector<std::uint32_t> Repeat(const std::vector<std::uint32_t>& types, int t
 
 StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params,
                            const RunOptions& options, CommandResult& result)
-    : connection_(connection), sql_(sql), params_(params), options_(options), result_(result), types_(sql, params, connection) {}
+    : connection_(connection),
+      sql_(sql),
+      params_(params),
+      options_(options),
+      result_(result),
+      types_(sql, params, connection),
+      changes_(connection.GetProtocol().CountChanges()),
+      text_(&sql.Text) {}
 
 void StatementRun::Run() {
     asLists_ = MayTakeLists() && AskForLists();
-    if (!InOneTrip()) InTwoTrips();
+    if (!InOneTrip() && !(std::exchange(hasLearned_, false) && InOneTrip())) InTwoTrips();
 }
 
 // What is remembered
 
-KnownStatement StatementRun::Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
+KnownStatement StatementRun::Remember(const StatementDescription& description, const Types& declaredTypes,
                                       const StatementPlan& plan) const {
     // Else the server would have refused the values.
     if (description.ParamTypes.size() != sql_.Bound.size()) connection_.GetProtocol().RaiseUnexpected();
     auto known = types_.Interpret(description, declaredTypes);
+    known.Changes = changes_;
     // NoteText must see each run of a text that sets the digits of floats.
-    if (sql_.Text.size() > KnownStatements::MaxTextSize || Mentions(sql_.Text, "extra_float_digits")) return known;
+    if (text_ != &sql_.Text || sql_.Text.size() > KnownStatements::MaxTextSize || Mentions(sql_.Text, "extra_float_digits"))
+        return known;
     known.CanBeHabit = sql_.IsQuery() && sql_.Type != TParsedSQLType::qtCallProc && sql_.CallsOnlyKnownFunctions;
     // With a plan the server would miss new partitions in an open transaction, and refuse the rows that belong there.
     known.CanHavePlan &= known.CanBeHabit && !sql_.AddsRows() && !sql_.NamesTheMoment;
     known.Plan = plan;
+    const auto last = connection_.GetKnownStatements().Find(KeyOf(sql_.Text, declaredTypes));
+    if (last && last->ParamTypes == known.ParamTypes) known.Taken = last->Taken;
     connection_.GetKnownStatements().Remember(KeyOf(sql_.Text, declaredTypes), known);
     return known;
 }
 
+KnownStatement StatementRun::RememberRefused() const {
+    auto refused = types_.GetRefused();
+    const auto known = text_ == &sql_.Text ? connection_.GetKnownStatements().Find(*text_) : nullptr;
+    if (known && known->IsRefused) return *known;
+    if (text_ == &sql_.Text) connection_.GetKnownStatements().Remember(*text_, refused);
+    return refused;
+}
+
 void StatementRun::Forget(const KnownStatement& known) const {
     connection_.GetKnownStatements().Forget(KeyOf(sql_.Text, known.DeclaredTypes));
+}
+
+// What the text takes of these types, if the server has said so. Of fewer types it takes what it took of all.
+std::optional<StatementRun::Types> StatementRun::Recall(const KnownStatement& plain, const Types& wanted) const {
+    for (const auto& taken : plain.Taken) {
+        auto accepted = wanted;
+        bool isPart = true;
+        for (std::size_t i = 0; i < wanted.size() && isPart; ++i) {
+            isPart = wanted[i] == 0 || wanted[i] == taken.Wanted[i];
+            if (taken.Accepted.empty() || taken.Accepted[i] == 0) accepted[i] = 0;
+        }
+        if (!isPart) continue;
+        if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
+        return accepted;
+    }
+    return std::nullopt;
+}
+
+void StatementRun::Remember(KnownStatement& plain, TakenTypes taken) const {
+    constexpr std::size_t most = 16;
+    if (Recall(plain, taken.Wanted)) return;
+    if (plain.Taken.size() == most) plain.Taken.clear();
+    plain.Taken.push_back(std::move(taken));
+    const auto known = text_ == &sql_.Text ? connection_.GetKnownStatements().Find(*text_) : nullptr;
+    if (known) known->Taken = plain.Taken;
 }
 
 // One round trip
@@ -102,22 +156,30 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     if (!options_.Portal.empty()) return std::nullopt;
     auto& statements = connection_.GetKnownStatements();
     Attempt attempt{.Plain = statements.Find(sql_.Text)};
-    if (!attempt.Plain) {
+    // The names of the text may mean other tables by now.
+    const bool isOutdated = attempt.Plain && attempt.Plain->Changes != changes_ && types_.DependOnColumns(options_.Item, End());
+    if (!attempt.Plain || isOutdated) {
         connection_.NoteText(sql_.Text);
         if (options_.Items > 1 || !types_.CanRunNewAtOnce()) return std::nullopt;
         attempt.IsNew = true;
-        attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown());
+        attempt.Plain = std::make_shared<KnownStatement>(types_.GetUnknown({}));
     }
-    if (!types_.CanRunAtOnce(*attempt.Plain, options_.Item, options_.Items)) return std::nullopt;
     attempt.Known = attempt.Plain;
-    if (options_.Items == 1) {
-        const auto ownTypes = types_.GetOwnTypes(*attempt.Plain, options_.Item);
-        if (!ownTypes.empty()) attempt.Known = statements.Find(KeyOf(sql_.Text, ownTypes));
-        if (!attempt.Known) return std::nullopt;
+    if (options_.Items > 1) {
+        if (!KnowsTypesOfBatch(*attempt.Plain)) return std::nullopt;
+    } else if (auto types = GetOwnTypes(*attempt.Plain, options_.Item); !types.empty()) {
+        types = Recall(*attempt.Plain, types).value_or(types);
+        if (!types.empty() && !attempt.IsNew) attempt.Known = statements.Find(KeyOf(sql_.Text, types));
+        attempt.IsNew |= !attempt.Known && types_.CanRunNewAtOnce();
+        if (!types.empty() && attempt.IsNew) attempt.Known = std::make_shared<KnownStatement>(types_.GetUnknown(types));
     }
+    if (!attempt.Known || attempt.Known->IsRefused) return std::nullopt;
+    if (!types_.CanRunAtOnce(*attempt.Known, options_.Item, options_.Items)) return std::nullopt;
 
     auto& protocol = connection_.GetProtocol();
-    attempt.MayBeRefused = attempt.IsNew && types_.MayBeRefused(options_.Item);
+    // Beside a number, the server may take a text for one as well.
+    attempt.MayBeRefused = attempt.IsNew ? attempt.Declares() || types_.MayBeRefused(options_.Item)
+                                         : attempt.Declares() && !types_.HasSameOthers(*attempt.Plain, *attempt.Known);
     attempt.IsTrial = attempt.MayBeRefused && protocol.TransactionStatus() == 'T';
     if (attempt.Known->CanHavePlan && options_.Items == 1 && !options_.AllAsText) {
         attempt.Plan = statements.Plans.Choose(attempt.Known->Plan, sql_.Text.size(),
@@ -165,11 +227,16 @@ bool StatementRun::InOneTrip() {
         const auto code = CodeOf(failure);
         if (attempt->Plan.IsParsed && code == NoSuchStatement) protocol.SessionIsLent();  // the plan is in another one
         const bool areRounded = provesFloats && code == NoLogarithm;
-        const bool mayHelp =
-            areRounded || ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
-        if (!mayHelp) RaiseRefusal(failure);
+        const bool isTextRefused = attempt->IsNew && attempt->Declares() && !request->RefusedValues();
+        isTextWrong_ = !areRounded && isTextRefused && !IsAboutTypes(code);
+        const bool mayHelp = areRounded || isTextRefused ||
+                             ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
+        // In a trial the server says it once more, which ends the transaction and frees its locks.
+        if (!mayHelp || (isTextWrong_ && !(attempt->IsTrial && MayBeOurFault(code)))) RaiseRefusal(failure);
         if (!attempt->IsNew) Forget(*attempt->Known);
         if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure);
+        if (isTextRefused && !isTextWrong_ && !areRounded) LearnFromRefusal(*attempt);
+        if (attempt->Declares() && request->RefusedValues()) mayDeclare_ = false;
         if (areRounded) connection_.HasExactFloats();
         result_.Restart();
         return false;
@@ -185,20 +252,41 @@ bool StatementRun::InOneTrip() {
 
 // What the run has brought serves the next one, whatever becomes of its rows.
 void StatementRun::LearnFrom(const Attempt& attempt) const {
-    const auto learn = [&](const StatementDescription& description, const KnownStatement& known) {
+    const auto learn = [&](const StatementDescription& description, KnownStatement& known) {
+        known.Changes = changes_;
         if (!attempt.IsNew && description.ParamTypes == known.ParamTypes && description.Columns == known.Columns) return;
         Remember(description, known.DeclaredTypes, known.Plan);
     };
     const auto& descriptions = result_.Descriptions;
-    if (!descriptions.empty()) learn(descriptions.front(), *attempt.Plain);
-    if (descriptions.size() > 1) learn(descriptions.back(), *attempt.Known);
+    if (!descriptions.empty()) learn(descriptions.back(), *attempt.Known);
+    if (descriptions.size() > 1) learn(descriptions.front(), *attempt.Plain);
+    const auto& declared = attempt.Known->DeclaredTypes;
+    const auto plain = declared.empty() ? nullptr : connection_.GetKnownStatements().Find(sql_.Text);
+    if (plain) Remember(*plain, {declared, declared});
 }
 
-// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which begins behind the text
-// and ends before the statement runs. Any other error ends the transaction at once, and frees its locks.
+// The text came by itself first, unless the server refuses that.
+void StatementRun::LearnFromRefusal(const Attempt& attempt) {
+    hasLearned_ = true;
+    const auto& descriptions = result_.Descriptions;
+    const auto& refused = attempt.Known->DeclaredTypes;
+    if (descriptions.empty() && !attempt.Plain->IsRefused) return void(RememberRefused());
+    auto plain = descriptions.empty() ? *attempt.Plain : Remember(descriptions.front(), {}, {});
+    const auto wanted = GetOwnTypes(plain, options_.Item);
+    // One type alone was the reason.
+    int count = 0;
+    for (std::size_t i = 0; i < wanted.size(); ++i) count += wanted[i] == 0 ? 0 : wanted[i] == refused[i] ? 1 : 2;
+    if (count == 1) Remember(plain, {wanted, {}});
+}
+
+// Values that may be refused must not cost an open transaction. So they are tried in a part of it, which ends before the
+// statement runs. It begins behind the text, unless that may refuse their types. Any other error ends the transaction at once,
+// and frees its locks.
 void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const {
     const auto& known = *attempt.Known;
     if (connection_.GetProtocol().GetLent()) request.NeedsServer = attempt.IsNew || HasUserTypes(known);
+    const bool isTextTried = attempt.IsTrial && attempt.IsNew && attempt.Declares();
+    if (isTextTried) request.Prelude(BeginTrial);
     const auto portal = attempt.IsTrial ? connection_.GetProtocol().NewName() : std::string();
     const auto name = attempt.IsTrial ? portal : attempt.Plan.Name;
     if (attempt.Plan.IsParsed) {
@@ -207,14 +295,16 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
         Bind(request, portal, name, known, FormatsOf(known.Columns));
     } else {
         const auto formats = GetResultFormats(known);
-        // A type is declared because of what the server would choose by itself, which may be something else by now.
-        if (attempt.Known != attempt.Plain) {
+        // What the server would choose by itself tells which types need be declared, and may be something else by now.
+        const bool isTold = attempt.IsNew || !std::ranges::all_of(known.DeclaredTypes,
+                                                                  [](auto type) { return type == 0 || IsAlwaysItself(type); });
+        if (attempt.Declares() && !attempt.Plain->IsRefused && isTold) {
             request.Parse("", sql_.Text);
             request.DescribeStatement("", formats);
         }
         request.Parse(name, sql_.Text, known.DeclaredTypes);
         request.DescribeStatement(name, formats);
-        if (attempt.IsTrial) request.Prelude(BeginTrial);
+        if (attempt.IsTrial && !isTextTried) request.Prelude(BeginTrial);
         Bind(request, portal, name, known, formats);
     }
     if (request.TakesOnlyTexts()) request.DescribePortal(portal);  // such a server knows the columns only when the statement runs
@@ -281,26 +371,104 @@ void StatementRun::RaiseRefusal(const std::exception_ptr& failure) const {
 void StatementRun::InTwoTrips() {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto known = Remember(DescribeFirst(request, sql_.Text, {}), {}, {});
+    auto plain = DescribePlain(request);
     if (options_.Items > 1) {
-        AddBatch(*request, known);
-    } else {
-        if (auto ownTypes = types_.GetOwnTypes(known, options_.Item); !ownTypes.empty()) {
-            known = Remember(DescribeFirst(request, sql_.Text, ownTypes), ownTypes, {});
+        for (int item = options_.Item; item < End(); item = FindOtherTypes(plain, item)) {
+            const auto ownTypes = GetOwnTypes(plain, item);
+            if (!KnowsTypes(plain, ownTypes)) DescribeDeclared(request, plain, ownTypes);
         }
-        AddDescribed(*request, known);
+        AddBatch(*request, plain);
+    } else {
+        AddDescribed(*request, DescribeDeclared(request, plain, GetOwnTypes(plain, options_.Item)));
     }
     request->Run();
     result_.Finish();
 }
 
 void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes) {
+    text_ = &text;
+    if (declaredTypes.empty()) return InTwoTrips();
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    const auto known = types_.Interpret(DescribeFirst(request, text, declaredTypes));
+    mayDeclare_ = false;
+    const auto known = types_.Interpret(DescribeFirst(request, declaredTypes));
     options_.Items > 1 ? AddBatch(*request, known) : AddDescribed(*request, known);
     request->Run();
     result_.Finish();
+}
+
+// As the server takes the text by itself. It may refuse one that is right with the types of the values.
+KnownStatement StatementRun::DescribePlain(std::optional<PgRequest>& request) {
+    const auto refused = types_.GetRefused();
+    bool hasTypes = false;
+    for (int item = options_.Item; item < End() && !hasTypes; ++item) {
+        hasTypes = !GetOwnTypes(refused, item).empty();
+    }
+    if (!hasTypes || isTextWrong_) return Remember(DescribeFirst(request, {}), {}, {});
+    if (const auto description = TryDescribing(request, {})) return Remember(*description, {}, {});
+    return RememberRefused();
+}
+
+KnownStatement StatementRun::DescribeDeclared(std::optional<PgRequest>& request, KnownStatement& plain, const Types& ownTypes) {
+    auto accepted = ownTypes.empty() ? ownTypes : Recall(plain, ownTypes);
+    if (accepted && accepted->empty() && !plain.IsRefused) return plain;
+    std::optional<StatementDescription> description;
+    if (!accepted) {
+        description = TryDescribing(request, ownTypes);
+        accepted = description ? ownTypes : FindTaken(request, ownTypes);
+        Remember(plain, {ownTypes, *accepted});
+    }
+    // When the server refuses them all, it says now what is wrong.
+    return Remember(description ? *description : DescribeFirst(request, *accepted), *accepted, {});
+}
+
+StatementRun::Types StatementRun::FindTaken(std::optional<PgRequest>& request, const Types& refused) {
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < refused.size(); ++i) {
+        if (refused[i] != 0) places.push_back(i);
+    }
+    Types accepted(refused.size());
+    AddTaken(request, refused, places, accepted);
+    if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
+    return accepted;
+}
+
+// The text refuses the types at these places, all together. One of them does not take the others along: their halves are tried,
+// as long as that is worth it.
+void StatementRun::AddTaken(std::optional<PgRequest>& request, const Types& wanted, std::span<const std::size_t> places,
+                            Types& accepted) {
+    if (places.size() < 2) return;
+    const auto middle = places.size() / 2;
+    for (const auto half : {places.first(middle), places.subspan(middle)}) {
+        if (tries_ >= MaxTries) return;
+        auto next = accepted;
+        for (const auto place : half) next[place] = wanted[place];
+        if (TryDescribing(request, next)) {
+            accepted = std::move(next);
+        } else {
+            AddTaken(request, wanted, half, accepted);
+        }
+    }
+}
+
+// Nothing when the server refuses the text because of types. An open transaction is as it was.
+std::optional<StatementDescription> StatementRun::TryDescribing(std::optional<PgRequest>& request, const Types& declaredTypes) {
+    auto& protocol = connection_.GetProtocol();
+    const char status = protocol.TransactionStatus();
+    const bool isTrial = status == 'T';
+    ++tries_;
+    try {
+        return DescribeFirst(request, declaredTypes, isTrial);
+    } catch (const EPgError& error) {
+        isTextWrong_ = !IsAboutTypes(error.ErrorCode);
+        if (isTextWrong_ && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        request.reset();
+        if (!UndoAttempt(status, isTrial)) throw;
+    }
+    request.emplace(protocol, result_);
+    connection_.GetInternalTransaction().AddBegin(*request);
+    // Outside of the trial it ends the transaction, and frees its locks.
+    return isTextWrong_ ? std::optional(DescribeFirst(request, declaredTypes)) : std::nullopt;
 }
 
 void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known) const {
@@ -312,7 +480,7 @@ void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known)
 StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& declaredTypes) {
     std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
     connection_.GetInternalTransaction().AddBegin(*request);
-    auto description = DescribeFirst(request, sql_.Text, declaredTypes);
+    auto description = DescribeFirst(request, declaredTypes);
     request->Run();
     if (request->TakesOnlyTexts() && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
     if (declaredTypes.empty()) Remember(description, {}, {});
@@ -332,11 +500,12 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
 }
 
 // In the transaction of the request, which is another one afterwards when there are types to be looked up.
-StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
-                                                 std::span<const std::uint32_t> declaredTypes) {
+StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& request, const Types& declaredTypes, bool isTrial) {
     StatementDescription description;
     try {
-        description = request->Describe(text, declaredTypes);
+        if (isTrial) request->Prelude(BeginTrial);
+        description = request->Describe(*text_, declaredTypes);
+        if (isTrial) request->Prelude(EndTrial);
     } catch (const EPgError&) {
         RaiseRefusal(std::current_exception());
     }
@@ -362,8 +531,10 @@ StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& reque
         LookUpTypes(connection_, oids);
         if (needsMoneyForm()) connection_.ReadMoneyForm();
         request.emplace(connection_.GetProtocol(), result_);
-        request->Parse("", text, description.ParamTypes);
+        request->Parse("", *text_, description.ParamTypes);
         mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
+    } else if (isTrial) {
+        request->Parse("", *text_, description.ParamTypes);
     }
     isDescribed_ = true;
     return description;
@@ -380,6 +551,22 @@ void StatementRun::Bind(PgRequest& request, std::string_view portal, std::string
     const auto settings = connection_.GetCodecSettings();
     ParamBinder(sql_, params_, known.WireTypes, AreTypesSure(), settings)
         .Bind(request, portal, name, resultFormats, options_.Item);
+}
+
+bool StatementRun::KnowsTypesOfBatch(const KnownStatement& plain) const {
+    for (int item = options_.Item; item < End(); item = FindOtherTypes(plain, item)) {
+        if (!KnowsTypes(plain, GetOwnTypes(plain, item))) return false;
+    }
+    return true;
+}
+
+// Neighbours whose parameters have the same types share a statement. Returns the item behind them.
+int StatementRun::FindOtherTypes(const KnownStatement& plain, int item) const {
+    const auto ownTypes = GetOwnTypes(plain, item);
+    do {
+        ++item;
+    } while (item < End() && GetOwnTypes(plain, item) == ownTypes);
+    return item;
 }
 
 // Lists
@@ -403,16 +590,13 @@ bool StatementRun::AskForLists() const {
 void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known) const {
     const auto settings = connection_.GetCodecSettings();
     const auto formats = GetResultFormats(known);
-    const int end = options_.Item + options_.Items;
-    for (int item = options_.Item; item < end;) {
-        // Neighbours whose parameters have the same types share a statement.
-        const auto ownTypes = types_.GetOwnTypes(known, item);
-        int next = item + 1;
-        while (next < end && types_.GetOwnTypes(known, next) == ownTypes) ++next;
-
-        auto declared = isDescribed_ ? known.ParamTypes : known.DeclaredTypes, wireTypes = known.WireTypes;
-        for (std::size_t i = 0; i < ownTypes.size(); ++i) {
-            if (ownTypes[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = ownTypes[i];
+    for (int item = options_.Item; item < End();) {
+        const int next = FindOtherTypes(known, item);
+        const auto ownTypes = GetOwnTypes(known, item);
+        const auto accepted = ownTypes.empty() ? ownTypes : Recall(known, ownTypes).value_or(ownTypes);
+        auto declared = isDescribed_ && !known.IsRefused ? known.ParamTypes : known.DeclaredTypes, wireTypes = known.WireTypes;
+        for (std::size_t i = 0; i < accepted.size(); ++i) {
+            if (accepted[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = accepted[i];
         }
         ParamBinder binder(sql_, params_, wireTypes, AreTypesSure(), settings);
         for (int parsedRows = 0; item < next; item += parsedRows) {

@@ -25,11 +25,14 @@ struct RunOptions {
 
 // One run of a statement that may have parameters. Whatever the constructor takes must outlive this object.
 //
-// The server infers the types of the parameters from the text. It tells them in a description, together with the columns. One
-// round trip is enough when the last run of the text has brought a description, or when the values are right as texts for any
-// type. If the server may still refuse the values of a new text, a savepoint protects an open transaction. In all other cases the
-// statement is described first. That makes two round trips, or more when a value needs a type of its own or when a type is
-// unknown here. Results that are read in blocks are always described first.
+// The server infers the types of the parameters from the text. It tells them in a description, together with the columns. A value
+// that is something else than the type it would get is declared with its own type (OwnTypes.h). Where the text refuses that, as a
+// text column refuses a number, the value goes as the server wants it.
+//
+// One round trip is enough when the last run of the text has brought a description, or when the values are right as texts for any
+// type. If the server may still refuse a new text's values or their types, a savepoint protects an open transaction. In all other
+// cases the statement is described first. That makes two round trips, or more when a type is refused or is unknown here. Results
+// that are read in blocks are always described first.
 class StatementRun {
 public:
     StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, const TParamDescs& params, const RunOptions& options,
@@ -41,29 +44,51 @@ public:
     StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
 
 private:
+    using Types = ParameterTypes;
+
     // A run in a single round trip.
     struct Attempt {
         std::shared_ptr<KnownStatement> Plain;  // what is known of the text
         std::shared_ptr<KnownStatement> Known;  // the same, or what is known of the text with the types declared for these values
-        bool IsNew = false;                     // the text has no description yet
-        bool MayBeRefused = false;              // a value may not suit its type
+        bool IsNew = false;                     // it has no description yet
+        bool MayBeRefused = false;              // a value may not suit its type, or the text a declared one
         bool IsTrial = false;                   // so a savepoint protects the open transaction
         ServerPlans::Use Plan;
+
+        bool Declares() const { return Known != Plain; }
     };
     std::optional<Attempt> PlanAttempt() const;
     bool InOneTrip();
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
+    void LearnFromRefusal(const Attempt& attempt);
     bool UndoAttempt(char status, bool wasTrial) const;
     [[noreturn]] void RaiseRefusal(const std::exception_ptr& failure) const;
 
-    KnownStatement Remember(const StatementDescription& description, const std::vector<std::uint32_t>& declaredTypes,
-                            const StatementPlan& plan) const;
+    KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;
+    KnownStatement RememberRefused() const;
     void Forget(const KnownStatement& known) const;
 
+    std::optional<Types> Recall(const KnownStatement& plain, const Types& wanted) const;
+    void Remember(KnownStatement& plain, TakenTypes taken) const;
+    Types GetOwnTypes(const KnownStatement& plain, int item) const {
+        return mayDeclare_ ? types_.GetOwnTypes(plain, item) : Types();
+    }
+    bool KnowsTypes(const KnownStatement& plain, const Types& ownTypes) const {
+        const auto accepted = ownTypes.empty() ? ownTypes : Recall(plain, ownTypes);
+        return accepted && !(accepted->empty() && plain.IsRefused);
+    }
+    bool KnowsTypesOfBatch(const KnownStatement& plain) const;
+    int FindOtherTypes(const KnownStatement& plain, int item) const;
+    int End() const { return options_.Item + options_.Items; }
+    Types FindTaken(std::optional<PgRequest>& request, const Types& refused);
+    void AddTaken(std::optional<PgRequest>& request, const Types& wanted, std::span<const std::size_t> places, Types& accepted);
+
     void InTwoTrips();
-    StatementDescription DescribeFirst(std::optional<PgRequest>& request, const std::string& text,
-                                       std::span<const std::uint32_t> declaredTypes);
+    KnownStatement DescribePlain(std::optional<PgRequest>& request);
+    KnownStatement DescribeDeclared(std::optional<PgRequest>& request, KnownStatement& plain, const Types& ownTypes);
+    std::optional<StatementDescription> TryDescribing(std::optional<PgRequest>& request, const Types& declaredTypes);
+    StatementDescription DescribeFirst(std::optional<PgRequest>& request, const Types& declaredTypes, bool isTrial = false);
     TPgSQLItemDescs AskForColumns() const;
     void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
@@ -82,7 +107,13 @@ private:
     const RunOptions& options_;
     CommandResult& result_;
     const StatementTypes types_;
-    bool asLists_ = false;       // the rows of a batch
-    bool isDescribed_ = false;   // by the server, in this very run
-    bool mayHaveMoved_ = false;  // to another server, since then
+    const std::uint64_t changes_;  // of the session, before this run
+    const std::string* text_;      // the statement's, or the one that runs in its place
+    bool mayDeclare_ = true;       // what the values are
+    int tries_ = 0;                // to describe the text with types
+    bool isTextWrong_ = false;     // whatever types are declared
+    bool hasLearned_ = false;      // from a refusal, what the next attempt needs
+    bool asLists_ = false;         // the rows of a batch
+    bool isDescribed_ = false;     // by the server, in this very run
+    bool mayHaveMoved_ = false;    // to another server, since then
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pg/format/Encoders.h"
+#include "pg/format/OwnTypes.h"
 #include "pg/session/Connection.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
@@ -20,6 +21,22 @@ bool IsShortText(std::uint32_t typeOid) { return IsNumberType(typeOid) || typeOi
 
 // A call takes its values as a column would. Functions in other queries have parameters of their own.
 bool MayStore(const ParsedSql& sql) { return sql.IsCall || !(sql.Type == qtSelect || sql.Type == qtSelectProc) || !sql.IsSelect; }
+
+std::uint32_t GetOwnType(MarkerPlace place, std::uint32_t inferredType, const Variant& value) {
+    const auto* number = value.Get<std::int64_t>();
+    const bool isNarrow =
+        inferredType == oidInt2 || inferredType == oidInt4 || inferredType == oidInt8 || inferredType == oidDate;
+    switch (place) {
+        case MarkerPlace::Column:
+            // For a type that nobody knows yet, -1 leaves as a text, and would be another oid. As an int8 it is refused there.
+            return inferredType == 0 && number && *number < 0 ? std::uint32_t{oidInt8} : 0;
+        case MarkerPlace::Cast:
+            // The program has named the type. Still it wants 2.5 to be rounded, not refused.
+            return !number && isNarrow ? GetOwnType(inferredType, value) : 0;
+        default:
+            return GetOwnType(inferredType, value);
+    }
+}
 
 }  // namespace
 
@@ -77,11 +94,21 @@ bool StatementTypes::CanRunNewAtOnce() const {
     return sql_.IsQuery() && AreTextsExact() && !connection_.GetProtocol().TakesOnlyTexts;
 }
 
-KnownStatement StatementTypes::GetUnknown() const {
+KnownStatement StatementTypes::GetUnknown(std::vector<std::uint32_t> declaredTypes) const {
     KnownStatement unknown;
-    unknown.ParamTypes = unknown.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), 0);
+    unknown.WireTypes = declaredTypes;
+    unknown.WireTypes.resize(sql_.Bound.size());
+    unknown.ParamTypes = unknown.WireTypes;
+    unknown.DeclaredTypes = std::move(declaredTypes);
     unknown.ResultFormats = {TextFormat};
     return unknown;
+}
+
+KnownStatement StatementTypes::GetRefused() const {
+    KnownStatement refused;
+    refused.IsRefused = true;
+    refused.ParamTypes = refused.WireTypes = std::vector<std::uint32_t>(sql_.Bound.size(), oidUnknown);
+    return refused;
 }
 
 bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int items) const {
@@ -102,6 +129,9 @@ bool StatementTypes::CanRunAtOnce(const KnownStatement& known, int item, int ite
             const auto& value = GetValue(i, next);
             if (!FitsAnyType(known.WireTypes[i], value, isStored_)) return false;
             if (known.WireTypes[i] == 0 && isConverted(value)) return false;
+            // Where the column has a zone by now, the value would lose its own.
+            const bool isDeclared = !known.DeclaredTypes.empty() && known.DeclaredTypes[i] == oidTimeStamp;
+            if (isDeclared && GetConstantType(value) == oidTimeStampTZ) return false;
         }
     }
     return true;
@@ -134,18 +164,31 @@ std::span<const std::int16_t> StatementTypes::GetResultFormats(const KnownStatem
 
 // Declared types
 
-// A column takes a time stamp as it needs it. Declared as one, it would get the session's zone in a timestamptz.
-bool StatementTypes::OnlyFillsColumn(std::size_t param) const {
-    return sql_.CanRepeatValues() && std::ranges::count(sql_.Markers, sql_.Bound[param], &SqlMarker::Param) == 1;
-}
-
 std::vector<std::uint32_t> StatementTypes::GetOwnTypes(const KnownStatement& known, int item) const {
     std::vector<std::uint32_t> types;
+    if (sql_.IsCall) return types;
     for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
-        const auto type = GetOwnType(known.WireTypes[i], GetValue(i, item), isStored_);
-        if (type == 0 || (type == oidTimeStamp && OnlyFillsColumn(i))) continue;
+        const auto type = GetOwnType(GetPlace(i), known.WireTypes[i], GetValue(i, item));
+        if (type == 0) continue;
         types.resize(sql_.Bound.size());
         types[i] = type;
     }
     return types;
+}
+
+bool StatementTypes::DependOnColumns(int item, int end) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        for (int next = item; next < end; ++next) {
+            const auto type = GetConstantType(GetValue(i, next));
+            if (type != 0 && !(IsNumberType(type) && GetPlace(i) != MarkerPlace::Expression)) return true;
+        }
+    }
+    return false;
+}
+
+bool StatementTypes::HasSameOthers(const KnownStatement& plain, const KnownStatement& declared) const {
+    for (std::size_t i = 0; i < sql_.Bound.size(); ++i) {
+        if (declared.DeclaredTypes[i] == 0 && declared.WireTypes[i] != plain.WireTypes[i]) return false;
+    }
+    return true;
 }

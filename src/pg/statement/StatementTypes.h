@@ -14,9 +14,10 @@ class TPgSQLConnection;
 // Chooses the types in which the parameters of a statement are declared, and the formats of its values and columns. Whatever the
 // constructor takes must outlive this object.
 //
-// The server infers a parameter's type from the text, and would narrow some values to that type: such a value is declared with a
-// type of its own. In which form the others are sent depends on how sure the inferred types are. Those of a description in the
-// same request are sure, those of an earlier run may have changed, and of a new text nothing is known.
+// The server infers a parameter's type from the text, and would make something else of some values: such a value is declared with
+// a type of its own. Where it goes into a column, the column decides. In which form the others are sent depends on how sure the
+// inferred types are. Those of a description in the same request are sure, those of an earlier run may have changed, and of a new
+// text nothing is known.
 class StatementTypes {
 public:
     StatementTypes(const ParsedSql& sql, const TParamDescs& params, TPgSQLConnection& connection);
@@ -24,8 +25,9 @@ public:
     // What the next run must know of the description.
     KnownStatement Interpret(const StatementDescription& description, std::vector<std::uint32_t> declaredTypes = {}) const;
 
-    // What stands for a new text, whose columns come back as texts.
-    KnownStatement GetUnknown() const;
+    // What stands for a new text, whose columns come back as texts, and for one that the server refuses without declared types.
+    KnownStatement GetUnknown(std::vector<std::uint32_t> declaredTypes) const;
+    KnownStatement GetRefused() const;
     bool CanRunNewAtOnce() const;  // where such texts are exact
 
     // Whether the session must be asked how it writes money. Plain values for money aside, which have another form.
@@ -38,15 +40,24 @@ public:
     bool MustProveFloats() const;
     bool MayBeRefused(int item) const;  // by a type that is not known yet, as 5 is by a boolean
 
-    // Those that are declared, since the server would narrow the values to the types it infers. Empty for most values.
+    // Those that are to be declared, since the values are something else than what the server takes them for. Empty for most
+    // statements. known: as the server describes the text by itself.
     std::vector<std::uint32_t> GetOwnTypes(const KnownStatement& known, int item) const;
+
+    // Whether the values of these items take other forms for other columns. Numbers that are stored do not.
+    bool DependOnColumns(int item, int end) const;
+
+    // Whether declaring them changes no type of another parameter.
+    bool HasSameOthers(const KnownStatement& plain, const KnownStatement& declared) const;
 
     std::span<const std::int16_t> GetResultFormats(const KnownStatement& known, bool isSure) const;
 
 private:
     bool ReadsTexts(const KnownStatement& known) const;
     bool AreTextsExact() const;
-    bool OnlyFillsColumn(std::size_t param) const;
+    MarkerPlace GetPlace(std::size_t param) const {
+        return param < sql_.Places.size() ? sql_.Places[param] : isStored_ ? MarkerPlace::Column : MarkerPlace::Expression;
+    }
     const Variant& GetValue(std::size_t param, int item) const { return params_[sql_.Bound[param]].GetItemValue(item); }
 
     const ParsedSql& sql_;

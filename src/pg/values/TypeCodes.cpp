@@ -54,6 +54,12 @@ constexpr PgBuiltInType BuiltInTypes[] = {
 };
 static_assert(std::ranges::is_sorted(BuiltInTypes, {}, &PgBuiltInType::Oid));
 
+struct RangeType {
+    std::uint32_t Oid, MultirangeOid, ItemOid;
+};
+constexpr RangeType RangeTypes[] = {{3904, 4451, oidInt4},        {3906, 4532, oidNumeric}, {3908, 4533, oidTimeStamp},
+                                    {3910, 4534, oidTimeStampTZ}, {3912, 4535, oidDate},    {3926, 4536, oidInt8}};
+
 constexpr bool WithLength = true;
 constexpr bool WithScale = true;
 
@@ -158,6 +164,12 @@ std::uint32_t FindElementType(std::uint32_t arrayOid) {
     const auto* found =
         arrayOid == 0 ? std::end(BuiltInTypes) : std::ranges::find(BuiltInTypes, arrayOid, &PgBuiltInType::ArrayOid);
     return found == std::end(BuiltInTypes) ? 0 : found->Oid;
+}
+
+std::uint32_t FindItemType(std::uint32_t typeOid) {
+    const auto isOf = [=](const RangeType& range) { return range.Oid == typeOid || range.MultirangeOid == typeOid; };
+    const auto* range = std::ranges::find_if(RangeTypes, isOf);
+    return range != std::end(RangeTypes) ? range->ItemOid : FindElementType(typeOid);
 }
 
 constinit const TDBTypeInfos PgDBTypeInfos{DatabaseTypes};

@@ -229,6 +229,8 @@ struct PgBuiltInType {
 const PgBuiltInType* FindBuiltInType(std::uint32_t oid);  // nullptr for any other OID
 std::uint32_t FindElementType(std::uint32_t arrayOid);    // 0 for any other type than an array of a type with a row here
 
+std::uint32_t FindItemType(std::uint32_t typeOid);        // the same also for the built-in ranges and sets of ranges
+
 // The column types that mapping rules may name, with the names that descriptions show.
 extern const TDBTypeInfos PgDBTypeInfos;
 

@@ -52,6 +52,27 @@ TEST(CommandText, KeepsEqualNamesApartOnRequest) {
     EXPECT_EQ(Join(sql.Params), "a,A");
 }
 
+TEST(CommandText, TellsWhereMarkersStand) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"INSERT INTO t (a, b) VALUES (:a, :b * 2), (:c, lower(:d)) RETURNING coalesce(:e, 1)", "c-c--"},
+        {"INSERT INTO t SELECT :a, :b AS b, 1 + :c, :d::int FROM x WHERE y = :e", "cc-t-"},
+        {"INSERT INTO t SELECT :a FROM x UNION SELECT :b", "--"},
+        {"INSERT INTO t SELECT * FROM (VALUES (:a)) v", "-"},
+        {"UPDATE t SET a = :a, b[:b] = :c, d = :d = :e, f = (SELECT 1 WHERE x = :f UNION SELECT 2), g = :g WHERE h = :h", "c-c---c-"},
+        {"UPDATE t SET (a, b) = (:a, 2 * :b), (c, d) = ROW(:c, :d), e = f(:e) FROM x", "c-cc-"},
+        {"INSERT INTO t VALUES (:a) ON CONFLICT (a) DO UPDATE SET b = :b, c = t.c + :c WHERE t.a = :a", "-c-"},
+        {"MERGE INTO t USING x ON x.a = :a WHEN MATCHED THEN UPDATE SET b = :b WHEN NOT MATCHED THEN INSERT VALUES (:c)", "-cc"},
+        {"WITH w AS (UPDATE t SET a = :a RETURNING b) SELECT :b, (:c) FROM w", "c--"},
+        {"SELECT :a::text, cast ( :b AS text), CAST(1 + :c AS int), :d || :a::text, :e + :e::int, f(:f :: int)", "tt---t"},
+        {"SELECT $$ :a $$, :b; UPDATE t SET c = :c", "-c"},
+    };
+    for (const auto& [text, expected] : cases) {
+        std::string found;
+        for (const auto place : ParseSql(text).Places) found += "-ct"[static_cast<int>(place)];
+        EXPECT_EQ(found, expected) << text;
+    }
+}
+
 // The server knows no parameters inside a dollar block: those are counted apart.
 TEST(CommandText, FindsMarkersInDollarBlocks) {
     const ParsedSql block = ParseSql("DO $$ BEGIN x := 1; PERFORM :x, 'it :y'; END $$");

@@ -918,7 +918,7 @@ TEST_F(RecordSetTest, TrimsAndDeclares) {
     for (const bool declares : {true, false, true}) {
         rows.GetCommand().DescribeParamTypes = declares;
         rows.GetCommand().Params[0].DataType = dtFloat;
-        SetValues(rows.GetCommand(), {2.5});
+        SetValues(rows.GetCommand(), {"2.5"});
         if (!declares) {
             EXPECT_THROW(rows.Execute(), EPgError);  // nothing else says what it is
             continue;
