@@ -259,12 +259,11 @@ try:
     connection.cursor().execute("SELECT 42")
 except postgresql.OperationalError:
     connection = connect()
-os.write(200, b"%%d " %% connection.cursor().execute("SELECT 43").fetchone())
 for pair in pairs:
     pair[0].send(b"!")
     pair[1].send(b"!")
-    if pair[0].recv(10) + pair[1].recv(10) != b"theirs!theirs!":
-        os.write(200, b"disturbed ")
+    assert pair[0].recv(10) + pair[1].recv(10) == b"theirs!theirs!"
+os.write(200, b"%%d " %% connection.cursor().execute("SELECT 43").fetchone())
 os._exit(0)
 """ % ((forks, pooled),)), "43 (42,)\n" if forks else "43 ")
 
