@@ -11,23 +11,24 @@ namespace {
 // A str with a secret of ours, which is wiped with its UTF-8 form when nobody else has it: Python shares the shortest ones.
 class SecretStr {
 public:
-    explicit SecretStr(PyRef text) : text_(std::move(text)) {}
+    explicit SecretStr(PyRef text) : text_(std::move(text)), utf8_(GetText(text_.Get())) {}
     SecretStr(const SecretStr&) = delete;
     SecretStr& operator=(const SecretStr&) = delete;
     ~SecretStr() {
         PyObject* const text = text_.Get();
         if (Py_REFCNT(text) != 1) return;
-        Py_ssize_t size = 0;
-        if (const char* utf8 = PyUnicode_AsUTF8AndSize(text, &size)) WipeAt(const_cast<char*>(utf8), size);
-        WipeAt(PyUnicode_DATA(text), PyUnicode_GET_LENGTH(text) * static_cast<Py_ssize_t>(PyUnicode_KIND(text)));
+        WipeAt(PyUnicode_DATA(text), static_cast<std::size_t>(PyUnicode_GET_LENGTH(text)) * PyUnicode_KIND(text));
+        WipeAt(const_cast<char*>(utf8_.data()), utf8_.size());
     }
 
     PyObject* Get() const { return text_.Get(); }
+    std::string_view Utf8() const { return utf8_; }
 
 private:
-    static void WipeAt(void* memory, Py_ssize_t size) { Wipe({static_cast<std::byte*>(memory), static_cast<std::size_t>(size)}); }
+    static void WipeAt(void* memory, std::size_t size) { Wipe({static_cast<std::byte*>(memory), size}); }
 
     const PyRef text_;
+    const std::string_view utf8_;
 };
 
 // Tables of RFC 3454, by the names of their functions: unassigned characters and those that no password may have.
@@ -65,6 +66,5 @@ SecretText PreparePassword(const SecretText& password) {
     const PyRef unicode = Check(PyImport_ImportModule("unicodedata"));
     const SecretStr usual(NewText(mapped));
     const SecretStr prepared(Check(PyObject_CallMethod(unicode.Get(), "normalize", "sO", "NFKC", usual.Get())));
-    const auto result = GetText(prepared.Get());
-    return result == given ? SecretText() : SecretText(result);
+    return prepared.Utf8() == given ? SecretText() : SecretText(prepared.Utf8());
 }
