@@ -110,7 +110,8 @@ class LoginTest(unittest.TestCase):
         for role in "login_scram", "login_md5", "login_password":
             self.addCleanup(set_password, role, LOGIN_PASSWORD)
             for password in ("m²", "5µm", "wait…", "my\u00a0password", "a\u200bb", "geho\u0308rt", "pass\u00adword", "ﾊﾟｽ", "㍿",
-                             "\u00ad", "²\x7f", "²\u0378", "²😀", "a\u0340", "²\ue000", "אבג²ד", "א²", "אa²א", "aℵ", "aﱞ", "\U0002f868"):
+                             "\u00ad", "²\x7f", "²\u0378", "²😀", "a\u0340", "²\ue000", "\U0002f868", "aℵ", "a\ufc5e",
+                             "\u05d0²\u05d0", "\u05d0²", "\u05d0a²\u05d0"):
                 with self.subTest(role=role, password=ascii(password)):
                     set_password(role, password)
                     self.assertEqual(query(self.login(UserId=role, Password=password), "SELECT current_user"), role)
