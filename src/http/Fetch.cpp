@@ -15,7 +15,7 @@ Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& pro
                                .KeepAlive = false,
                                .MaximumAutomaticReconnections = 0});
     const std::stop_callback stopped(stop, [&] { request.Abort(); });
-    const WorkerThread timer([&](std::stop_token done) {
+    const auto timer = StartIfPossible([&](std::stop_token done) {  // or else the caller's own time counts
         Event().Wait(limits.Milliseconds, done);
         if (!done.stop_requested()) request.Abort();
     });

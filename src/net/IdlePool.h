@@ -6,7 +6,6 @@
 #include <exception>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -293,7 +292,7 @@ public:
     using Lease = typename Pool::Lease;
 
     explicit IdlePools(std::chrono::milliseconds roundTime = std::chrono::seconds(30))
-        : thread_(std::in_place, [this, roundTime](std::stop_token stop) { Run(static_cast<int>(roundTime.count()), stop); }) {}
+        : roundTime_(static_cast<int>(roundTime.count())) {}
 
     // Connections that are still in use are closed when they come back.
     ~IdlePools() {
@@ -308,6 +307,7 @@ public:
     // A new pool gets a copy of the key, which the program may go on to change.
     std::shared_ptr<Pool> FindPool(const std::shared_ptr<const Key>& key) {
         std::lock_guard lock(mutex_);
+        if (!thread_) thread_ = StartIfPossible([this](std::stop_token stop) { Run(stop); });  // or the next time
         for (const auto& pool : pools_) {
             if (pool->GetKey().Equals(*key)) return pool;
         }
@@ -315,10 +315,10 @@ public:
     }
 
 private:
-    void Run(int roundTime, const std::stop_token& stop) {
+    void Run(const std::stop_token& stop) {
         Event never;
-        for (Deadline next(roundTime); never.Wait(next.Left(), stop), !stop.stop_requested();) {
-            next = Deadline(roundTime);
+        for (Deadline next(roundTime_); never.Wait(next.Left(), stop), !stop.stop_requested();) {
+            next = Deadline(roundTime_);
             for (const auto& pool : GetPools()) {
                 if (!stop.stop_requested()) pool->Validate();
             }
@@ -336,8 +336,9 @@ private:
         std::erase_if(pools_, [](const auto& pool) { return pool.use_count() == 1 && pool->GetTotalConnections() == 0; });
     }
 
+    const int roundTime_;
     const ForkMark forkMark_;
     std::mutex mutex_;
     std::vector<std::shared_ptr<Pool>> pools_;
-    std::optional<WorkerThread> thread_;
+    std::unique_ptr<WorkerThread> thread_;
 };

@@ -38,6 +38,22 @@ constexpr auto napTime = 200us;
 // A signal that arrives just before a wait begins does not interrupt it: so no sleep is longer than this, in milliseconds.
 constexpr int sleepTime = 1000;
 
+// The system numbers the sockets, too, and uses no number twice. 0: that is no socket.
+std::uint64_t Identify(int handle) {
+    std::uint64_t cookie = 0;
+    socklen_t size = sizeof cookie;
+    return getsockopt(handle, SOL_SOCKET, SO_COOKIE, &cookie, &size) == 0 ? cookie : 0;
+}
+
+// Never waits.
+Transfer Receive(int handle, std::span<std::byte> to) {
+    ssize_t count;
+    do count = recv(handle, to.data(), to.size(), MSG_DONTWAIT);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) return {0, errno};
+    return {static_cast<std::size_t>(count), 0};
+}
+
 bool HasSeveralCores() {
     cpu_set_t cores;
     return sched_getaffinity(0, sizeof cores, &cores) != 0 || CPU_COUNT(&cores) > 1;
@@ -158,10 +174,15 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
         Event answered;
     };
     auto question = std::make_shared<Question>();
-    std::thread([question, host, version] {
+    const auto ask = [question, host, version] {
         question->address = LookUp(host, version, question->error);
         question->answered.Set();
-    }).detach();
+    };
+    try {
+        std::thread(ask).detach();
+    } catch (const std::system_error&) {
+        ask();  // no more threads may be made: then it takes as long as it takes
+    }
     if (!question->answered.Wait(-1, stop)) {
         error = stop.stop_requested() ? ECANCELED : EAGAIN;
         return std::nullopt;
@@ -170,22 +191,26 @@ std::optional<SocketAddress> ResolveHost(const std::string& host, TIPVersion ver
     return question->address;
 }
 
-Socket::Socket(int handle) : handle_(handle), hasSeveralCores_(HasSeveralCores()) {
+Socket::Socket(int handle) : handle_(handle), identity_(Identify(handle)), hasSeveralCores_(HasSeveralCores()) {
     const timeval time{.tv_sec = sleepTime / 1000};
     setsockopt(handle, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time);
 }
 
-Socket::~Socket() { close(handle_); }
-
-void Socket::Shutdown(int mode) const {
-    if (!forkMark_.Inherited()) shutdown(handle_, mode);
+Socket::~Socket() {
+    if (Handle() >= 0) close(handle_);
 }
 
-void Socket::SetOption(int level, int name, int value) const { setsockopt(handle_, level, name, &value, sizeof value); }
+int Socket::Handle() const { return Identify(handle_) == identity_ ? handle_ : -1; }
+
+void Socket::Shutdown(int mode) const {
+    if (!forkMark_.Inherited()) shutdown(Handle(), mode);
+}
+
+void Socket::SetOption(int level, int name, int value) const { setsockopt(Handle(), level, name, &value, sizeof value); }
 
 // The system knows the other end as a socket of its own. One that no program has belongs to no file.
 bool Socket::IsAbandoned() const {
-    const auto peer = SocketAddress::RemoteOf(handle_), here = SocketAddress::LocalOf(handle_);
+    const auto peer = SocketAddress::RemoteOf(Handle()), here = SocketAddress::LocalOf(Handle());
     const int system = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
     if (system < 0) return false;
     const Socket diagnosis(system);
@@ -217,11 +242,11 @@ bool Socket::IsAbandoned() const {
 
 int Socket::Connect(const SocketAddress& address, std::stop_token stop) const {
     std::stop_callback wake(stop, [this] { Shutdown(); });
-    const int flags = fcntl(handle_, F_GETFL);
-    fcntl(handle_, F_SETFL, flags | O_NONBLOCK);
-    const int result = connect(handle_, address.Data(), address.Size());
+    const int handle = Handle(), flags = fcntl(handle, F_GETFL);
+    fcntl(handle, F_SETFL, flags | O_NONBLOCK);
+    const int result = connect(handle, address.Data(), address.Size());
     const int reason = errno;
-    fcntl(handle_, F_SETFL, flags);
+    fcntl(handle, F_SETFL, flags);
     if (result != 0) {
         // An interrupted connect goes on by itself, like one that would block.
         if (reason != EINPROGRESS && reason != EINTR) return reason;
@@ -230,20 +255,15 @@ int Socket::Connect(const SocketAddress& address, std::stop_token stop) const {
     if (stop.stop_requested()) return ECANCELED;
     int error = 0;
     socklen_t size = sizeof error;
-    return getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+    return getsockopt(Handle(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
 }
 
-Transfer Socket::TryRead(std::span<std::byte> to) const {
-    ssize_t count;
-    do count = recv(handle_, to.data(), to.size(), MSG_DONTWAIT);
-    while (count < 0 && errno == EINTR);
-    if (count < 0) return {0, errno};
-    return {static_cast<std::size_t>(count), 0};
-}
+Transfer Socket::TryRead(std::span<std::byte> to) const { return Receive(Handle(), to); }
 
 Transfer Socket::TryWrite(std::span<const std::byte> from) const {
+    const int handle = Handle();
     ssize_t count;
-    do count = send(handle_, from.data(), from.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    do count = send(handle, from.data(), from.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     while (count < 0 && errno == EINTR);
     if (count < 0) return {0, errno};
     return {static_cast<std::size_t>(count), 0};
@@ -252,26 +272,28 @@ Transfer Socket::TryWrite(std::span<const std::byte> from) const {
 Transfer Socket::Read(std::span<std::byte> to, std::size_t answered, const Deadline& deadline) {
     if (!CheckNowAndThen()) return {0, EAGAIN};
     if (answered == 0 && hasSeveralCores_) return ReadFirst(to, deadline);
-    Transfer transfer = TryRead(to);
+    const int handle = Handle();
+    Transfer transfer = Receive(handle, to);
     if (transfer.Error == EAGAIN && answered > streamingSize) {
         std::this_thread::sleep_for(napTime);
-        transfer = TryRead(to);
+        transfer = Receive(handle, to);
     }
     if (transfer.Error != EAGAIN) return transfer;
     // The peer may hold the last bytes back until it knows that the others have arrived, and we would tell it 40 ms later.
-    SetOption(IPPROTO_TCP, TCP_QUICKACK, 1);
-    return SleepAndRead(to, deadline);
+    constexpr int atOnce = 1;
+    setsockopt(handle, IPPROTO_TCP, TCP_QUICKACK, &atOnce, sizeof atOnce);
+    return SleepAndRead(handle, to, deadline);
 }
 
 // Sleeps in the read itself where it can: that is one call of the system less than waiting first.
-Transfer Socket::SleepAndRead(std::span<std::byte> to, const Deadline& deadline) const {
-    for (;;) {
+Transfer Socket::SleepAndRead(int handle, std::span<std::byte> to, const Deadline& deadline) const {
+    for (;; handle = Handle()) {
         if (const int left = deadline.Left(); left >= 0 && left < sleepTime) {
             if (!Wait(POLLIN, deadline)) return {0, EAGAIN};
             if (const Transfer transfer = TryRead(to); transfer.Error != EAGAIN) return transfer;
             continue;
         }
-        const auto count = recv(handle_, to.data(), to.size(), 0);
+        const auto count = recv(handle, to.data(), to.size(), 0);
         if (count >= 0) return {static_cast<std::size_t>(count), 0};
         if (errno != EAGAIN && errno != EINTR) return {0, errno};
         CheckSignals();
@@ -281,24 +303,26 @@ Transfer Socket::SleepAndRead(std::span<std::byte> to, const Deadline& deadline)
 // The start of an answer: all of it, when it is a short one.
 Transfer Socket::ReadFirst(std::span<std::byte> to, const Deadline& deadline) {
     const auto start = std::chrono::steady_clock::now();
+    const int handle = Handle();
     Transfer transfer{0, EAGAIN};
     if (answerWait_.Looks()) {
         do {
-            transfer = TryRead(to);
+            transfer = Receive(handle, to);
         } while (transfer.Error == EAGAIN && sched_yield() == 0 && std::chrono::steady_clock::now() < start + lookTime);
         if (std::chrono::steady_clock::now() > start + 20 * lookTime) answerWait_.LostCore();
     }
     if (transfer.Error == EAGAIN) {
         if (answerWait_.Looks()) answerWait_.HasMissed();
-        transfer = SleepAndRead(to, deadline);
+        transfer = SleepAndRead(handle, to, deadline);
     }
     answerWait_.Add(std::chrono::steady_clock::now() - start);
     return transfer;
 }
 
 short Socket::Wait(short events, const Deadline& deadline) const {
-    pollfd watched{handle_, events, 0};
     for (;;) {
+        pollfd watched{Handle(), events, 0};
+        if (watched.fd < 0) return POLLNVAL;
         int time = deadline.Left();
         if (HasSignalCheck() && (time < 0 || time > sleepTime)) time = sleepTime;
         int ready = poll(&watched, 1, time);

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <span>
 #include <stop_token>
@@ -59,6 +60,9 @@ struct Transfer {
 };
 
 // Owns the handle of a stream socket. Signals never end a wait early.
+//
+// A handle is only a number. A daemon closes all that it has inherited, and ours goes to the next file or session that somebody
+// opens. So the number is used only as long as it stands for our socket, also to close it.
 class Socket {
 public:
     explicit Socket(int handle);
@@ -66,7 +70,7 @@ public:
     Socket(const Socket&) = delete;
     Socket& operator=(const Socket&) = delete;
 
-    int Handle() const { return handle_; }
+    int Handle() const;                         // -1 when it has been closed behind our back
     void Shutdown(int mode = SHUT_RDWR) const;  // nothing in a forked child: it would end the stream of the parent
     void SetOption(int level, int name, int value) const;
 
@@ -86,9 +90,10 @@ public:
 
 private:
     Transfer ReadFirst(std::span<std::byte> to, const Deadline& deadline);
-    Transfer SleepAndRead(std::span<std::byte> to, const Deadline& deadline) const;
+    Transfer SleepAndRead(int handle, std::span<std::byte> to, const Deadline& deadline) const;
 
     const int handle_;
+    const std::uint64_t identity_;
     const ForkMark forkMark_;
     const bool hasSeveralCores_;
     AnswerWait answerWait_;

@@ -7,6 +7,7 @@
 #include "python/ConnectionString.h"
 #include "python/Cursor.h"
 #include "python/ErrorHandler.h"
+#include "python/PreparedPassword.h"
 #include "python/PythonType.h"
 #include "tunnel/Transports.h"
 
@@ -146,7 +147,8 @@ int Init(PyObject* self, PyObject* args, PyObject* keywords) {
         if (CountArguments(args, keywords) == 0) RaiseMisuse("no arguments specified");
         if (PyTuple_GET_SIZE(args) > 1) RaiseWrongCount();
         const auto [text, pairs] = ReadParameters(args, keywords);
-        const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
+        auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
+        settings.PreparedPassword = PreparePassword(settings.Password);
         const auto connection = std::make_shared<TPythonPostgreSQLConnection>(settings);
         connection->Open(settings);
         SecretText whole = text;

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <limits>
 #include <new>
+#include <system_error>
 #include <utility>
 
 #include "runtime/Error.h"
@@ -146,3 +147,11 @@ void WorkerThread::RequestStop() {
 bool WorkerThread::IsFinished() const { return finished_->load(std::memory_order_acquire); }
 
 bool WorkerThread::IsCurrent() const { return currentWorker == finished_.get(); }
+
+std::unique_ptr<WorkerThread> StartIfPossible(std::function<void(std::stop_token)> run) {
+    try {
+        return std::make_unique<WorkerThread>(std::move(run));
+    } catch (const std::system_error&) {
+        return nullptr;
+    }
+}

@@ -149,6 +149,9 @@ private:
     std::jthread thread_;
 };
 
+// For work that can be left undone: nullptr where no more threads may be made, as in some containers.
+std::unique_ptr<WorkerThread> StartIfPossible(std::function<void(std::stop_token)> run);
+
 // A callback that can be compared, and so removed again. Callbacks that are only called are std::functions.
 struct Method {
     void (*Code)(void*) = nullptr;

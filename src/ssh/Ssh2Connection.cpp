@@ -34,7 +34,7 @@ void TSsh2Connection::Connect(std::unique_ptr<TVkVio> vio, const Deadline& deadl
     closed_ = false;
     DispatchReceived();  // what has come together with the last answer
     transport_->Turns.Start([this](const Deadline& end) { return ReceiveMessages(end); });
-    minder_ = std::make_unique<WorkerThread>([transport = transport_](std::stop_token stop) { transport->Turns.Mind(stop); });
+    minder_ = StartIfPossible([transport = transport_](std::stop_token stop) { transport->Turns.Mind(stop); });
     const int interval = parameters_.ServerAliveInterval;
     if (interval > 0) keepAlive_ = std::make_unique<TQsIntervalProcessor>(interval * 1000, [this] { CheckServerAlive(); });
 }

@@ -97,7 +97,15 @@ void SshTransport::Write() {
     wire_.Truncate(rest.size());
     bytesWritten_ += count;
     if (wire_.IsEmpty()) return;
-    if (!writer_) writer_ = std::make_unique<WorkerThread>([this](std::stop_token) { WriteRest(); });
+    if (!writer_) writer_ = StartIfPossible([this](std::stop_token) { WriteRest(); });
+    if (!writer_) {  // then everybody waits
+        if (!WriteAll(wire_.Data())) {
+            closed_ = true;
+            vio_->Shutdown();
+        }
+        wire_.Clear();
+        return;
+    }
     writing_ = true;
     hasRest_.notify_one();
 }
@@ -114,23 +122,27 @@ void SshTransport::WriteRest() {
         std::swap(taken, wire_);
         backlog_ = 0;
         lock.unlock();
-        std::size_t count = 0;
-        try {
-            for (auto rest = taken.Data(); !rest.empty(); rest = rest.subspan(count)) {
-                count = vio_->WriteBesideReader(rest, true);
-                if (count == 0) break;
-                bytesWritten_ += count;
-            }
-        } catch (const std::exception&) {
-            count = 0;
-        }
-        if (count == 0) Close();  // the other side has got half a packet: nothing can follow
+        if (!WriteAll(taken.Data())) Close();
         taken.Clear();
         {
             const std::lock_guard turn(Turns.Lock);
             Turns.Notify();
         }
         lock.lock();
+    }
+}
+
+bool SshTransport::WriteAll(std::span<const std::byte> rest) {
+    try {
+        while (!rest.empty()) {
+            const std::size_t count = vio_->WriteBesideReader(rest, true);
+            if (count == 0) return false;  // the other side has got half a packet: nothing can follow
+            bytesWritten_ += count;
+            rest = rest.subspan(count);
+        }
+        return true;
+    } catch (const std::exception&) {
+        return false;
     }
 }
 

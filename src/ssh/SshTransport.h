@@ -89,6 +89,7 @@ private:
     void Encode(std::span<const std::byte> head, std::span<const std::byte> body = {});
     void Write();
     void WriteRest();
+    bool WriteAll(std::span<const std::byte> rest);  // waits for the peer; false: the connection is of no use any more
 
     const ForkMark forkMark_;
     std::unique_ptr<TVkVio> vio_;

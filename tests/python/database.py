@@ -43,6 +43,21 @@ def run_program(program, **environment):
     return done.stdout
 
 
+# The beginning of a program that may have no thread but its first one.
+NO_THREADS = """
+import resource
+if os.getuid() == 0:  # who may have any number
+    os.setgroups([])
+    os.setgid(54321)
+    os.setuid(54321)
+resource.setrlimit(resource.RLIMIT_NPROC, (1, 1))
+try:
+    threading.Thread(target=print, args=("a second thread",)).start()
+except RuntimeError:
+    pass
+"""
+
+
 def create_table(name, columns):
     psql("DROP TABLE IF EXISTS %s; CREATE TABLE %s (%s)" % (name, name, columns))
 

@@ -102,6 +102,20 @@ class LoginTest(unittest.TestCase):
                 psql("ALTER ROLE odd PASSWORD $password$%s$password$" % password)
                 self.assertEqual(query(self.login(UserId="odd", Password=password), "SELECT current_user"), "odd")
 
+    def test_passwords_that_have_another_usual_form(self):
+        """For SCRAM the server keeps that one, unless the password has something that the rules refuse."""
+        def set_password(role, password):
+            psql("SET password_encryption = '%s'; ALTER ROLE %s PASSWORD '%s'" % (
+                "md5" if role == "login_md5" else "scram-sha-256", role, password))
+        for role in "login_scram", "login_md5", "login_password":
+            self.addCleanup(set_password, role, LOGIN_PASSWORD)
+            for password in ("m²", "5µm", "wait…", "my\u00a0password", "a\u200bb", "geho\u0308rt", "pass\u00adword", "ﾊﾟｽ", "㍿",
+                             "\u00ad", "²\x7f", "²\u0378", "²😀", "a\u0340", "²\ue000", "\U0002f868", "aℵ", "a\ufc5e",
+                             "\u05d0²\u05d0", "\u05d0²", "\u05d0a²\u05d0"):
+                with self.subTest(role=role, password=ascii(password)):
+                    set_password(role, password)
+                    self.assertEqual(query(self.login(UserId=role, Password=password), "SELECT current_user"), role)
+
     def test_nobody_listens(self):
         with socket.socket() as unused:
             unused.bind(("127.0.0.1", 0))

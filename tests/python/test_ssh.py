@@ -1,4 +1,5 @@
 import hashlib
+import json
 import os
 import signal
 import struct
@@ -10,7 +11,7 @@ import time
 import unittest
 
 import postgresql
-from database import LOGIN_PASSWORD, DatabaseTest, run_program
+from database import LOGIN_PASSWORD, NO_THREADS, DatabaseTest, run_program
 from ssh_server import ENVIRONMENT, SshServer, make_key
 from test_proxy import start_proxy
 
@@ -34,12 +35,12 @@ class SshTest(DatabaseTest):
     def setUp(self):
         self.storage = tempfile.mkdtemp(dir=self.server.folder)
 
+    def settings(self, server):
+        return {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": server.port, "SSHUserName": server.user,
+                "SSHClientKey": server.client_key, "SSHStoragePath": self.storage}
+
     def connect(self, server=None, **parameters):
-        server = server or self.server
-        settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": server.port, "SSHUserName": server.user,
-                    "SSHClientKey": server.client_key, "SSHStoragePath": self.storage}
-        settings.update(parameters)
-        return super().connect(**settings)
+        return super().connect(**{**self.settings(server or self.server), **parameters})
 
     def start_peer(self, name, *options):
         """A test server of tests/support. Returns its port."""
@@ -108,6 +109,17 @@ class SessionTest(SshTest):
             os._exit(0)
         self.assertEqual(os.waitpid(child, 0)[1], 0)
         self.assertEqual(cursor.execute("SELECT 1").fetchone(), (1,))
+
+    def test_no_more_threads_may_be_made(self):
+        for path, mode in (self.server.folder, 0o755), (self.server.client_key, 0o644), (self.storage, 0o777):
+            os.chmod(path, mode)  # For the user that the program becomes.
+        self.assertEqual(run_program(NO_THREADS + """
+cursor = connect().cursor()
+print(cursor.execute("SELECT length(:text)", ("x" * 10000000,)).fetchone())
+time.sleep(0.3)
+print(cursor.execute("SELECT 42").fetchone(), flush=True)
+os._exit(0)
+""", TEST_SETTINGS=json.dumps(self.settings(self.server))), "(10000000,)\n(42,)\n")
 
     def test_a_gateway_that_dies(self):
         def count_threads():

@@ -7,7 +7,7 @@ import time
 import unittest
 
 import postgresql
-from database import DatabaseTest, connect, create_table, psql, run_program
+from database import NO_THREADS, DatabaseTest, connect, create_table, psql, run_program
 
 PATIENCE = 60  # Seconds after which a thread counts as stuck.
 
@@ -234,6 +234,46 @@ if child == 0:
 status = os.waitpid(child, 0)[1]
 print(status, cursor.execute("SELECT 42").fetchone())
 """), "0 (42,)\n")
+
+    def test_all_descriptors_are_closed(self):
+        """As daemons do. The numbers of the connections go to others, whom nobody may disturb."""
+        for forks in True, False:
+            for pooled in True, False:
+                with self.subTest(forks=forks, pooled=pooled):
+                    self.assertEqual(run_program("""
+import socket
+forks, postgresql.connection_pool.enabled = %r
+connection, idle = connect(), connect()
+idle.close()
+if forks and os.fork() > 0:
+    os.wait()
+    print(connection.cursor().execute("SELECT 42").fetchone())
+    sys.exit()
+os.dup2(1, 200)
+os.closerange(0, 200)
+pairs = [socket.socketpair() for _ in range(10)]
+for pair in pairs:
+    pair[0].send(b"theirs")
+    pair[1].send(b"theirs")
+try:
+    connection.cursor().execute("SELECT 42")
+except postgresql.OperationalError:
+    connection = connect()
+for pair in pairs:
+    pair[0].send(b"!")
+    pair[1].send(b"!")
+    assert pair[0].recv(10) + pair[1].recv(10) == b"theirs!theirs!"
+os.write(200, b"%%d " %% connection.cursor().execute("SELECT 43").fetchone())
+os._exit(0)
+""" % ((forks, pooled),)), "43 (42,)\n" if forks else "43 ")
+
+    def test_no_more_threads_may_be_made(self):
+        """As in some containers."""
+        self.assertEqual(run_program(NO_THREADS + """
+for postgresql.connection_pool.enabled in False, True:
+    print(connect(Server="localhost").cursor().execute("SELECT 42").fetchone(), flush=True)
+os._exit(0)
+"""), "(42,)\n" * 2)
 
 
 if __name__ == "__main__":

@@ -137,7 +137,8 @@ void TPgSQLLogin::AuthenticateSasl(WireReader mechanisms) {
     const auto binding = offersBound ? net_.Vio()->EndpointBinding() : Bytes();
     if (binding.empty() && !offersPlain && !offersBound) RaiseUnknownMethod();
 
-    ScramClient scram(settings_.Password, ScramClient::NewNonce(), binding);
+    const auto& password = settings_.PreparedPassword.empty() ? settings_.Password : settings_.PreparedPassword;
+    ScramClient scram(password, ScramClient::NewNonce(), binding);
     {
         auto message = net_.Message('p');
         const auto first = scram.ClientFirst();

@@ -13,6 +13,9 @@ enum class TProtocolVersion : std::uint8_t { pv20, pv30, pvAuto };
 
 // Who logs in to which PostgreSQL server, how, and what the session is like.
 struct PgSettings : ConnectionSettings {
+    // What RFC 4013 (SASLprep) makes of Password, for SCRAM: the server has it in that form. Empty when it is the same, as for
+    // all passwords in ASCII.
+    SecretText PreparedPassword;
     std::string Schema;   // the search path; empty: as the server has it
     std::string Charset;  // the client encoding; empty: UTF8
     std::string ApplicationName;

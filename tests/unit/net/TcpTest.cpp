@@ -272,6 +272,30 @@ TEST(Tcp, AForkedChildLeavesTheStreamToItsParent) {
     EXPECT_EQ(peer.ReadLine(), "6f6b");
 }
 
+// Whoever closes all handles of the process closes ours, too, and the number goes to the next one who opens something.
+TEST(Tcp, LeavesItsNumberToTheNextOwner) {
+    Peer peer({"recv:1"});
+    auto vio = ConnectTo(peer.Port);
+    int theirs[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, theirs), 0);
+    const int number = vio->GetSocket()->Handle();
+    dup2(theirs[0], number);
+    EXPECT_EQ(write(theirs[1], "x", 1), 1);
+
+    std::byte memory[1];
+    EXPECT_EQ(vio->Write(AsBytes("ours")), 0u);
+    EXPECT_EQ(vio->LastErrorCode(), EBADF);
+    vio->WaitForData(-1);
+    EXPECT_EQ(vio->ReadNoWait(memory), 0u);
+    EXPECT_EQ(vio->LastErrorCode(), EBADF);
+    vio->Shutdown();
+    vio.reset();
+
+    EXPECT_EQ(recv(theirs[1], memory, 1, MSG_DONTWAIT), -1) << "neither written to nor ended";
+    EXPECT_EQ(recv(number, memory, 1, MSG_DONTWAIT), 1);
+    for (int handle : {number, theirs[0], theirs[1]}) close(handle);
+}
+
 TEST(Tcp, ListensAndAccepts) {
     struct Case {
         const char* host;
