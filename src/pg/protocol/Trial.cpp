@@ -7,6 +7,17 @@ void UndoTrial(SessionState& session) {
     QueryText(session, "ROLLBACK TO SAVEPOINT \"a trial of the driver\"; RELEASE SAVEPOINT \"a trial of the driver\"");
 }
 
+bool UndoAttempt(SessionState& session, char status, bool wasTrial) {
+    if (session.IsBroken() || status == 'E') return false;
+    if (session.TransactionStatus() == status) return true;
+    if (status == 'I') {
+        QueryText(session, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
+    } else if (wasTrial) {
+        UndoTrial(session);
+    }
+    return status == 'I' || wasTrial;
+}
+
 bool TryAsking(SessionState& session, std::string_view question, ResultHandler& handler, std::string_view alsoDescribe) {
     return TryRunning(session, QualifyQuestion(question), handler, alsoDescribe);
 }

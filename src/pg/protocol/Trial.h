@@ -8,6 +8,9 @@
 inline constexpr std::string_view BeginTrial = "SAVEPOINT \"a trial of the driver\"";
 inline constexpr std::string_view EndTrial = "RELEASE SAVEPOINT \"a trial of the driver\"";
 void UndoTrial(SessionState& session);
+// Makes the transaction as it was before a request of which nothing has run: the status is that of before. False when it cannot
+// be saved.
+bool UndoAttempt(SessionState& session, char status, bool wasTrial);
 
 // Runs a statement, whose columns come in binary form. False when the server refuses it: that harms nothing.
 // The description of another statement may come along.

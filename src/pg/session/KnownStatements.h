@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -36,6 +37,10 @@ struct KnownStatement {
     std::uint64_t Changes = 0;  // of the session before that run
 
     StatementPlan Plan;
+
+    // What the text takes of these types, if the server has said so. Of fewer types it takes what it took of all.
+    std::optional<ParameterTypes> FindTaken(const ParameterTypes& wanted) const;
+    void AddTaken(TakenTypes taken);
 };
 
 // The statements that ran before on a connection.

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "pg/catalog/RoutineCall.h"
 #include "pg/format/OwnTypes.h"
 #include "pg/protocol/PlainStatement.h"
 #include "pg/protocol/TextQuery.h"
@@ -11,43 +10,17 @@
 #include "pg/session/Connection.h"
 #include "pg/statement/Bind.h"
 #include "pg/statement/InsertList.h"
+#include "pg/statement/Refusal.h"
+#include "pg/statement/TextDescriber.h"
 #include "pg/values/TypeCodes.h"
 #include "runtime/Text.h"
 
 namespace {
 
-constexpr int MaxTries = 12;  // to find out which types a text takes
-
-constexpr std::string_view NoSuchStatement = "26000";
-
 // Fails where texts of floats are rounded, before anything has run.
 constexpr std::string_view FloatProof =
     "SELECT pg_catalog.ln(pg_catalog.current_setting('extra_float_digits', true)::pg_catalog.float8)";
 constexpr std::string_view NoLogarithm = "2201E";
-
-std::string CodeOf(const std::exception_ptr& failure) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        return error.ErrorCode;
-    } catch (...) {
-        return {};
-    }
-}
-
-// An error before anything has run may come from what was guessed of a new text, or was known and is no longer true: a column
-// more, a type that is gone (which is an internal error), does not fit or has other checks, a plan that was dropped. A statement
-// that was cancelled meanwhile must not run again.
-bool MayBeOurFault(std::string_view code) {
-    return code == "08P01" || code == NoSuchStatement || code == "0A000" || code == "XX000" || code.starts_with("22") ||
-           code.starts_with("23") || code.starts_with("42");
-}
-
-// The server misses the type of a marker, or does not take the declared one.
-bool IsAboutTypes(std::string_view code) {
-    constexpr std::string_view codes[] = {"42883", "42804", "42725", "42P08", "42P18", "42846", "42809"};
-    return code.starts_with("22") || std::ranges::find(codes, code) != std::end(codes);
-}
 
 // Under which a statement is remembered whose parameters are declared with these types.
 std::string KeyOf(const std::string& sql, std::span<const std::uint32_t> declaredTypes) {
@@ -88,7 +61,7 @@ StatementRun::StatementRun(TPgSQLConnection& connection, const ParsedSql& sql, c
 
 void StatementRun::Run() {
     asLists_ = MayTakeLists() && AskForLists();
-    if (!InOneTrip() && !(std::exchange(hasLearned_, false) && InOneTrip())) InTwoTrips();
+    if (!InOneTrip() && !(std::exchange(hasLearned_, false) && InOneTrip())) RunDescribed(sql_.Text, {});
 }
 
 // What is remembered
@@ -124,27 +97,8 @@ void StatementRun::Forget(const KnownStatement& known) const {
     connection_.GetKnownStatements().Forget(KeyOf(sql_.Text, known.DeclaredTypes));
 }
 
-// What the text takes of these types, if the server has said so. Of fewer types it takes what it took of all.
-std::optional<StatementRun::Types> StatementRun::Recall(const KnownStatement& plain, const Types& wanted) const {
-    for (const auto& taken : plain.Taken) {
-        auto accepted = wanted;
-        bool isPart = true;
-        for (std::size_t i = 0; i < wanted.size() && isPart; ++i) {
-            isPart = wanted[i] == 0 || wanted[i] == taken.Wanted[i];
-            if (taken.Accepted.empty() || taken.Accepted[i] == 0) accepted[i] = 0;
-        }
-        if (!isPart) continue;
-        if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
-        return accepted;
-    }
-    return std::nullopt;
-}
-
 void StatementRun::Remember(KnownStatement& plain, TakenTypes taken) const {
-    constexpr std::size_t most = 16;
-    if (Recall(plain, taken.Wanted)) return;
-    if (plain.Taken.size() == most) plain.Taken.clear();
-    plain.Taken.push_back(std::move(taken));
+    plain.AddTaken(std::move(taken));
     const auto known = text_ == &sql_.Text ? connection_.GetKnownStatements().Find(*text_) : nullptr;
     if (known) known->Taken = plain.Taken;
 }
@@ -168,7 +122,7 @@ std::optional<StatementRun::Attempt> StatementRun::PlanAttempt() const {
     if (options_.Items > 1) {
         if (!KnowsTypesOfBatch(*attempt.Plain)) return std::nullopt;
     } else if (auto types = GetOwnTypes(*attempt.Plain, options_.Item); !types.empty()) {
-        types = Recall(*attempt.Plain, types).value_or(types);
+        types = attempt.Plain->FindTaken(types).value_or(types);
         if (!types.empty() && !attempt.IsNew) attempt.Known = statements.Find(KeyOf(sql_.Text, types));
         attempt.IsNew |= !attempt.Known && types_.CanRunNewAtOnce();
         if (!types.empty() && attempt.IsNew) attempt.Known = std::make_shared<KnownStatement>(types_.GetUnknown(types));
@@ -208,7 +162,7 @@ bool StatementRun::InOneTrip() {
     } catch (const EConvertError&) {
         Forget(*attempt->Known);  // by now another type may take the value
         request.reset();
-        if (!UndoAttempt(status, false)) throw;  // a part of the batch was sent
+        if (!UndoAttempt(protocol, status, false)) throw;  // a part of the batch was sent
         result_.Restart();
         return false;
     } catch (const EPgError&) {
@@ -232,9 +186,10 @@ bool StatementRun::InOneTrip() {
         const bool mayHelp = areRounded || isTextRefused ||
                              ((attempt->MayBeRefused ? request->RefusedValues() : !attempt->IsNew) && MayBeOurFault(code));
         // In a trial the server says it once more, which ends the transaction and frees its locks.
-        if (!mayHelp || (isTextWrong_ && !(attempt->IsTrial && MayBeOurFault(code)))) RaiseRefusal(failure);
+        if (!mayHelp || (isTextWrong_ && !(attempt->IsTrial && MayBeOurFault(code))))
+            RaiseRefusal(failure, sql_, params_, options_.Item);
         if (!attempt->IsNew) Forget(*attempt->Known);
-        if (!UndoAttempt(status, attempt->IsTrial)) RaiseRefusal(failure);
+        if (!UndoAttempt(protocol, status, attempt->IsTrial)) RaiseRefusal(failure, sql_, params_, options_.Item);
         if (isTextRefused && !isTextWrong_ && !areRounded) LearnFromRefusal(*attempt);
         if (attempt->Declares() && request->RefusedValues()) mayDeclare_ = false;
         if (areRounded) connection_.HasExactFloats();
@@ -316,159 +271,61 @@ void StatementRun::AddAttempt(PgRequest& request, const Attempt& attempt) const 
     request.Execute(portal);
 }
 
-// Makes the transaction as it was before a statement that has not run. False when it cannot be saved.
-bool StatementRun::UndoAttempt(char status, bool wasTrial) const {
-    auto& protocol = connection_.GetProtocol();
-    if (protocol.IsBroken() || status == 'E') return false;
-    if (protocol.TransactionStatus() == status) return true;
-    if (status == 'I') {
-        QueryText(protocol, "ROLLBACK");  // of the BEGIN that travelled along. It goes once more
-    } else if (wasTrial) {
-        UndoTrial(protocol);
-    }
-    return status == 'I' || wasTrial;
-}
-
-// Nothing has run. The server infers the types of markers from the text. Where it finds none, or others than the program means,
-// the error says how to write one that fits the value.
-void StatementRun::RaiseRefusal(const std::exception_ptr& failure) const {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const EPgError& error) {
-        const std::string_view code = error.ErrorCode;
-        std::string message = error.what();
-        const auto has = [&](std::string_view part) { return message.find(part) != message.npos; };
-        const bool isUnclear = code == "42P18" || code == "42P08";
-        // A value, an operator, or a function: f(unknown) has a marker, while f(text) is rather a slip of the pen.
-        const bool isMisfit = code == "42804" || code == "42725" || (code == "42883" && (!has("(") || has("unknown")));
-        if (!isUnclear && !isMisfit) throw;
-
-        // An unclear marker is named as "$2". What does not fit has a place in the text: most often the next marker is the cause.
-        const auto& text = isUnclear ? message : sql_.Text;
-        const auto before = isUnclear ? 0 : static_cast<std::size_t>(std::max(error.Position, 1) - 1);
-        auto dollar = text.find('$', CutToCharacters(text, before).size());
-        if (dollar == text.npos) dollar = text.rfind('$');
-        char* end = nullptr;
-        const auto number = dollar == text.npos ? 0 : std::strtoul(text.c_str() + dollar + 1, &end, 10);
-        if (number == 0 || number > sql_.Bound.size() || std::string_view(end).starts_with("::")) throw;
-        const int param = sql_.Bound[number - 1];
-        const auto& name = sql_.Params[static_cast<std::size_t>(param)];
-        const bool hasName = name != 'p' + std::to_string(number);
-        const auto marker = hasName ? ':' + name : std::string("?");
-        if (isUnclear && hasName) message.replace(dollar, static_cast<std::size_t>(end - text.c_str()) - dollar, marker);
-        message += isUnclear ? ". Write its type behind the marker, such as "
-                             : ". If a marker is meant as another type, write the type behind it, such as ";
-        const auto type = GetTypeNameFor(params_[param].GetItemValue(options_.Item));
-        // The server has taken a text for one by itself, and it was meant as something else.
-        message += marker + "::" + (isMisfit && type == "text" && has(" text") ? "date" : type);
-        throw EPgError(error.Severity, error.ErrorCode, message, error.DetailMsg, error.Hint, error.CallStack, error.FileName,
-                       error.ProcedureName, error.Position, error.LineNumber);
-    }
-}
-
 // Two round trips
 
-void StatementRun::InTwoTrips() {
-    std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
-    connection_.GetInternalTransaction().AddBegin(*request);
-    auto plain = DescribePlain(request);
-    if (options_.Items > 1) {
-        for (int item = options_.Item; item < End(); item = FindOtherTypes(plain, item)) {
-            const auto ownTypes = GetOwnTypes(plain, item);
-            if (!KnowsTypes(plain, ownTypes)) DescribeDeclared(request, plain, ownTypes);
-        }
-        AddBatch(*request, plain);
-    } else {
-        AddDescribed(*request, DescribeDeclared(request, plain, GetOwnTypes(plain, options_.Item)));
-    }
-    request->Run();
-    result_.Finish();
+void StatementRun::RunAs(const std::string& text, const Types& declaredTypes) {
+    text_ = &text;
+    mayDeclare_ = declaredTypes.empty();
+    RunDescribed(text, declaredTypes);
 }
 
-void StatementRun::RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes) {
-    text_ = &text;
-    if (declaredTypes.empty()) return InTwoTrips();
-    std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
-    connection_.GetInternalTransaction().AddBegin(*request);
-    mayDeclare_ = false;
-    const auto known = types_.Interpret(DescribeFirst(request, declaredTypes));
-    options_.Items > 1 ? AddBatch(*request, known) : AddDescribed(*request, known);
-    request->Run();
+void StatementRun::RunDescribed(const std::string& text, const Types& declaredTypes) {
+    std::optional<TextDescriber> describer;
+    KnownStatement known;
+    try {
+        describer.emplace(connection_, sql_, text, types_, options_, result_);
+        known = DescribePlain(*describer, declaredTypes);
+        for (int item = options_.Item; item < End(); item = FindOtherTypes(known, item)) {
+            const auto ownTypes = GetOwnTypes(known, item);
+            if (options_.Items == 1) {
+                known = DescribeDeclared(*describer, known, ownTypes);
+            } else if (!KnowsTypes(known, ownTypes)) {
+                DescribeDeclared(*describer, known, ownTypes);
+            }
+        }
+    } catch (const EPgError&) {
+        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    }
+    isDescribed_ = true;
+    mayHaveMoved_ = describer->MayHaveMoved();
+    auto& request = describer->GetRequest();
+    options_.Items > 1 ? AddBatch(request, known) : AddDescribed(request, known);
+    request.Run();
     result_.Finish();
 }
 
 // As the server takes the text by itself. It may refuse one that is right with the types of the values.
-KnownStatement StatementRun::DescribePlain(std::optional<PgRequest>& request) {
+KnownStatement StatementRun::DescribePlain(TextDescriber& describer, const Types& declaredTypes) const {
     const auto refused = types_.GetRefused();
     bool hasTypes = false;
-    for (int item = options_.Item; item < End() && !hasTypes; ++item) {
-        hasTypes = !GetOwnTypes(refused, item).empty();
-    }
-    if (!hasTypes || isTextWrong_) return Remember(DescribeFirst(request, {}), {}, {});
-    if (const auto description = TryDescribing(request, {})) return Remember(*description, {}, {});
+    for (int item = options_.Item; item < End() && !hasTypes; ++item) hasTypes = !GetOwnTypes(refused, item).empty();
+    if (!hasTypes || isTextWrong_) return Remember(describer.Describe(declaredTypes), declaredTypes, {});
+    if (const auto description = describer.TryDescribing({})) return Remember(*description, {}, {});
     return RememberRefused();
 }
 
-KnownStatement StatementRun::DescribeDeclared(std::optional<PgRequest>& request, KnownStatement& plain, const Types& ownTypes) {
-    auto accepted = ownTypes.empty() ? ownTypes : Recall(plain, ownTypes);
+// With the types that the values have, as far as the text takes them.
+KnownStatement StatementRun::DescribeDeclared(TextDescriber& describer, KnownStatement& plain, const Types& ownTypes) const {
+    auto accepted = ownTypes.empty() ? ownTypes : plain.FindTaken(ownTypes);
     if (accepted && accepted->empty() && !plain.IsRefused) return plain;
     std::optional<StatementDescription> description;
     if (!accepted) {
-        description = TryDescribing(request, ownTypes);
-        accepted = description ? ownTypes : FindTaken(request, ownTypes);
+        description = describer.TryDescribing(ownTypes);
+        accepted = description ? ownTypes : describer.FindTaken(ownTypes);
         Remember(plain, {ownTypes, *accepted});
     }
     // When the server refuses them all, it says now what is wrong.
-    return Remember(description ? *description : DescribeFirst(request, *accepted), *accepted, {});
-}
-
-StatementRun::Types StatementRun::FindTaken(std::optional<PgRequest>& request, const Types& refused) {
-    std::vector<std::size_t> places;
-    for (std::size_t i = 0; i < refused.size(); ++i) {
-        if (refused[i] != 0) places.push_back(i);
-    }
-    Types accepted(refused.size());
-    AddTaken(request, refused, places, accepted);
-    if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
-    return accepted;
-}
-
-// The text refuses the types at these places, all together. One of them does not take the others along: their halves are tried,
-// as long as that is worth it.
-void StatementRun::AddTaken(std::optional<PgRequest>& request, const Types& wanted, std::span<const std::size_t> places,
-                            Types& accepted) {
-    if (places.size() < 2) return;
-    const auto middle = places.size() / 2;
-    for (const auto half : {places.first(middle), places.subspan(middle)}) {
-        if (tries_ >= MaxTries) return;
-        auto next = accepted;
-        for (const auto place : half) next[place] = wanted[place];
-        if (TryDescribing(request, next)) {
-            accepted = std::move(next);
-        } else {
-            AddTaken(request, wanted, half, accepted);
-        }
-    }
-}
-
-// Nothing when the server refuses the text because of types. An open transaction is as it was.
-std::optional<StatementDescription> StatementRun::TryDescribing(std::optional<PgRequest>& request, const Types& declaredTypes) {
-    auto& protocol = connection_.GetProtocol();
-    const char status = protocol.TransactionStatus();
-    const bool isTrial = status == 'T';
-    ++tries_;
-    try {
-        return DescribeFirst(request, declaredTypes, isTrial);
-    } catch (const EPgError& error) {
-        isTextWrong_ = !IsAboutTypes(error.ErrorCode);
-        if (isTextWrong_ && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
-        request.reset();
-        if (!UndoAttempt(status, isTrial)) throw;
-    }
-    request.emplace(protocol, result_);
-    connection_.GetInternalTransaction().AddBegin(*request);
-    // Outside of the trial it ends the transaction, and frees its locks.
-    return isTextWrong_ ? std::optional(DescribeFirst(request, declaredTypes)) : std::nullopt;
+    return Remember(description ? *description : describer.Describe(*accepted), *accepted, {});
 }
 
 void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known) const {
@@ -477,14 +334,18 @@ void StatementRun::AddDescribed(PgRequest& request, const KnownStatement& known)
     request.Execute(options_.Portal, options_.RowLimit);
 }
 
-StatementDescription StatementRun::Describe(const std::vector<std::uint32_t>& declaredTypes) {
-    std::optional<PgRequest> request(std::in_place, connection_.GetProtocol(), result_);
-    connection_.GetInternalTransaction().AddBegin(*request);
-    auto description = DescribeFirst(request, declaredTypes);
-    request->Run();
-    if (request->TakesOnlyTexts() && sql_.Type == TParsedSQLType::qtSelect) description.Columns = AskForColumns();
-    if (declaredTypes.empty()) Remember(description, {}, {});
-    return description;
+StatementDescription StatementRun::Describe(const Types& declaredTypes) {
+    try {
+        TextDescriber describer(connection_, sql_, sql_.Text, types_, options_, result_);
+        auto description = describer.Describe(declaredTypes);
+        describer.GetRequest().Run();
+        if (connection_.GetProtocol().TakesOnlyTexts && sql_.Type == TParsedSQLType::qtSelect)
+            description.Columns = AskForColumns();
+        if (declaredTypes.empty()) Remember(description, {}, {});
+        return description;
+    } catch (const EPgError&) {
+        RaiseRefusal(std::current_exception(), sql_, params_, options_.Item);
+    }
 }
 
 // Protocol 2.0 tells them only of rows that a statement returns.
@@ -497,47 +358,6 @@ TPgSQLItemDescs StatementRun::AskForColumns() const {
     const std::vector<std::string> nulls(statement.ParamCount, "NULL");
     TryRunning(connection_.GetProtocol(), "SELECT * FROM (" + statement.WithValues(nulls) + "\n) AS described LIMIT 0", answer);
     return answer.Columns;
-}
-
-// In the transaction of the request, which is another one afterwards when there are types to be looked up.
-StatementDescription StatementRun::DescribeFirst(std::optional<PgRequest>& request, const Types& declaredTypes, bool isTrial) {
-    StatementDescription description;
-    try {
-        if (isTrial) request->Prelude(BeginTrial);
-        description = request->Describe(*text_, declaredTypes);
-        if (isTrial) request->Prelude(EndTrial);
-    } catch (const EPgError&) {
-        RaiseRefusal(std::current_exception());
-    }
-    if (description.ParamTypes.size() != sql_.Bound.size()) {
-        const bool takesNone = description.ParamTypes.empty();
-        throw Exception(std::string("Invalid parameters specified") +
-                        (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
-    }
-    auto& types = connection_.GetTypes();
-    auto oids = description.ParamTypes;
-    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
-    const auto needsLookUp = [&](auto type) {
-        return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
-    };
-    const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
-    const auto needsMoneyForm = [&] {
-        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Items) && !connection_.IsMoneyFormKnown();
-    };
-    if (std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType) ||
-        needsMoneyForm()) {
-        request->Run();
-        request.reset();
-        LookUpTypes(connection_, oids);
-        if (needsMoneyForm()) connection_.ReadMoneyForm();
-        request.emplace(connection_.GetProtocol(), result_);
-        request->Parse("", *text_, description.ParamTypes);
-        mayHaveMoved_ = connection_.GetProtocol().GetLent() != nullptr;
-    } else if (isTrial) {
-        request->Parse("", *text_, description.ParamTypes);
-    }
-    isDescribed_ = true;
-    return description;
 }
 
 // Values
@@ -593,7 +413,7 @@ void StatementRun::AddBatch(PgRequest& request, const KnownStatement& known) con
     for (int item = options_.Item; item < End();) {
         const int next = FindOtherTypes(known, item);
         const auto ownTypes = GetOwnTypes(known, item);
-        const auto accepted = ownTypes.empty() ? ownTypes : Recall(known, ownTypes).value_or(ownTypes);
+        const auto accepted = ownTypes.empty() ? ownTypes : known.FindTaken(ownTypes).value_or(ownTypes);
         auto declared = isDescribed_ && !known.IsRefused ? known.ParamTypes : known.DeclaredTypes, wireTypes = known.WireTypes;
         for (std::size_t i = 0; i < accepted.size(); ++i) {
             if (accepted[i] != 0) declared.resize(wireTypes.size()), declared[i] = wireTypes[i] = accepted[i];

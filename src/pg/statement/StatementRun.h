@@ -12,6 +12,7 @@
 #include "pg/statement/CommandResult.h"
 #include "pg/statement/StatementTypes.h"
 
+class TextDescriber;
 class TPgSQLConnection;
 
 struct RunOptions {
@@ -40,8 +41,8 @@ public:
 
     void Run();
     // Runs another text in the statement's place, or with these types of parameters. Nothing is remembered of it.
-    void RunAs(const std::string& text, const std::vector<std::uint32_t>& declaredTypes);
-    StatementDescription Describe(const std::vector<std::uint32_t>& declaredTypes);
+    void RunAs(const std::string& text, const ParameterTypes& declaredTypes);
+    StatementDescription Describe(const ParameterTypes& declaredTypes);
 
 private:
     using Types = ParameterTypes;
@@ -62,33 +63,26 @@ private:
     void AddAttempt(PgRequest& request, const Attempt& attempt) const;
     void LearnFrom(const Attempt& attempt) const;
     void LearnFromRefusal(const Attempt& attempt);
-    bool UndoAttempt(char status, bool wasTrial) const;
-    [[noreturn]] void RaiseRefusal(const std::exception_ptr& failure) const;
 
     KnownStatement Remember(const StatementDescription& description, const Types& declaredTypes, const StatementPlan& plan) const;
     KnownStatement RememberRefused() const;
     void Forget(const KnownStatement& known) const;
 
-    std::optional<Types> Recall(const KnownStatement& plain, const Types& wanted) const;
     void Remember(KnownStatement& plain, TakenTypes taken) const;
     Types GetOwnTypes(const KnownStatement& plain, int item) const {
         return mayDeclare_ ? types_.GetOwnTypes(plain, item) : Types();
     }
     bool KnowsTypes(const KnownStatement& plain, const Types& ownTypes) const {
-        const auto accepted = ownTypes.empty() ? ownTypes : Recall(plain, ownTypes);
+        const auto accepted = ownTypes.empty() ? ownTypes : plain.FindTaken(ownTypes);
         return accepted && !(accepted->empty() && plain.IsRefused);
     }
     bool KnowsTypesOfBatch(const KnownStatement& plain) const;
     int FindOtherTypes(const KnownStatement& plain, int item) const;
     int End() const { return options_.Item + options_.Items; }
-    Types FindTaken(std::optional<PgRequest>& request, const Types& refused);
-    void AddTaken(std::optional<PgRequest>& request, const Types& wanted, std::span<const std::size_t> places, Types& accepted);
 
-    void InTwoTrips();
-    KnownStatement DescribePlain(std::optional<PgRequest>& request);
-    KnownStatement DescribeDeclared(std::optional<PgRequest>& request, KnownStatement& plain, const Types& ownTypes);
-    std::optional<StatementDescription> TryDescribing(std::optional<PgRequest>& request, const Types& declaredTypes);
-    StatementDescription DescribeFirst(std::optional<PgRequest>& request, const Types& declaredTypes, bool isTrial = false);
+    void RunDescribed(const std::string& text, const Types& declaredTypes);
+    KnownStatement DescribePlain(TextDescriber& describer, const Types& declaredTypes) const;
+    KnownStatement DescribeDeclared(TextDescriber& describer, KnownStatement& plain, const Types& ownTypes) const;
     TPgSQLItemDescs AskForColumns() const;
     void AddDescribed(PgRequest& request, const KnownStatement& known) const;
 
@@ -110,7 +104,6 @@ private:
     const std::uint64_t changes_;  // of the session, before this run
     const std::string* text_;      // the statement's, or the one that runs in its place
     bool mayDeclare_ = true;       // what the values are
-    int tries_ = 0;                // to describe the text with types
     bool isTextWrong_ = false;     // whatever types are declared
     bool hasLearned_ = false;      // from a refusal, what the next attempt needs
     bool asLists_ = false;         // the rows of a batch

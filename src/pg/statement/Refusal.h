@@ -1,0 +1,25 @@
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+
+#include "access/Params.h"
+#include "sql/ParsedSql.h"
+
+// Why the server refuses a statement before anything of it has run.
+
+std::string CodeOf(const std::exception_ptr& failure);  // empty when it is not the server's
+
+// What was guessed of a new text, or was known and is no longer true: a column more, a type that is gone (which is an internal
+// error), does not fit or has other checks, a plan that was dropped. A statement that was cancelled meanwhile must not run again.
+bool MayBeOurFault(std::string_view code);
+
+// The server misses the type of a marker, or does not take the declared one.
+bool IsAboutTypes(std::string_view code);
+
+inline constexpr std::string_view NoSuchStatement = "26000";
+
+// The server infers the types of markers from the text. Where it finds none, or others than the program means, the error says how
+// to write one that fits the value.
+[[noreturn]] void RaiseRefusal(const std::exception_ptr& failure, const ParsedSql& sql, const TParamDescs& params, int item);

@@ -1,0 +1,105 @@
+#include "pg/statement/TextDescriber.h"
+
+#include <algorithm>
+
+#include "pg/protocol/Trial.h"
+#include "pg/session/Connection.h"
+#include "pg/statement/Refusal.h"
+#include "pg/statement/StatementRun.h"
+#include "pg/values/TypeCodes.h"
+
+TextDescriber::TextDescriber(TPgSQLConnection& connection, const ParsedSql& sql, const std::string& text,
+                             const StatementTypes& types, const RunOptions& options, CommandResult& result)
+    : connection_(connection), sql_(sql), text_(text), types_(types), options_(options), result_(result) {
+    Begin();
+}
+
+void TextDescriber::Begin() {
+    request_.emplace(connection_.GetProtocol(), result_);
+    connection_.GetInternalTransaction().AddBegin(*request_);
+}
+
+StatementDescription TextDescriber::Describe(const ParameterTypes& declaredTypes, bool isTrial) {
+    if (isTrial) request_->Prelude(BeginTrial);
+    auto description = request_->Describe(text_, declaredTypes);
+    if (isTrial) request_->Prelude(EndTrial);
+    if (description.ParamTypes.size() != sql_.Bound.size()) {
+        const bool takesNone = description.ParamTypes.empty();
+        throw Exception(std::string("Invalid parameters specified") +
+                        (takesNone ? ": a statement of this kind takes none. Its values must stand in the text" : ""));
+    }
+    const bool isAnotherRequest = LookUpTypesOf(description);
+    if (isAnotherRequest || isTrial) request_->Parse("", text_, description.ParamTypes);
+    mayHaveMoved_ = isAnotherRequest && connection_.GetProtocol().GetLent();
+    return description;
+}
+
+// False when all are known.
+bool TextDescriber::LookUpTypesOf(const StatementDescription& description) {
+    auto& types = connection_.GetTypes();
+    auto oids = description.ParamTypes;
+    for (const auto& column : description.Columns) oids.push_back(column.TypeOID);
+    const auto needsLookUp = [&](auto type) {
+        return types.NeedsLookUp(type) || types.GetRowType(type) || types.GetWireType(type) == oidMoney;
+    };
+    const auto needsWireType = [&](auto type) { return types.NeedsWireType(type); };
+    const auto needsMoneyForm = [&] {
+        return types_.SpellsMoney(description.ParamTypes, options_.Item, options_.Items) && !connection_.IsMoneyFormKnown();
+    };
+    const bool isNeeded =
+        std::ranges::any_of(oids, needsLookUp) || std::ranges::any_of(description.ParamTypes, needsWireType) || needsMoneyForm();
+    if (!isNeeded) return false;
+    request_->Run();
+    request_.reset();
+    LookUpTypes(connection_, oids);
+    if (needsMoneyForm()) connection_.ReadMoneyForm();
+    request_.emplace(connection_.GetProtocol(), result_);
+    return true;
+}
+
+std::optional<StatementDescription> TextDescriber::TryDescribing(const ParameterTypes& declaredTypes) {
+    auto& protocol = connection_.GetProtocol();
+    const char status = protocol.TransactionStatus();
+    const bool isTrial = status == 'T';
+    bool isAboutTypes = false;
+    ++tries_;
+    try {
+        return Describe(declaredTypes, isTrial);
+    } catch (const EPgError& error) {
+        isAboutTypes = IsAboutTypes(error.ErrorCode);
+        if (!isAboutTypes && !(isTrial && MayBeOurFault(error.ErrorCode))) throw;
+        request_.reset();
+        if (!UndoAttempt(protocol, status, isTrial)) throw;
+    }
+    Begin();
+    if (isAboutTypes) return std::nullopt;
+    return Describe(declaredTypes);  // outside of the trial the same error ends the transaction, and frees its locks
+}
+
+ParameterTypes TextDescriber::FindTaken(const ParameterTypes& refused) {
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < refused.size(); ++i) {
+        if (refused[i] != 0) places.push_back(i);
+    }
+    ParameterTypes accepted(refused.size());
+    AddTaken(refused, places, accepted);
+    if (std::ranges::count(accepted, 0) == std::ssize(accepted)) accepted.clear();
+    return accepted;
+}
+
+// The types at these places are refused together. Their halves are tried, as long as that is worth it.
+void TextDescriber::AddTaken(const ParameterTypes& wanted, std::span<const std::size_t> places, ParameterTypes& accepted) {
+    constexpr int maxTries = 12;
+    if (places.size() < 2) return;
+    const auto middle = places.size() / 2;
+    for (const auto half : {places.first(middle), places.subspan(middle)}) {
+        if (tries_ >= maxTries) return;
+        auto next = accepted;
+        for (const auto place : half) next[place] = wanted[place];
+        if (TryDescribing(next)) {
+            accepted = std::move(next);
+        } else {
+            AddTaken(wanted, half, accepted);
+        }
+    }
+}
