@@ -87,9 +87,11 @@ KnownStatement StatementRun::Remember(const StatementDescription& description, c
 
 KnownStatement StatementRun::RememberRefused() const {
     auto refused = types_.GetRefused();
-    const auto known = text_ == &sql_.Text ? connection_.GetKnownStatements().Find(*text_) : nullptr;
-    if (known && known->IsRefused) return *known;
-    if (text_ == &sql_.Text) connection_.GetKnownStatements().Remember(*text_, refused);
+    refused.Changes = changes_;
+    if (text_ != &sql_.Text) return refused;
+    const auto known = connection_.GetKnownStatements().Find(*text_);
+    if (known && known->IsRefused) refused.Taken = known->Taken;
+    connection_.GetKnownStatements().Remember(*text_, refused);
     return refused;
 }
 
