@@ -193,6 +193,7 @@ struct Settings {
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
         Security.ServerName = options.ServerName;
+        Security.AnnouncedName = plan.Host;  // some providers find the database by it
 
         auto& rules = Security.Certificates;
         rules.IgnoreServerCertificateConstraints = options.IgnoreServerCertificateConstraints;

@@ -178,6 +178,36 @@ class TlsTest(unittest.TestCase):
                 else:
                     self.assertTrue(self.in_use(**parameters)[0])
 
+    def test_the_host_is_asked_for_in_each_mode(self):
+        """Some providers find the database by it."""
+        program = """if True:
+            import socket, ssl, sys
+            context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+            context.load_cert_chain(*sys.argv[1:])
+            context.sni_callback = lambda session, name, own: print(name, flush=True)
+            with socket.create_server(("127.0.0.1", 0)) as listener:
+                print(listener.getsockname()[1], flush=True)
+                while True:
+                    client, _ = listener.accept()
+                    client.recv(8)
+                    client.sendall(b"S")
+                    try:
+                        context.wrap_socket(client, server_side=True).close()
+                    except OSError:
+                        client.close()
+        """
+        with subprocess.Popen([sys.executable, "-c", program, self.path("rsa2048.crt"), self.path("rsa2048.key")],
+                              env=server.ENVIRONMENT, stdout=subprocess.PIPE, text=True) as peer:
+            try:
+                port = int(peer.stdout.readline())
+                for mode in "smPrefer", "smRequire", "smVerifyCA", "smVerifyFull":
+                    for host, name in ("localhost", "localhost"), ("127.0.0.1", "None"):
+                        with self.subTest(mode, host=host):
+                            self.assert_refused("", Port=port, SSLMode=mode, Server=host)
+                            self.assertEqual(peer.stdout.readline().strip(), name)
+            finally:
+                peer.terminate()
+
     def test_the_server_is_the_host_that_was_asked_for(self):
         """Whichever way leads there. Without a name it is localhost."""
         script = subprocess.Popen([sys.executable, os.path.join(SUPPORT, "http_tunnel.py")], env=server.ENVIRONMENT,
