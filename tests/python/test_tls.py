@@ -7,6 +7,7 @@ import subprocess
 import sys
 import tempfile
 import threading
+import time
 import unittest
 
 import postgresql
@@ -365,6 +366,25 @@ except KeyboardInterrupt:
                     peer.terminate()
                     lists.shutdown()
         self.assertEqual(len(fetched), 2)
+
+    def test_ctrl_c_ends_the_wait_for_revocation_lists(self):
+        """However many addresses there are to try."""
+        make = certificates.Maker(self.folder)
+        make.issuers["root"] = "root"
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            address = "URI:http://127.0.0.1:%d/" % silent.getsockname()[1]
+            make.server("silent_lists", crlDistributionPoints=",".join(address + str(number) for number in range(16)))
+            self.configure("silent_lists")
+            start = time.monotonic()
+            self.assertEqual(run_program("""if True:
+                import signal
+                signal.signal(signal.SIGINT, signal.default_int_handler)
+                threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
+                try:
+                    postgresql.connect(**%r)
+                except KeyboardInterrupt:
+                    print("interrupted")""" % self.settings(ConnectTimeout=40)), "interrupted\n")
+            self.assertLess(time.monotonic() - start, 10)
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),
