@@ -153,8 +153,9 @@ TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, cons
     }
 }
 
-// Whoever has a certificate can sign others with it, and name any address in them.
+// Whoever has a certificate can sign others with it, and name any address in them. A root is ours.
 bool IsAuthority(const TQsCertificate& certificate, const ChainOptions& options) {
+    if (certificate.GetIsSelfSigned()) return true;
     StatusSet errors;
     CheckIssuer(certificate, 0, options.Purpose, errors);
     return !errors.Contains(csInvalidBasicConstraints);

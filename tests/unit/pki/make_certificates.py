@@ -72,6 +72,9 @@ def create(folder):
         0xA0, der(0xA1, bytes.fromhex("300806035504030c0131"))))).hex())
     # Whoever has a certificate can sign others; and an authority may have lost its key.
     make.server("list_of_stranger", "p256", crlDistributionPoints="URI:http://localhost:1/stranger.crl")
+    make.authority("plain_root", "plain_root", basicConstraints=None)
+    make.server("list_of_plain_root", "plain_root", crlDistributionPoints="URI:http://localhost:1/plain_root.crl")
+    make.revocation_list("plain_root", "plain_root")
     make.authority("lost_authority", "root", crlDistributionPoints="URI:http://localhost:1/lost.crl")
     make.server("list_of_lost_authority", "lost_authority", crlDistributionPoints="URI:http://localhost:1/thief.crl")
     make.openssl("ca", "-config", "lost_authority.cnf", "-revoke", "lost_authority.crt")

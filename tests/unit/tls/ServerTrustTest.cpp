@@ -48,7 +48,7 @@ TEST(ServerTrust, TakesServersAlone) {
 
 // Addresses that strangers name are left alone, whatever is forgiven.
 TEST(ServerTrust, AsksOnlyWhereAuthoritiesSay) {
-    const CertificateSet root(std::vector{TestCertificates::Load("root")});
+    const CertificateSet roots(std::vector{TestCertificates::Load("root"), TestCertificates::Load("plain_root")});
     const std::string site = "http://localhost:1/", fromRoot = site + "root.crl";
     struct Row {
         std::string Name, Host;
@@ -64,6 +64,7 @@ TEST(ServerTrust, AsksOnlyWhereAuthoritiesSay) {
         {"list_of_stranger", "localhost", {}, seCertKeyUsageNotValid},
         {"list_of_stranger", "", {}, seSuccess, true},
         {"list_of_stranger", "", {}, seCertCANotValid, true, true},
+        {"list_of_plain_root", "", {site + "plain_root.crl"}, seSuccess, true},  // the user trusts it as it is
         {"list_of_lost_authority", "localhost", {site + "lost.crl"}, seCertificateIsRevoked},
         {"list_of_lost_authority", "", {site + "lost.crl"}, seCertificateIsRevoked, true, true},
     };
@@ -73,7 +74,7 @@ TEST(ServerTrust, AsksOnlyWhereAuthoritiesSay) {
         TQsSecurityOptions options;
         options.ServerName = row.Host;
         auto& rules = options.Certificates;
-        rules.Anchors = &root;
+        rules.Anchors = &roots;
         rules.IgnoreServerCertificateConstraints = rules.IgnoreServerCertificateValidity = row.IsForgiving;
         if (row.HasCallback) rules.OnCertificateValidation = [](auto, auto&) {};
         rules.Chain.ObtainCRL = [&](const std::string& url, const TQsCertificate&) {
