@@ -116,9 +116,12 @@ bool TQsCRL::Covers(const TQsCertificate& certificate) const {
     const TQsCertificateExtensions& extensions = certificate.GetExtensions();
     const bool isAuthority = extensions.Constraints && extensions.Constraints->IsCA;
     if (isAuthority ? onlyForUsers_ : onlyForAuthorities_) return false;
-    if (!isForOnePoint_) return true;
-    return std::ranges::any_of(extensions.CRLDistributionPoints,
-                               [this](const auto& url) { return std::ranges::find(pointUrls_, url) != pointUrls_.end(); });
+    return !isForOnePoint_ ||
+           std::ranges::any_of(extensions.CRLDistributionPoints, [this](const auto& url) { return IsAt(url); });
+}
+
+bool TQsCRL::IsAt(const std::string& url) const {
+    return !isForOnePoint_ || std::ranges::find(pointUrls_, url) != pointUrls_.end();
 }
 
 bool TQsCRL::Contains(std::span<const std::byte> serialNumber) const {

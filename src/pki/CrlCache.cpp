@@ -37,7 +37,7 @@ TQsCRL::Ptr CrlCache::Obtain(const std::string& url, const TQsCertificate& issue
         return nullptr;
     }
     const TQsCRL::Ptr list = TQsCRL::Import(content);
-    if (list->GetNextUpdate() != 0 && isValid(*list)) {
+    if (list->GetNextUpdate() != 0 && list->IsAt(url) && isValid(*list)) {
         Keep(url, list);
         Save(url, *list);
     }

@@ -15,8 +15,9 @@ public:
 
     explicit CrlCache(std::string folder = {}) : folder_(std::move(folder)) {}
 
-    // The list behind an address. Only one that is valid for the issuer is kept; what was downloaded is returned in any case, for
-    // the caller to judge. nullptr when the download fails; seWrongCRLContext when it brings something else.
+    // The list behind an address. Only one that is valid for the issuer, and belongs there, is kept; what was downloaded is
+    // returned in any case, for the caller to judge. nullptr when the download fails; seWrongCRLContext when it brings something
+    // else.
     TQsCRL::Ptr Obtain(const std::string& url, const TQsCertificate& issuer, const Download& download);
 
 private:

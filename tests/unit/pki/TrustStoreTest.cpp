@@ -109,6 +109,9 @@ TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
         list = "expired";
         for (int i = 0; i < 2; ++i) EXPECT_FALSE(cache.Obtain("http://a/b", *root, download)->IsValid(*root, std::time(nullptr)));
         EXPECT_EQ(downloads, 3);
+        list = "other_point";  // put there by mistake: the next one may be right
+        for (int i = 0; i < 2; ++i) EXPECT_NE(cache.Obtain("http://a/b", *root, download), nullptr);
+        EXPECT_EQ(downloads, 5);
         list.clear();
         EXPECT_EQ(cache.Obtain("http://a/c", *root, download), nullptr);
         EXPECT_EQ(cache.Obtain("http://a/root.crl", *other, download), nullptr);  // the kept one is not this issuer's
