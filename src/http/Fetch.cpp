@@ -2,6 +2,12 @@
 
 #include "http/Request.h"
 
+namespace {
+
+std::string OriginOf(std::string_view url) { return TQsHttpParser::ParseURL(Trim(url)).Origin(); }
+
+}  // namespace
+
 Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& proxy, std::stop_token stop,
             const TransportHandlers& handlers) {
     TVkHttpWebRequest request({.RequestUri = url,
@@ -13,7 +19,11 @@ Bytes Fetch(const std::string& url, FetchLimits limits, const TProxyOptions& pro
                                .Handlers = handlers,
                                .ReadWriteTimeout = 0,
                                .KeepAlive = false,
-                               .MaximumAutomaticReconnections = 0});
+                               .MaximumAutomaticReconnections = 0,
+                               .BeforeSendRequest = [origin = OriginOf(url)](const HttpRequestOptions& options) {
+                                   if (OriginOf(options.RequestUri) == origin) return;
+                                   throw HttpException("The address leads to another host");
+                               }});
     const std::stop_callback stopped(stop, [&] { request.Abort(); });
     const auto timer = StartIfPossible([&](std::stop_token done) {  // or else the caller's own time counts
         Event().Wait(limits.Milliseconds, done);

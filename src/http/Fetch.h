@@ -11,7 +11,8 @@ struct FetchLimits {
     std::size_t Size = 16 * 1024 * 1024;
 };
 
-// The document at an address, for instance a revocation list:
+// The document at an address, for instance a revocation list. Redirections are followed on the host that the address names:
+// whoever answers for it sends nobody to other ones.
 //
 //     Bytes list = Fetch("http://crl.example.org/ca.crl", {.Milliseconds = deadline.Left()});
 //

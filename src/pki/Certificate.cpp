@@ -144,6 +144,9 @@ std::vector<std::string_view> SplitHostName(std::string_view name) {
 }
 
 bool LabelMatches(std::string_view label, std::string_view mask) {
+    constexpr std::size_t maxSize = 63;  // of a label; more would take long
+    if (mask.find_first_of("*?[") == mask.npos) return EqualsNoCase(label, mask);
+    if (std::max(label.size(), mask.size()) > maxSize) return false;
     try {
         return MatchesMask(label, mask);
     } catch (const Exception&) {

@@ -16,7 +16,7 @@ using StatusSet = TQsCertificateStatusSet;
 using Chain = std::vector<TQsCertificate::Ptr>;
 
 // What a peer may make us do before it has proved anything.
-constexpr std::size_t MaxChainLength = 16;
+constexpr std::size_t MaxChainLength = 16, MaxNameComparisons = 1 << 20;
 constexpr int MaxSignatures = 64;
 
 void CheckSignatureKind(const TQsCertificate& certificate, StatusSet& errors) {
@@ -49,7 +49,7 @@ void CheckIssuer(const TQsCertificate& issuer, int authoritiesBelow, std::string
 }
 
 // A chain whose signatures are right and whose root is trusted. Revocation is looked up later, for the chosen chain alone.
-StatusSet Judge(const Chain& chain, const ChainOptions& options, std::int64_t time) {
+StatusSet Judge(const Chain& chain, const ChainOptions& options, std::int64_t time, std::size_t& nameComparisonsLeft) {
     StatusSet errors;
     int authorities = 0;
     for (std::size_t i = 0; i < chain.size(); ++i) {
@@ -60,7 +60,7 @@ StatusSet Judge(const Chain& chain, const ChainOptions& options, std::int64_t ti
         CheckIssuer(*chain[i], authorities, options.Purpose, errors);
         if (!chain[i]->GetIsSelfIssued()) ++authorities;
     }
-    const NameVerdict names = CheckNameConstraints(chain, options.HostName);
+    const NameVerdict names = CheckNameConstraints(chain, options.HostName, nameComparisonsLeft);
     if (names == NameVerdict::Forbidden) errors.Insert(csInvalidSubjectName);
     if (names == NameVerdict::Unknown) errors.Insert(csUnknownCriticalExtension);
     if (!CheckPolicies(chain)) errors.Insert(csInvalidPolicies);
@@ -103,6 +103,14 @@ public:
         }
     }
 
+    // The chain has come to its end.
+    void Finish() {
+        const StatusSet errors = Judge(chain_, options_, time_, nameComparisonsLeft_);
+        if (errors_ && !IsLessBad(errors, *errors_)) return;
+        errors_ = errors;
+        best_ = chain_;
+    }
+
     const std::optional<StatusSet>& GetErrors() const { return errors_; }  // none: no chain
     const Chain& GetBest() const { return best_; }
     bool HasSeenWrongSignature() const { return hasSeenWrongSignature_; }
@@ -122,18 +130,12 @@ private:
         return false;
     }
 
-    void Finish() {
-        const StatusSet errors = Judge(chain_, options_, time_);
-        if (errors_ && !IsLessBad(errors, *errors_)) return;
-        errors_ = errors;
-        best_ = chain_;
-    }
-
     const CertificateSpan peer_;
     const TrustAnchors& anchors_;
     const ChainOptions& options_;
     const std::int64_t time_;
     int signaturesLeft_ = MaxSignatures;
+    std::size_t nameComparisonsLeft_ = MaxNameComparisons;
     bool hasSeenWrongSignature_ = false;
     Chain chain_, best_;
     std::optional<StatusSet> errors_;
@@ -151,9 +153,17 @@ TQsCRL::Ptr ObtainCRL(const std::string& url, const TQsCertificate& issuer, cons
     }
 }
 
+// Whoever has a certificate can sign others with it, and name any address in them. A root is ours.
+bool IsAuthority(const TQsCertificate& certificate, const ChainOptions& options) {
+    if (certificate.GetIsSelfSigned()) return true;
+    StatusSet errors;
+    CheckIssuer(certificate, 0, options.Purpose, errors);
+    return !errors.Contains(csInvalidBasicConstraints);
+}
+
 // One list that speaks for the certificate is enough: several addresses are several ways to the same list.
 StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificate& issuer, std::span<const TQsCRL::Ptr> known,
-                          const ChainOptions& options) {
+                          const ChainOptions& options, bool mayAsk) {
     const auto ask = [&](const TQsCRL& list) -> std::optional<StatusSet> {
         // Some authorities make a list when it is asked for, so it is judged by the time after that.
         if (!list.IsValid(issuer, GetTime(options)) || !list.Covers(certificate)) return std::nullopt;
@@ -165,7 +175,7 @@ StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificat
         if (answer && !answer->IsEmpty()) return *answer;
         isKnown |= answer.has_value();
     }
-    if (isKnown || !options.ObtainCRL) return {};
+    if (isKnown || !options.ObtainCRL || !mayAsk) return {};
     StatusSet errors;
     bool isMissing = false;
     for (const std::string& url : certificate.GetExtensions().CRLDistributionPoints) {
@@ -181,10 +191,6 @@ StatusSet CheckRevocation(const TQsCertificate& certificate, const TQsCertificat
     return errors;
 }
 
-void Add(StatusSet& to, StatusSet errors) {
-    for (; !errors.IsEmpty(); errors.Remove(errors.Max())) to.Insert(errors.Max());
-}
-
 }  // namespace
 
 TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCertificates, const TrustAnchors& anchors,
@@ -192,14 +198,16 @@ TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCer
     if (peerCertificates.empty()) throw EQsError(TQsErrorCode::seCertificateNotExists);
     const std::int64_t time = GetTime(options);
     const TQsCertificate::Ptr& own = peerCertificates.front();
+    ChainSearch search(peerCertificates, anchors, options, time);
 
     if (own->GetIsSelfSigned()) {
         const auto trusted = anchors.FindBySubject(own->GetSubjectName());
-        if (std::ranges::any_of(trusted, [&](const auto& anchor) { return *anchor == *own; })) return Judge({own}, options, time);
-        return {csOtherError, csUntrustedRoot};
+        if (std::ranges::none_of(trusted, [&](const auto& anchor) { return *anchor == *own; }))
+            return {csOtherError, csUntrustedRoot};
+        search.Finish();
+        return *search.GetErrors();
     }
 
-    ChainSearch search(peerCertificates, anchors, options, time);
     search.Run();
     StatusSet errors;
     if (!search.GetErrors()) {
@@ -211,6 +219,12 @@ TQsCertificateStatusSet VerifyChain(std::span<const TQsCertificate::Ptr> peerCer
     errors = *search.GetErrors();
     const Chain& chain = search.GetBest();
     const auto known = anchors.GetCRLs();
-    for (std::size_t i = 0; i + 1 < chain.size(); ++i) Add(errors, CheckRevocation(*chain[i], *chain[i + 1], known, options));
+    // From the root down: the addresses of lists come from authorities that have been found good.
+    bool mayAsk = true;
+    for (std::size_t i = chain.size() - 1; i-- > 0;) {
+        mayAsk = mayAsk && IsAuthority(*chain[i + 1], options) && !errors.Contains(csCertificateIsRevoked) &&
+                 !(options.IsRefused && options.IsRefused(errors));
+        errors |= CheckRevocation(*chain[i], *chain[i + 1], known, options, mayAsk);
+    }
     return errors;
 }

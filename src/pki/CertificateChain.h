@@ -42,6 +42,8 @@ struct ChainOptions {
     // The revocation list behind a distribution point, nullptr when it cannot be had. It is asked for what the lists of the
     // anchors do not tell; without this function those lists are all there is.
     std::function<TQsCRL::Ptr(const std::string& url, const TQsCertificate& issuer)> ObtainCRL;
+    // Whether a peer with such errors is refused in any case: then no list is asked for any more.
+    std::function<bool(TQsCertificateStatusSet errors)> IsRefused;
     // What the peer's certificate is used for, and the host that it is to speak for, if any: all authorities above it have to be
     // allowed to vouch for that. Whether the certificate itself is made for them is another question.
     std::string_view Purpose = TQsCertificateExtensions::ServerAuthentication;

@@ -79,8 +79,10 @@ void ReadPolicyConstraints(DerReader content, Extensions& to) {
 
 void ReadInhibitAnyPolicy(DerReader content, Extensions& to) { to.InhibitAnyPolicy = content.ReadSmallInteger(); }
 
-// A point that is only about some reasons, or whose list somebody else signs, is as good as none.
+// A point that is only about some reasons, or whose list somebody else signs, is as good as none. Honest certificates name a few;
+// each is an address that we may have to ask.
 void ReadDistributionPoints(DerReader content, Extensions& to) {
+    constexpr std::size_t maxCount = 16;
     DerReader points = content.Enter();
     while (!points.AtEnd()) {
         DerReader point = points.Enter();
@@ -88,6 +90,7 @@ void ReadDistributionPoints(DerReader content, Extensions& to) {
         if (!name || !point.AtEnd()) continue;
         for (std::string& url : ReadDistributionPointName(*name)) to.CRLDistributionPoints.push_back(std::move(url));
     }
+    if (to.CRLDistributionPoints.size() > maxCount) to.CRLDistributionPoints.resize(maxCount);
 }
 
 void ReadSubjectKeyId(DerReader content, Extensions& to) { to.SubjectKeyId = ToBytes(content.Read(DerTag::OctetString)); }

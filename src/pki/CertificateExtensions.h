@@ -53,7 +53,7 @@ struct TQsCertificateExtensions {
     std::vector<PolicyMapping> PolicyMappings;
     // After how many more certificates each of them holds.
     std::optional<int> RequireExplicitPolicy, InhibitPolicyMapping, InhibitAnyPolicy;
-    std::vector<std::string> CRLDistributionPoints;  // URLs; other kinds of places are left out
+    std::vector<std::string> CRLDistributionPoints;  // the first URLs; other kinds of places are left out
     Bytes SubjectKeyId, AuthorityKeyId;
     std::vector<std::string> UnknownCritical;  // object identifiers
 

@@ -6,6 +6,7 @@
 
 #include "crypto/QsError.h"
 #include "runtime/Text.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -40,31 +41,6 @@ std::vector<TQsGeneralName> GetNames(const TQsCertificate& certificate, bool isP
     return names;
 }
 
-// Whether a label of a limit is met by one of a name.
-using LabelTest = bool (*)(std::string_view limit, std::string_view label);
-
-// "example.com" stands for itself and all names below it, ".example.com" for those alone.
-bool IsHostWithin(std::string_view host, std::string_view base, LabelTest matches) {
-    const auto labels = SplitHostName(host), last = SplitHostName(base);
-    return labels.size() >= last.size() + (base.starts_with('.') ? 1 : 0) &&
-           std::equal(last.rbegin(), last.rend(), labels.rbegin(), matches);
-}
-
-// Where mail and links lead: "example.com" stands for that host alone, ".example.com" for all below it.
-bool IsAtHost(std::string_view host, std::string_view base) {
-    return base.starts_with('.') ? IsHostWithin(host, base, EqualsNoCase) : EqualsNoCase(host, base);
-}
-
-// The base may name a single address. Only its host is the same in upper and lower case.
-bool IsMailWithin(std::string_view address, std::string_view base) {
-    const auto hostOf = [](std::string_view text) { return text.substr(text.rfind('@') + 1); };
-    const std::string_view host = hostOf(address), baseHost = hostOf(base);
-    if (baseHost.size() == base.size()) return IsAtHost(host, base);
-    address.remove_suffix(host.size());
-    base.remove_suffix(baseHost.size());
-    return address == base && EqualsNoCase(host, baseHost);
-}
-
 // Empty when the link names none.
 std::string_view HostOfLink(std::string_view link) {
     const auto scheme = link.find("://");
@@ -73,6 +49,35 @@ std::string_view HostOfLink(std::string_view link) {
     link = link.substr(0, link.find_first_of("/?#"));
     link.remove_prefix(link.rfind('@') + 1);
     return link.starts_with('[') ? std::string_view() : link.substr(0, link.find(':'));
+}
+
+// A name or a limit for names, taken apart once: a stranger may bring thousands of both, and each is compared with each.
+struct ComparedName {
+    ComparedName(TQsGeneralName::Kind kind, std::string_view value) : NameKind(kind), Value(value), Host(value) {
+        if (kind == DirectoryName) Key = TQsDistinguishedName::Decode(AsBytes(value)).GetMatchKey();
+        if (kind == Email) Host.remove_prefix(value.rfind('@') + 1);
+        if (kind == Email || kind == DNSName || kind == URI) Labels = SplitHostName(Host);
+    }
+    std::string_view User() const { return Value.substr(0, Value.size() - Host.size()); }  // of an address, with its "@"
+
+    TQsGeneralName::Kind NameKind;
+    std::string_view Value, Host;
+    std::vector<std::string_view> Labels;  // of the host
+    Bytes Key;                             // of a directory name
+};
+
+// Whether a label of a limit is met by one of a name.
+using LabelTest = bool (*)(std::string_view limit, std::string_view label);
+
+// "example.com" stands for itself and all names below it, ".example.com" for those alone.
+bool IsHostWithin(const ComparedName& name, const ComparedName& base, LabelTest matches) {
+    return name.Labels.size() >= base.Labels.size() + (base.Host.starts_with('.') ? 1 : 0) &&
+           std::equal(base.Labels.rbegin(), base.Labels.rend(), name.Labels.rbegin(), matches);
+}
+
+// Where mail and links lead: "example.com" stands for that host alone, ".example.com" for all below it.
+bool IsAtHost(const ComparedName& name, const ComparedName& base) {
+    return base.Host.starts_with('.') ? IsHostWithin(name, base, EqualsNoCase) : EqualsNoCase(name.Host, base.Host);
 }
 
 // The base is an address and a mask.
@@ -84,33 +89,52 @@ bool IsAddressWithin(std::string_view address, std::string_view base) {
     return true;
 }
 
-bool IsWithin(const TQsGeneralName& name, const TQsGeneralName& base, LabelTest matches) {
-    if (name.NameKind == DNSName) return IsHostWithin(name.Value, base.Value, matches);
+bool IsWithin(const ComparedName& name, const ComparedName& base, LabelTest matches) {
+    if (name.NameKind == DNSName) return IsHostWithin(name, base, matches);
     if (name.NameKind == IPAddress) return IsAddressWithin(name.Value, base.Value);
-    if (name.NameKind == Email) return IsMailWithin(name.Value, base.Value);
-    if (name.NameKind == URI) return IsAtHost(HostOfLink(name.Value), base.Value);
-    const auto getKey = [](const TQsGeneralName& directoryName) {
-        return TQsDistinguishedName::Decode(AsBytes(directoryName.Value)).GetMatchKey();
-    };
-    const Bytes key = getKey(name), start = getKey(base);
-    return key.size() >= start.size() && std::equal(start.begin(), start.end(), key.begin());
+    if (name.NameKind == DirectoryName) {
+        return name.Key.size() >= base.Key.size() && std::equal(base.Key.begin(), base.Key.end(), name.Key.begin());
+    }
+    // The base may name a single address. Only its host is the same in upper and lower case.
+    if (!base.User().empty()) return name.User() == base.User() && EqualsNoCase(name.Host, base.Host);
+    return IsAtHost(name, base);
 }
 
-NameVerdict CheckName(const TQsGeneralName& name, const TQsCertificateExtensions::NameConstraints& constraints) {
-    const auto isSameKind = [&](const TQsGeneralName& base) { return base.NameKind == name.NameKind; };
-    const bool isLimited = std::ranges::any_of(constraints.Permitted, isSameKind);
-    if (!isLimited && std::ranges::none_of(constraints.Excluded, isSameKind)) return NameVerdict::Allowed;
-    constexpr TQsGeneralName::Kind known[] = {Email, DNSName, DirectoryName, URI, IPAddress};
-    if (std::ranges::find(known, name.NameKind) == std::end(known)) return NameVerdict::Unknown;
-    if (name.NameKind == URI && HostOfLink(name.Value).empty()) return NameVerdict::Unknown;
+// What one authority allows.
+class NameLimits {
+public:
+    explicit NameLimits(const TQsCertificateExtensions::NameConstraints& constraints)
+        : permitted_(Prepare(constraints.Permitted)), excluded_(Prepare(constraints.Excluded)) {}
 
-    const auto isIn = [&](const std::vector<TQsGeneralName>& bases, LabelTest matches) {
-        return std::ranges::any_of(bases, [&](const auto& base) { return isSameKind(base) && IsWithin(name, base, matches); });
-    };
-    // A name with a "*" must not reach a host that is excluded.
-    const bool isAllowed = (!isLimited || isIn(constraints.Permitted, EqualsNoCase)) && !isIn(constraints.Excluded, LabelMatches);
-    return isAllowed ? NameVerdict::Allowed : NameVerdict::Forbidden;
-}
+    std::size_t Count() const { return permitted_.size() + excluded_.size(); }
+
+    NameVerdict Check(const TQsGeneralName& general) const {
+        const auto isSameKind = [&](const ComparedName& base) { return base.NameKind == general.NameKind; };
+        const bool isLimited = std::ranges::any_of(permitted_, isSameKind);
+        if (!isLimited && std::ranges::none_of(excluded_, isSameKind)) return NameVerdict::Allowed;
+        constexpr TQsGeneralName::Kind known[] = {Email, DNSName, DirectoryName, URI, IPAddress};
+        if (std::ranges::find(known, general.NameKind) == std::end(known)) return NameVerdict::Unknown;
+        const ComparedName name(general.NameKind, general.NameKind == URI ? HostOfLink(general.Value) : general.Value);
+        if (name.NameKind == URI && name.Host.empty()) return NameVerdict::Unknown;
+
+        const auto isIn = [&](const std::vector<ComparedName>& bases, LabelTest matches) {
+            return std::ranges::any_of(bases,
+                                       [&](const auto& base) { return isSameKind(base) && IsWithin(name, base, matches); });
+        };
+        // A name with a "*" must not reach a host that is excluded.
+        const bool isAllowed = (!isLimited || isIn(permitted_, EqualsNoCase)) && !isIn(excluded_, LabelMatches);
+        return isAllowed ? NameVerdict::Allowed : NameVerdict::Forbidden;
+    }
+
+private:
+    static std::vector<ComparedName> Prepare(const std::vector<TQsGeneralName>& bases) {
+        std::vector<ComparedName> prepared;
+        for (const TQsGeneralName& base : bases) prepared.emplace_back(base.NameKind, base.Value);
+        return prepared;
+    }
+
+    std::vector<ComparedName> permitted_, excluded_;
+};
 
 // The policies that hold so far, as the next certificate will call them.
 struct PolicySet {
@@ -145,15 +169,22 @@ struct PolicySet {
 
 }  // namespace
 
-NameVerdict CheckNameConstraints(CertificateSpan chain, std::string_view host) {
+NameVerdict CheckNameConstraints(CertificateSpan chain, std::string_view host, std::size_t& comparisonsLeft) {
     try {
         for (std::size_t issuer = 1; issuer < chain.size(); ++issuer) {
             const auto& constraints = chain[issuer]->GetExtensions().NamesAllowed;
             if (!constraints) continue;
+            const NameLimits limits(*constraints);
+            if (limits.Count() == 0) continue;
             for (std::size_t i = 0; i < issuer; ++i) {
                 if (i > 0 && chain[i]->GetIsSelfIssued()) continue;
-                for (const TQsGeneralName& name : GetNames(*chain[i], i == 0, host)) {
-                    const NameVerdict verdict = CheckName(name, *constraints);
+                const auto names = GetNames(*chain[i], i == 0, host);
+                const std::size_t comparisons = names.size() * limits.Count();
+                if (comparisons > comparisonsLeft) return NameVerdict::Unknown;
+                comparisonsLeft -= comparisons;
+                for (const TQsGeneralName& name : names) {
+                    RaiseWhenLate();
+                    const NameVerdict verdict = limits.Check(name);
                     if (verdict != NameVerdict::Allowed) return verdict;
                 }
             }
@@ -169,6 +200,7 @@ bool CheckPolicies(CertificateSpan chain) {
     PolicySet policies;
     int explicitAfter = INT_MAX, mappingUntil = INT_MAX, anyUntil = INT_MAX;  // in certificates
     for (std::size_t i = chain.size() - 1; i-- > 0;) {
+        RaiseWhenLate();
         const auto& extensions = chain[i]->GetExtensions();
         const bool isSelfIssued = chain[i]->GetIsSelfIssued(), isLast = i == 0;
         policies.Narrow(extensions.Policies, anyUntil > 0 || (!isLast && isSelfIssued));

@@ -6,6 +6,7 @@
 #include "crypto/QsError.h"
 #include "pki/Pem.h"
 #include "runtime/Text.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -45,8 +46,10 @@ TQsCRL::TQsCRL(std::span<const std::byte> der) : signed_(der) {
     content.Finish();
 }
 
+// What comes by plain HTTP may be anybody's, and long.
 void TQsCRL::ReadRevoked(DerReader entries) {
     while (!entries.AtEnd()) {
+        RaiseWhenLate();
         DerReader entry = entries.Enter();
         revoked_.push_back(TrimNumber(entry.Read(DerTag::Integer)));
         entry.ReadTime();
@@ -68,9 +71,12 @@ void TQsCRL::ReadExtensions(DerReader extensions) {
 }
 
 void TQsCRL::ReadScope(DerReader content) {
-    if (auto name = content.EnterOptional(DerTag::ContextConstructed(0))) {
+    if (content.NextIs(DerTag::ContextConstructed(0))) {
+        constexpr std::size_t maxSize = 64 << 10;  // nobody needs as many names for one point
+        const auto name = content.Read(DerTag::ContextConstructed(0));
+        Check(name.size() <= maxSize);
         isForOnePoint_ = true;
-        pointUrls_ = ReadDistributionPointName(*name);
+        pointUrls_ = ReadDistributionPointName(DerReader(name));
     }
     const auto readFlag = [&](unsigned number) {
         if (!content.NextIs(DerTag::Context(number))) return false;
@@ -110,9 +116,12 @@ bool TQsCRL::Covers(const TQsCertificate& certificate) const {
     const TQsCertificateExtensions& extensions = certificate.GetExtensions();
     const bool isAuthority = extensions.Constraints && extensions.Constraints->IsCA;
     if (isAuthority ? onlyForUsers_ : onlyForAuthorities_) return false;
-    if (!isForOnePoint_) return true;
-    return std::ranges::any_of(extensions.CRLDistributionPoints,
-                               [this](const auto& url) { return std::ranges::find(pointUrls_, url) != pointUrls_.end(); });
+    return !isForOnePoint_ ||
+           std::ranges::any_of(extensions.CRLDistributionPoints, [this](const auto& url) { return IsAt(url); });
+}
+
+bool TQsCRL::IsAt(const std::string& url) const {
+    return !isForOnePoint_ || std::ranges::find(pointUrls_, url) != pointUrls_.end();
 }
 
 bool TQsCRL::Contains(std::span<const std::byte> serialNumber) const {

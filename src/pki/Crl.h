@@ -27,6 +27,7 @@ public:
     // Whether the list speaks for a certificate of its issuer at all: some lists are only about authorities, or one
     // distribution point.
     bool Covers(const TQsCertificate& certificate) const;
+    bool IsAt(const std::string& url) const;  // belongs there, as far as it says
     bool Contains(std::span<const std::byte> serialNumber) const;
 
 private:

@@ -140,7 +140,7 @@ SecretBytes DecryptPbes1(const FixedScheme& scheme, DerReader parameters, std::s
 }
 
 SecretBytes DecryptPkcs12(const FixedScheme& scheme, DerReader parameters, std::span<const std::byte> data,
-                          std::string_view password) {
+                          std::optional<std::string_view> password) {
     const auto salt = parameters.Read(DerTag::OctetString);
     const auto iterations = static_cast<unsigned>(ReadIterations(parameters));
     const SecretBytes key = Pkcs12Kdf(scheme.Hash, Pkcs12KeyPurpose::Encryption, password, salt, iterations, scheme.KeySize);
@@ -159,13 +159,14 @@ SecretBytes DecryptPkcs12(const FixedScheme& scheme, DerReader parameters, std::
 
 void RaiseWrongPassword() { throw EQsError(seBadKeyData, "Could not import key from the data: the password is wrong"); }
 
-SecretBytes DecryptByPassword(std::span<const std::byte> algorithm, std::span<const std::byte> data, std::string_view password) {
+SecretBytes DecryptByPassword(std::span<const std::byte> algorithm, std::span<const std::byte> data,
+                              std::optional<std::string_view> password) {
     DerReader whole(algorithm);
     DerReader identifier = whole.Enter();
     const std::string oid = identifier.ReadOid();
-    if (oid == Pbes2Oid) return DecryptPbes2(identifier.Enter(), data, password);
+    if (oid == Pbes2Oid) return DecryptPbes2(identifier.Enter(), data, password.value_or(""));
     if (const FixedScheme* scheme = Find(Pbes1Schemes, &FixedScheme::Oid, oid)) {
-        return DecryptPbes1(*scheme, identifier.Enter(), data, password);
+        return DecryptPbes1(*scheme, identifier.Enter(), data, password.value_or(""));
     }
     if (const FixedScheme* scheme = Find(Pkcs12Schemes, &FixedScheme::Oid, oid)) {
         return DecryptPkcs12(*scheme, identifier.Enter(), data, password);

@@ -72,7 +72,10 @@ std::span<const std::byte> ReadData(DerReader contentInfo) {
     return contentInfo.Enter(DerTag::ContextConstructed(0)).Read(DerTag::OctetString);
 }
 
-void CheckMac(DerReader macData, std::span<const std::byte> content, std::string_view password) {
+// None: the file was written without one, which is not the same as an empty one.
+using Password = std::optional<std::string_view>;
+
+bool IsMacRight(DerReader macData, std::span<const std::byte> content, Password password) {
     DerReader digestInfo = macData.Enter();
     const TQsHashAlgorithm hash = OidToHashAlgorithm(digestInfo.Enter().ReadOid());
     const auto expected = digestInfo.Read(DerTag::OctetString);
@@ -82,12 +85,17 @@ void CheckMac(DerReader macData, std::span<const std::byte> content, std::string
 
     const SecretBytes key = Pkcs12Kdf(hash, Pkcs12KeyPurpose::Mac, password, salt, static_cast<unsigned>(iterations),
                                       CipherFactory::GetHashSize(hash));
-    if (ConstantTimeCompare(THMAC(*CipherFactory::CreateHash(hash), key).ComputeHash(content), expected) != 0) {
-        throw EQsError(sePKCS12DataBroken, "PKCS #12 data is broken, or the password is wrong");
-    }
+    return ConstantTimeCompare(THMAC(*CipherFactory::CreateHash(hash), key).ComputeHash(content), expected) == 0;
 }
 
-SecretBytes DecryptContent(DerReader encryptedData, std::string_view password) {
+// Who gives no password may mean either.
+Password FindPassword(DerReader macData, std::span<const std::byte> content, std::string_view given) {
+    if (IsMacRight(macData, content, given)) return given;
+    if (given.empty() && IsMacRight(macData, content, std::nullopt)) return std::nullopt;
+    throw EQsError(sePKCS12DataBroken, "PKCS #12 data is broken, or the password is wrong");
+}
+
+SecretBytes DecryptContent(DerReader encryptedData, Password password) {
     encryptedData.ReadSmallInteger();
     DerReader content = encryptedData.Enter();
     content.ReadOid();
@@ -105,7 +113,7 @@ std::string ReadFriendlyName(DerReader& bag) {
     return {};
 }
 
-void ReadBags(TQsPKCS12Processor& items, DerReader bags, std::string_view password, int depth) {
+void ReadBags(TQsPKCS12Processor& items, DerReader bags, Password password, int depth) {
     while (!bags.AtEnd()) {
         DerReader bag = bags.Enter();
         const std::string kind = bag.ReadOid();
@@ -140,7 +148,7 @@ template <class IsTaken> std::string FreeName(std::string_view name, std::string
 
 }  // namespace
 
-TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, std::string_view password) {
+TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, std::string_view givenPassword) {
     SecretBytes der;
     std::span<const std::byte> content;
     DerReader pfx({});
@@ -154,7 +162,7 @@ TQsPKCS12Processor TQsPKCS12Processor::Import(std::span<const std::byte> data, s
         throw EQsError(seWrongPKCS12Context);
     }
     if (pfx.AtEnd()) throw EQsError(sePKCS12DataBroken);  // nothing would show that it was changed
-    CheckMac(pfx.Enter(), content, password);
+    const Password password = FindPassword(pfx.Enter(), content, givenPassword);
 
     TQsPKCS12Processor items;
     const SecretBytes list = ToDer(content);

@@ -63,8 +63,7 @@ std::vector<TQsCertificate::Ptr> CertificateFolder::FindBySubject(const TQsDisti
     if (certificates.empty()) {
         // Peers may ask for any name; only what exists is worth remembering.
         if (HasHashedNames()) return {};
-        bundle_.emplace(ReadWhatWeCan(folder_ + "/ca-bundle.trust.crt"));
-        return bundle_->FindBySubject(subject);
+        return bundle_.emplace(LoadBundle()).FindBySubject(subject);
     }
     return found_[subject.GetMatchKey()] = certificates;
 }
@@ -79,6 +78,13 @@ std::vector<TQsCertificate::Ptr> CertificateFolder::Load(const TQsDistinguishedN
         }
     }
     return result;
+}
+
+// The first one says whom not to trust, too. Small images have nothing but the second.
+std::vector<TQsCertificate::Ptr> CertificateFolder::LoadBundle() const {
+    const std::string detailed = folder_ + "/ca-bundle.trust.crt";
+    std::error_code error;
+    return ReadWhatWeCan(std::filesystem::exists(detailed, error) ? detailed : folder_ + "/ca-certificates.crt");
 }
 
 bool CertificateFolder::HasHashedNames() const {

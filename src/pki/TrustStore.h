@@ -20,8 +20,8 @@ private:
 };
 
 // A folder of certificates under hashed names, as "openssl rehash" makes them. A file is read when its subject is first asked
-// for, and then kept; one that cannot be read is left out. Without hashed names the bundle "ca-bundle.trust.crt" counts. Any
-// thread may use it.
+// for, and then kept; one that cannot be read is left out. Without hashed names one file with all of them counts, which is called
+// "ca-bundle.trust.crt" or "ca-certificates.crt". Any thread may use it.
 class CertificateFolder : public TrustAnchors {
 public:
     explicit CertificateFolder(std::string folder) : folder_(std::move(folder)) {}
@@ -30,6 +30,7 @@ public:
 
 private:
     std::vector<TQsCertificate::Ptr> Load(const TQsDistinguishedName& subject) const;
+    std::vector<TQsCertificate::Ptr> LoadBundle() const;
     bool HasHashedNames() const;
 
     const std::string folder_;

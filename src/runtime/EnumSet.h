@@ -19,6 +19,10 @@ public:
     // The set must not be empty.
     constexpr E Min() const { return static_cast<E>(std::countr_zero(bits_)); }
     constexpr E Max() const { return static_cast<E>(63 - std::countl_zero(bits_)); }
+    constexpr EnumSet& operator|=(EnumSet other) {
+        bits_ |= other.bits_;
+        return *this;
+    }
     constexpr bool operator==(const EnumSet&) const = default;
 
 private:

@@ -4,7 +4,6 @@
 
 #include "crypto/CipherFactory.h"
 #include "crypto/Random.h"
-#include "net/Socket.h"
 #include "runtime/Text.h"
 
 using enum TQsAlertDescription;
@@ -17,6 +16,11 @@ namespace {
 
 constexpr std::uint16_t tls13Code = 0x0304;
 constexpr std::size_t padTo = 512;  // some servers fail on hellos between 256 and 511 bytes
+
+// Addresses are none, also in the forms that only the resolver reads: "127.1", "fe80::1%eth0".
+bool IsHostName(std::string_view host) {
+    return host.find_first_not_of("0123456789.") != host.npos && host.find(':') == host.npos;
+}
 
 [[noreturn]] void RaiseUnsupportedExtension(TTLSExtensionType type) {
     const std::string name = ExtensionName(type);
@@ -70,13 +74,14 @@ void TClientHandshakeLayer::PrepareExtensions() {
         sent_.Set(etRenegotiationIndication, [&](ByteBuffer& body) { AppendVector(body, 1, clientVerifyData_); });
     if (!sent_.Has(etSignatureAlgorithms) && options_.UseSignatureAlgorithmsExtension)
         sent_.Set(etSignatureAlgorithms, [](ByteBuffer& body) { AppendSignatureSchemes(body, DefaultSignatureSchemes()); });
-    if (!options_.ServerName.empty() && !SocketAddress::FromLiteral(options_.ServerName, TIPVersion::ivIPBoth)) {
+    const std::string& name =
+        options_.ServerName.empty() && !sent_.Has(etServerName) ? options_.AnnouncedName : options_.ServerName;
+    if (IsHostName(name)) {
         sent_.Set(etServerName, [&](ByteBuffer& body) {
             const TlsVector list(body, 2);
             body.AppendBE<std::uint8_t>(0);  // a host name
-            std::string_view name = options_.ServerName;
-            if (name.ends_with('.')) name.remove_suffix(1);  // which is for the resolver
-            AppendVector(body, 2, AsBytes(name));
+            // The last point is for the resolver.
+            AppendVector(body, 2, AsBytes(std::string_view(name).substr(0, name.size() - (name.ends_with('.') ? 1 : 0))));
         });
     }
     if (options_.RecordSizeLimit != 0)

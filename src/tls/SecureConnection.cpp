@@ -4,6 +4,7 @@
 
 #include "net/Socket.h"
 #include "runtime/CancellationToken.h"
+#include "runtime/TimeLimit.h"
 
 TSecureConnection::TSecureConnection(TVkVio& stream, std::shared_ptr<const TQsSecurityOptions> options,
                                      std::shared_ptr<const TQsSSLSessionInfo> resumed)
@@ -114,6 +115,7 @@ void TSecureConnection::RaiseTimeout() const {
 bool TSecureConnection::FinishHandshake() {
     constexpr int patience = 1000;  // milliseconds
     const Deadline deadline = AfterSeconds(stream_.GetReceiveTimeout());
+    const TimeLimit limit(deadline);  // also for checking what the other side shows
     const Deadline answer(patience);
     while (controller_.IsRenegotiating()) {
         const bool isWish = controller_.IsWishUnanswered();

@@ -38,6 +38,7 @@ struct TQsSecurityOptions {
     // The host that a client wants: it is asked for, and the certificate must be made for it. Empty: the one that
     // ClientHelloExtensions name, or any.
     std::string ServerName;
+    std::string AnnouncedName;  // is asked for when nothing else says which host, and not compared with the certificate
     TQsCertificateRules Certificates;
     // The one to show; a server must have it, a client is free to.
     std::optional<TQsOwnCertificate> OwnCertificate;

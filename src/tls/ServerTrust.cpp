@@ -36,7 +36,7 @@ bool MaySpeakTls(const TQsCertificateExtensions& extensions, std::string_view pu
 // Old roots do not say so. They are trusted by themselves, or else the chain is not.
 bool IsAuthority(const TQsCertificate::Ptr& certificate) {
     const auto& constraints = certificate->GetExtensions().Constraints;
-    return certificate->GetIsSelfSigned() || (constraints && constraints->IsCA);
+    return (constraints && constraints->IsCA) || certificate->GetIsSelfSigned();
 }
 
 std::string GetExpectedHost(const TQsSecurityOptions& options) {
@@ -70,25 +70,35 @@ void CheckPeerCertificates(std::span<const TQsCertificate::Ptr> certificates, co
     ChainOptions chain = rules.Chain;
     chain.Purpose = isServer ? TQsCertificateExtensions::ServerAuthentication : TQsCertificateExtensions::ClientAuthentication;
     chain.HostName = isServer ? GetExpectedHost(options) : "";
+
     TQsCertificateStatusSet errors;
-    if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
-        errors = VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), chain);
-    }
     if (!chain.HostName.empty() && !IsIssuedForHost(own, chain.HostName)) errors.Insert(csInvalidSubjectName);
     if (!MaySpeakTls(own.GetExtensions(), chain.Purpose)) errors.Insert(csInvalidKeyUsage);
+    const auto forgive = [&](TQsCertificateStatusSet& all) {
+        if (rules.IgnoreServerCertificateValidity) {
+            all.Remove(csOtherError);
+            all.Remove(csExpired);
+        }
+        if (rules.IgnoreServerCertificateConstraints) {
+            // A name would mean nothing if everybody with a certificate could issue one for it.
+            const bool wantsName = !chain.HostName.empty() || rules.OnCertificateValidation;
+            if (!wantsName || std::ranges::all_of(certificates.subspan(1), IsAuthority)) all.Remove(csInvalidBasicConstraints);
+            all.Remove(csInvalidKeyUsage);
+        }
+        if (rules.IgnoreServerCertificateInsecurity) all.Remove(csInsecureSignature);
+    };
+    if (!rules.OnCertificateValidation) {  // which may forgive whatever it likes
+        chain.IsRefused = [&forgive, known = errors](TQsCertificateStatusSet found) {
+            found |= known;
+            forgive(found);
+            return !found.IsEmpty();
+        };
+    }
+    if (!rules.TrustSelfSignedCertificate || !own.GetIsSelfSigned()) {  // a trusted self-signed one needs no chain
+        errors |= VerifyChain(certificates, rules.Anchors ? *rules.Anchors : SystemTrustStore(), chain);
+    }
     if (rules.OnCertificateValidation) rules.OnCertificateValidation(certificates, errors);
-
-    if (rules.IgnoreServerCertificateValidity) {
-        errors.Remove(csOtherError);
-        errors.Remove(csExpired);
-    }
-    if (rules.IgnoreServerCertificateConstraints) {
-        // A name would mean nothing if everybody with a certificate could issue one for it.
-        const bool wantsName = !chain.HostName.empty() || rules.OnCertificateValidation;
-        if (!wantsName || std::ranges::all_of(certificates.subspan(1), IsAuthority)) errors.Remove(csInvalidBasicConstraints);
-        errors.Remove(csInvalidKeyUsage);
-    }
-    if (rules.IgnoreServerCertificateInsecurity) errors.Remove(csInsecureSignature);
+    forgive(errors);
     for (const auto& [status, code] : failures)
         if (errors.Contains(status)) throw EQsAlertError(TQsAlertDescription::adBadCertificate, code);
 }

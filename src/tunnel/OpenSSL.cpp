@@ -51,6 +51,7 @@ OpenSSL::OpenSSL(void* library) {
     FIND(SSL_free);
     FIND(SSL_set_bio);
     FIND(SSL_set_connect_state);
+    FIND(SSL_ctrl);
     FIND(SSL_do_handshake);
     FIND(SSL_get_error);
     FIND(SSL_read);

@@ -47,6 +47,7 @@ public:
     Function<void(void* ssl)> SSL_free;
     Function<void(void* ssl, void* input, void* output)> SSL_set_bio;
     Function<void(void* ssl)> SSL_set_connect_state;
+    Function<long(void* ssl, int command, long number, const void* value)> SSL_ctrl;
     Function<int(void* ssl)> SSL_do_handshake;
     Function<int(const void* ssl, int result)> SSL_get_error;
     Function<int(void* ssl, void* to, int size)> SSL_read;

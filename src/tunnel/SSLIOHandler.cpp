@@ -193,6 +193,7 @@ struct Settings {
         if (!options.Cert.empty()) Security.OwnCertificate = ReadOwnCertificate(options);
         if (!options.WalletPath.empty()) Security.ClientCertificates = ReadWallet(options.WalletPath);
         Security.ServerName = options.ServerName;
+        Security.AnnouncedName = plan.Host;  // some providers find the database by it
 
         auto& rules = Security.Certificates;
         rules.IgnoreServerCertificateConstraints = options.IgnoreServerCertificateConstraints;
@@ -205,11 +206,12 @@ struct Settings {
         rules.Chain.ObtainCRL = [timeout = plan.Timeout, proxy = plan.ProxyOptions, end](const auto& url, const auto& issuer) {
             return SharedCrlCache().Obtain(url, issuer, [&](const std::string& address) {
                 const int left = AfterSeconds(timeout).Left();
+                const Deadline deadline(left < 0 ? FetchLimits().Milliseconds : left);
                 try {
-                    return Fetch(address, left < 0 ? FetchLimits{} : FetchLimits{.Milliseconds = left}, proxy, end);
+                    return Fetch(address, {.Milliseconds = deadline.Left()}, proxy, end);
                 } catch (const OperationCanceledException&) {
-                    if (end.stop_requested()) throw;
-                    throw EQsError(seCRLNotFound);  // time is over: there is no list
+                    if (end.stop_requested() || deadline.Left() != 0) throw;  // somebody has lost his patience
+                    throw EQsError(seCRLNotFound);
                 }
             });
         };

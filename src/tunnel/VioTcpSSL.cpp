@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int PemFile = 1, VerifyPeer = 1, WantRead = 2, ZeroReturn = 6;  // constants of the library
+constexpr int PemFile = 1, VerifyPeer = 1, WantRead = 2, ZeroReturn = 6, SetHostName = 55;  // constants of the library
 constexpr std::size_t MaxWrite = 64 * 1024;
 
 void Check(bool isDone, const char* step) { VK_ASSERT(isDone, std::string(step) + " failure", "VioTcpSSL"); }
@@ -28,11 +28,13 @@ int ToInt(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size
 // closing and taking in early answers work as without TLS. Any thread may call.
 class TVkVioTcpSSL::Session {
 public:
-    explicit Session(const Settings& settings) : context_(Lib().SSL_CTX_new(Lib().TLS_client_method()), Lib().SSL_CTX_free) {
+    Session(const Settings& settings, const std::string& host)
+        : context_(Lib().SSL_CTX_new(Lib().TLS_client_method()), Lib().SSL_CTX_free) {
         Check(context_ != nullptr, "SSL_CTX_new");
         SetUp(settings);
         ssl_ = {Lib().SSL_new(context_.get()), Lib().SSL_free};
         Check(ssl_ != nullptr, "SSL_new");
+        if (!SocketAddress::FromLiteral(host, TIPVersion::ivIPBoth)) Lib().SSL_ctrl(ssl_.get(), SetHostName, 0, host.c_str());
         input_ = Lib().BIO_new(Lib().BIO_s_mem());
         output_ = Lib().BIO_new(Lib().BIO_s_mem());
         Check(input_ && output_, "BIO_new");
@@ -176,7 +178,7 @@ void TVkVioTcpSSL::SetIsSecure(bool secure) {
     VK_ASSERT(secure && GetConnected() && !GetIsSecure(), "TLS starts once, on an open connection", "VioTcpSSL");
     try {
         if (Buffered() > 0) throw SocketException("Unexpected data before the start of the secure connection", 0);
-        const auto session = std::make_shared<Session>(settings_);
+        const auto session = std::make_shared<Session>(settings_, Host());
         Handshake(*session);
         std::lock_guard guard(sessionLock_);
         session_ = session;

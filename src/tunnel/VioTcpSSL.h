@@ -6,8 +6,8 @@
 
 #include "net/Tcp.h"
 
-// TLS over TCP by the system's OpenSSL library instead of our own. The server's certificate is checked against the CA
-// certificates, its name is not.
+// TLS over TCP by the system's OpenSSL library instead of our own. The server is asked for by its name. Its certificate is
+// checked against the CA certificates, the name in it is not.
 class TVkVioTcpSSL : public TVkVioTcp {
 public:
     struct Settings {

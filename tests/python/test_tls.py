@@ -7,6 +7,7 @@ import subprocess
 import sys
 import tempfile
 import threading
+import time
 import unittest
 
 import postgresql
@@ -178,6 +179,36 @@ class TlsTest(unittest.TestCase):
                 else:
                     self.assertTrue(self.in_use(**parameters)[0])
 
+    def test_the_host_is_asked_for_in_each_mode(self):
+        """Some providers find the database by it."""
+        program = """if True:
+            import socket, ssl, sys
+            context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+            context.load_cert_chain(*sys.argv[1:])
+            context.sni_callback = lambda session, name, own: print(name, flush=True)
+            with socket.create_server(("127.0.0.1", 0)) as listener:
+                print(listener.getsockname()[1], flush=True)
+                while True:
+                    client, _ = listener.accept()
+                    client.recv(8)
+                    client.sendall(b"S")
+                    try:
+                        context.wrap_socket(client, server_side=True).close()
+                    except OSError:
+                        client.close()
+        """
+        with subprocess.Popen([sys.executable, "-c", program, self.path("rsa2048.crt"), self.path("rsa2048.key")],
+                              env=server.ENVIRONMENT, stdout=subprocess.PIPE, text=True) as peer:
+            try:
+                port = int(peer.stdout.readline())
+                for mode in "smPrefer", "smRequire", "smVerifyCA", "smVerifyFull":
+                    for host, name in ("localhost", "localhost"), ("127.0.0.1", "None"):
+                        with self.subTest(mode, host=host):
+                            self.assert_refused("", Port=port, SSLMode=mode, Server=host)
+                            self.assertEqual(peer.stdout.readline().strip(), name)
+            finally:
+                peer.terminate()
+
     def test_the_server_is_the_host_that_was_asked_for(self):
         """Whichever way leads there. Without a name it is localhost."""
         script = subprocess.Popen([sys.executable, os.path.join(SUPPORT, "http_tunnel.py")], env=server.ENVIRONMENT,
@@ -209,15 +240,16 @@ class TlsTest(unittest.TestCase):
     def test_a_cancel_request_is_encrypted_as_its_session_is(self):
         """Whoever reads the key in it can end all that the session does."""
         program = """
-import signal, socket
+import contextlib, signal, socket
 signal.signal(signal.SIGINT, signal.default_int_handler)
 settings = %r
 listener = socket.create_server(("127.0.0.1", 0))
 
 def pass_on(source, target):
-    while data := source.recv(65536):
-        target.sendall(data)
-    target.shutdown(socket.SHUT_WR)
+    with contextlib.suppress(OSError):  # a cancelled session ends as it likes
+        while data := source.recv(65536):
+            target.sendall(data)
+        target.shutdown(socket.SHUT_WR)
 
 def relay():
     while True:
@@ -335,6 +367,25 @@ except KeyboardInterrupt:
                     peer.terminate()
                     lists.shutdown()
         self.assertEqual(len(fetched), 2)
+
+    def test_ctrl_c_ends_the_wait_for_revocation_lists(self):
+        """However many addresses there are to try."""
+        make = certificates.Maker(self.folder)
+        make.issuers["root"] = "root"
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            address = "URI:http://127.0.0.1:%d/" % silent.getsockname()[1]
+            make.server("silent_lists", crlDistributionPoints=",".join(address + str(number) for number in range(16)))
+            self.configure("silent_lists")
+            start = time.monotonic()
+            self.assertEqual(run_program("""if True:
+                import signal
+                signal.signal(signal.SIGINT, signal.default_int_handler)
+                threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
+                try:
+                    postgresql.connect(**%r)
+                except KeyboardInterrupt:
+                    print("interrupted")""" % self.settings(ConnectTimeout=40)), "interrupted\n")
+            self.assertLess(time.monotonic() - start, 10)
 
     def test_servers_that_do_not_speak_tls(self):
         for actions, reason in ((["send:5345"], "nexpected"), (["send:53", "recv:200", "send:4500000008"], "message type"),

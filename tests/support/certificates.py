@@ -190,9 +190,12 @@ def create(folder, url="http://localhost:1"):
     make.clean()
 
 
-def der(tag, content):
-    """An element of less than 128 bytes."""
-    return bytes([tag, len(content)]) + content
+def der(tag, *contents):
+    content = b"".join(contents)
+    if len(content) < 128:
+        return bytes([tag, len(content)]) + content
+    size = len(content).to_bytes((len(content).bit_length() + 7) // 8, "big")
+    return bytes([tag, 128 + len(size)]) + size + content
 
 
 def change_signature(path):

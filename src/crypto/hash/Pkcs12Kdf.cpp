@@ -23,15 +23,15 @@ SecretBytes EncodePassword(std::string_view password) {
 
 }  // namespace
 
-SecretBytes Pkcs12Kdf(TQsHashAlgorithm hash, Pkcs12KeyPurpose purpose, std::string_view password, std::span<const std::byte> salt,
-                      unsigned iterations, std::size_t size) {
+SecretBytes Pkcs12Kdf(TQsHashAlgorithm hash, Pkcs12KeyPurpose purpose, std::optional<std::string_view> password,
+                      std::span<const std::byte> salt, unsigned iterations, std::size_t size) {
     if (iterations == 0) throw EQsError(TQsErrorCode::seInvalidInputArgs);
     const auto hasher = CipherFactory::CreateHash(hash);
     const std::size_t blockSize = hasher->BlockSize();
     const Bytes diversifier(blockSize, static_cast<std::byte>(purpose));
     SecretBytes input, result;
     AppendFilled(input, salt, blockSize);
-    AppendFilled(input, EncodePassword(password), blockSize);
+    if (password) AppendFilled(input, EncodePassword(*password), blockSize);
 
     while (result.size() < size) {
         hasher->Initialize();

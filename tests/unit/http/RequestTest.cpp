@@ -587,6 +587,16 @@ TEST_F(HttpRequest, EndsWhenAborted) {
     EXPECT_EQ(Fetch(Url("/raw?" + Hex("HTTP/1.1 200 OK\r\n\r\nlist"))).size(), 4u);
 }
 
+// Whoever answers for a host has no say about others.
+TEST_F(HttpRequest, DocumentsComeFromTheHostThatWasNamed) {
+    Peer inside({"sleep:10"});
+    const std::string redirection = "/status/302/9?Location=";
+    EXPECT_FALSE(Fetch(Url(redirection + "/echo")).empty());
+    EXPECT_FALSE(Fetch(Url(redirection + Url("/echo"))).empty());
+    for (const std::string& other : {Url("/echo", "localhost"), "http://127.0.0.1:" + std::to_string(inside.Port)})
+        EXPECT_THROW(Fetch(Url(redirection + other), {.Milliseconds = 5000}), HttpException) << other;
+}
+
 // The same client against a server and a proxy that others wrote.
 TEST(RealServer, AnswersThroughAProxy) {
     if (!IsInstalled("nginx") || !IsInstalled("tinyproxy")) GTEST_SKIP() << "nginx or tinyproxy is not installed";

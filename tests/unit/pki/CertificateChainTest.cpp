@@ -70,6 +70,8 @@ TEST(CertificateChain, JudgesAsOpenSSLDoes) {
         {"forbidden_link", {csInvalidSubjectName}},
         {"link_to_nowhere", {csUnknownCriticalExtension}},
         {"unknown_name_kind", {csUnknownCriticalExtension}},
+        {"many_names", {}},
+        {"endless_names", {csUnknownCriticalExtension}},
         {"no_host_as_common_name", {}},
         {"with_policy", {}},
         {"without_policy", {csInvalidPolicies}},

@@ -81,6 +81,7 @@ TEST_F(KeyFileTest, FormsOfOpenssl) {
         {"pkcs8.der", "pkcs8 -topk8 -nocrypt -outform DER"},
         {"old.pem", "pkey -traditional", false, false},
         {"old.der", "pkey -traditional -outform DER", false, false},
+        {"short.pem", "ec -conv_form compressed -param_enc named_curve", false, false},
         {"old.aes128", "pkey -traditional -aes128 -passout env:PASSWORD", true, false},
         {"old.aes256", "pkey -traditional -aes256 -passout env:PASSWORD", true, false},
         {"old.des3", "pkey -traditional -des3 -passout env:PASSWORD", true, false},
@@ -110,6 +111,7 @@ TEST_F(KeyFileTest, FormsOfOpenssl) {
             // Encryption does not look at what it protects.
             if (form.IsEncrypted && name != "rsa" && name != "ed25519") continue;
             if (!form.IsForAll && name == "ed25519") continue;
+            if (std::string_view(form.Command).starts_with("ec ") && !publicKey.GetEC()) continue;
             const std::string file = name + "." + form.Name;
             std::string command = form.Command;
             if (const auto at = command.find("legacy"); at != command.npos)

@@ -73,4 +73,31 @@ TEST_F(Pkcs12Test, ReadsWhatOthersWrite) {
     EXPECT_EQ(ErrorOf(Read("cert"), ""), seWrongPKCS12Context);
 }
 
+// Not even an empty one: libraries can write what the openssl command cannot.
+TEST_F(Pkcs12Test, ReadsFilesWithoutAPassword) {
+    Write("without.py", R"(
+import ctypes
+crypto = ctypes.CDLL("libcrypto.so.3")
+
+def call(function, *arguments):
+    getattr(crypto, function).restype = ctypes.c_void_p
+    return ctypes.c_void_p(getattr(crypto, function)(*arguments))
+
+key, cert = (call("PEM_read_bio_" + kind, call("BIO_new_file", name, b"r"), None, None, None)
+             for kind, name in (("PrivateKey", b"key"), ("X509", b"cert")))
+for name, cipher in (b"plain.p12", -1), (b"des3.p12", 146):
+    file = call("BIO_new_file", name, b"w")
+    call("i2d_PKCS12_bio", file, call("PKCS12_create", None, None, key, cert, None, cipher, cipher, 0, 0, 0))
+    call("BIO_free", file)
+)");
+    ASSERT_TRUE(Run("python3 without.py"));
+    for (const char* name : {"plain.p12", "des3.p12"}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(ErrorOf(Read(name), "wrong"), sePKCS12DataBroken);
+        const auto items = TQsPKCS12Processor::Import(Read(name), "");
+        ASSERT_TRUE(items.Keys.size() == 1 && items.Certificates.size() == 1);
+        EXPECT_TRUE(items.Keys[0].Item.EqualsPublic(items.Certificates[0].Item->GetKey()));
+    }
+}
+
 }  // namespace

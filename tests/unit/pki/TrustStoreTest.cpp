@@ -45,6 +45,11 @@ TEST(TrustStore, ReadsABundleWithItsSettings) {
     EXPECT_TRUE(Trusts(store, "root"));
     EXPECT_FALSE(Trusts(store, "other_root"));
     EXPECT_FALSE(Trusts(store, "new_root"));
+
+    ASSERT_EQ(Shell("mkdir small && cat root.crt other_root.crt > small/ca-certificates.crt"), 0);
+    const CertificateFolder small(TestCertificates::GetFileName("small"));
+    EXPECT_TRUE(Trusts(small, "root"));
+    EXPECT_TRUE(Trusts(small, "other_root"));
 }
 
 // Every root of this machine can be read, has a key we can use, and is found by its name.
@@ -104,6 +109,9 @@ TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
         list = "expired";
         for (int i = 0; i < 2; ++i) EXPECT_FALSE(cache.Obtain("http://a/b", *root, download)->IsValid(*root, std::time(nullptr)));
         EXPECT_EQ(downloads, 3);
+        list = "other_point";  // put there by mistake: the next one may be right
+        for (int i = 0; i < 2; ++i) EXPECT_NE(cache.Obtain("http://a/b", *root, download), nullptr);
+        EXPECT_EQ(downloads, 5);
         list.clear();
         EXPECT_EQ(cache.Obtain("http://a/c", *root, download), nullptr);
         EXPECT_EQ(cache.Obtain("http://a/root.crl", *other, download), nullptr);  // the kept one is not this issuer's
@@ -114,4 +122,33 @@ TEST(CrlCache, AsksOnceUntilTheNextUpdate) {
     for (const auto& file : std::filesystem::directory_iterator(folder)) std::filesystem::resize_file(file, 100);
     EXPECT_EQ(CrlCache(folder).Obtain("http://a/root.crl", *root, download), nullptr);
     EXPECT_EQ(downloads, 1);
+}
+
+// Whoever names more and more lists, long or short ones, does not fill the memory or the disk.
+TEST(CrlCache, ForgetsTheOldest) {
+    const auto root = TestCertificates::Load("root");
+    const std::string folder = TestCertificates::GetFileName("full_cache");
+    const auto list = ReadFile(TestCertificates::GetFileName("long.crl"));
+    std::vector<std::string> asked;
+    const auto obtain = [&](CrlCache& cache, int number) {
+        cache.Obtain("http://a/" + std::to_string(number), *root, [&](const std::string& url) {
+            asked.push_back(url);
+            return Bytes(list.begin(), list.end());
+        });
+    };
+    const int room = static_cast<int>(CrlCache::Capacity / TestCertificates::LoadCRL("long")->GetRawData().size());
+    CrlCache cache(folder);
+    for (int i = 0; i <= room; ++i) obtain(cache, i);
+    asked.clear();
+    obtain(cache, room);
+    obtain(cache, 1);
+    EXPECT_TRUE(asked.empty());
+    CrlCache next(folder);  // another process
+    obtain(next, 1);
+    EXPECT_TRUE(asked.empty());
+    for (CrlCache* each : {&cache, &next}) obtain(*each, 0);
+    EXPECT_EQ(asked, std::vector<std::string>{"http://a/0"});  // once for both
+    std::uintmax_t size = 0;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) size += file.file_size();
+    EXPECT_LE(size, CrlCache::Capacity);
 }

@@ -8,11 +8,12 @@ import sys
 
 sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "support"))
 import certificates  # noqa: E402
+from certificates import der  # noqa: E402
 
 
 def create(folder):
     make = certificates.Maker(folder)
-    make.issuers.update(root="root", issues_to_clients="root")
+    make.issuers.update(root="root", p256="root", issues_to_clients="root")
     make.authority("limited_names", "root", nameConstraints="critical,permitted;DNS:example.com,excluded;DNS:no.example.com")
     for name, host in (("allowed_name", "db.example.com"), ("forbidden_name", "db.example.org"), ("excluded_name", "no.example.com")):
         make.server(name, "limited_names", subject="/O=Test", subjectAltName="DNS:" + host)
@@ -37,6 +38,13 @@ def create(folder):
     make.authority("limited_kind", "root", nameConstraints="critical,permitted;RID:1.2.3")
     make.server("unknown_name_kind", "limited_kind", subjectAltName="RID:1.2.3,DNS:localhost")
 
+    # Each name is compared with each limit: a thousand times a thousand is much, and honest.
+    for name, count in ("many_names", 1000), ("endless_names", 2000):
+        allowed, excluded = ([der(0x82, b"%x.example.%s" % (i, end)) for i in range(count)] for end in (b"com", b"org"))
+        make.authority(name + "_limits", "root",
+                       nameConstraints="critical,DER:" + der(0x30, der(0xA1, *(der(0x30, host) for host in excluded))).hex())
+        make.server(name, name + "_limits", subject="/O=Test", subjectAltName="DER:" + der(0x30, *allowed).hex())
+
     make.authority("explicit_policy", "root", certificatePolicies="1.2.3,1.2.4", policyConstraints="critical,requireExplicitPolicy:0")
     make.server("with_policy", "explicit_policy", certificatePolicies="1.2.4")
     make.server("without_policy", "explicit_policy")
@@ -60,8 +68,18 @@ def create(folder):
     ldap, good, missing = "URI:ldap:///CN=root", "URI:http://localhost:1/root.crl", "URI:HTTP://localhost:1/missing.crl"
     make.server("two_ways_to_crl", crlDistributionPoints=",".join((missing, ldap, good)))
     make.server("lost_crl", crlDistributionPoints=",".join((ldap, missing)))
-    make.server("relative_crl", crlDistributionPoints="DER:" + certificates.der(0x30, certificates.der(0x30, certificates.der(
-        0xA0, certificates.der(0xA1, bytes.fromhex("300806035504030c0131"))))).hex())
+    make.server("relative_crl", crlDistributionPoints="DER:" + der(0x30, der(0x30, der(
+        0xA0, der(0xA1, bytes.fromhex("300806035504030c0131"))))).hex())
+    # Whoever has a certificate can sign others; and an authority may have lost its key.
+    make.server("list_of_stranger", "p256", crlDistributionPoints="URI:http://localhost:1/stranger.crl")
+    make.authority("plain_root", "plain_root", basicConstraints=None)
+    make.server("list_of_plain_root", "plain_root", crlDistributionPoints="URI:http://localhost:1/plain_root.crl")
+    make.revocation_list("plain_root", "plain_root")
+    make.authority("lost_authority", "root", crlDistributionPoints="URI:http://localhost:1/lost.crl")
+    make.server("list_of_lost_authority", "lost_authority", crlDistributionPoints="URI:http://localhost:1/thief.crl")
+    make.openssl("ca", "-config", "lost_authority.cnf", "-revoke", "lost_authority.crt")
+    make.revocation_list("lost", "root")
+    make.revocation_list("long", "root", **{"1.2.3.4": "DER:" + "00" * (1 << 20)})
     make.revocation_list("delta", "root", **{"2.5.29.27": "critical,DER:020101"})
     make.revocation_list("indirect", "root", issuingDistributionPoint="critical,indirectCRL:TRUE")
     make.revocation_list("only_authorities", "root", issuingDistributionPoint="critical,onlyCA:TRUE")

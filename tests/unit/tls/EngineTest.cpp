@@ -134,11 +134,20 @@ TEST_F(EngineTest, ExtensionsOfTheCaller) {
 
 // Servers for many hosts compare it with their names.
 TEST_F(EngineTest, TheHostThatIsAskedFor) {
-    for (const auto& [name, sent] :
-         {std::pair("db.example.com", "db.example.com"), {"db.example.com.", "db.example.com"}, {"127.0.0.1", ""}, {"::1", ""}}) {
+    struct Row {
+        const char *Checked, *Announced, *Sent;
+    };
+    for (const auto& [name, announced, sent] : {Row{"db.example.com", "localhost", "db.example.com"},
+                                                {"db.example.com.", "", "db.example.com"},
+                                                {"", "db.example.com", "db.example.com"},
+                                                {"127.0.0.1", "", ""},
+                                                {"::1", "", ""},
+                                                {"", "127.1", ""},
+                                                {"", "fe80::1%lo", ""}}) {
         auto client = Options({spTls12}, {caECDHE_ECDSA_AES_128_GCM_SHA256});
         auto server = ServerOptions(client);
         client.ServerName = name;
+        client.AnnouncedName = announced;
         std::string asked;
         server.OnCheckNegotiation = [&](const auto&, const auto& extensions, auto&) {
             const auto* extension = extensions.Find(TTLSExtensionType::etServerName);

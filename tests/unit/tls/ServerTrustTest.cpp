@@ -46,6 +46,46 @@ TEST(ServerTrust, TakesServersAlone) {
     }
 }
 
+// Addresses that strangers name are left alone, whatever is forgiven.
+TEST(ServerTrust, AsksOnlyWhereAuthoritiesSay) {
+    const CertificateSet roots(std::vector{TestCertificates::Load("root"), TestCertificates::Load("plain_root")});
+    const std::string site = "http://localhost:1/", fromRoot = site + "root.crl";
+    struct Row {
+        std::string Name, Host;
+        std::vector<std::string> Asked;
+        TQsErrorCode Expected = seSuccess;
+        bool IsForgiving = false, HasCallback = false;
+    };
+    const Row rows[] = {
+        {"with_crl", "localhost", {fromRoot}},
+        {"with_crl", "elsewhere", {}, seInvalidSubjectName},  // which no list would change
+        {"revoked", "localhost", {fromRoot}, seCertificateIsRevoked},
+        {"revoked", "", {fromRoot}, seCertificateIsRevoked, true},
+        {"list_of_stranger", "localhost", {}, seCertKeyUsageNotValid},
+        {"list_of_stranger", "", {}, seSuccess, true},
+        {"list_of_stranger", "", {}, seCertCANotValid, true, true},
+        {"list_of_plain_root", "", {site + "plain_root.crl"}, seSuccess, true},  // the user trusts it as it is
+        {"list_of_lost_authority", "localhost", {site + "lost.crl"}, seCertificateIsRevoked},
+        {"list_of_lost_authority", "", {site + "lost.crl"}, seCertificateIsRevoked, true, true},
+    };
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.Name + " " + row.Host);
+        std::vector<std::string> asked;
+        TQsSecurityOptions options;
+        options.ServerName = row.Host;
+        auto& rules = options.Certificates;
+        rules.Anchors = &roots;
+        rules.IgnoreServerCertificateConstraints = rules.IgnoreServerCertificateValidity = row.IsForgiving;
+        if (row.HasCallback) rules.OnCertificateValidation = [](auto, auto&) {};
+        rules.Chain.ObtainCRL = [&](const std::string& url, const TQsCertificate&) {
+            asked.push_back(url);
+            return TestCertificates::LoadCRL(std::filesystem::path(url).stem());
+        };
+        EXPECT_EQ(CodeOf([&] { CheckPeerCertificates(TestCertificates::LoadChain(row.Name), options); }), row.Expected);
+        EXPECT_EQ(asked, row.Asked);
+    }
+}
+
 // Whoever forgives what an authority allows still wants one.
 TEST(ServerTrust, ForgivesNobodyWhoIsNoAuthority) {
     const CertificateSet root(std::vector{TestCertificates::Load("root")});

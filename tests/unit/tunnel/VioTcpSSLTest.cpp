@@ -136,6 +136,23 @@ TEST_F(VioTcpSSLTest, WantsACertificateAndEncryption) {
     }
 }
 
+TEST_F(VioTcpSSLTest, SaysWhichHostItWants) {
+    const auto key = std::filesystem::path(trusting_.CAFile).replace_extension(".key").string();
+    for (const std::string name : {"localhost", "elsewhere"}) {
+        const int port = FreePort();
+        const Process server({"openssl", "s_server", "-quiet", "-cert", trusting_.CAFile, "-key", key, "-cert2", trusting_.CAFile,
+                              "-key2", key, "-servername", name, "-servername_fatal", "-accept", std::to_string(port)});
+        WaitUntilListening(port);
+        TVkVioTcpSSL stream("localhost", port, trusting_, TIPVersion::ivIPv4);
+        stream.Connect();
+        if (name == "localhost") {
+            stream.SetIsSecure(true);
+        } else {
+            EXPECT_THROW(stream.SetIsSecure(true), Exception);
+        }
+    }
+}
+
 TEST_F(VioTcpSSLTest, WaitsForDataBehindTheTls) {
     TVkVioTcpSSL stream(Plan()->Host, Plan()->Port, trusting_, TIPVersion::ivIPv4);
     stream.Connect();
