@@ -2,31 +2,37 @@
 
 #include "crypto/QsError.h"
 
-TQsSSHCustomChannel::~TQsSSHCustomChannel() {
+void TQsSSHCustomChannel::End() {
+    isGoing_ = true;
     Disconnect();
-    if (const auto channel = Channel()) channel->SetOnClose(nullptr);  // another thread may be telling of it
+    calls_.End();
+    Disconnect();  // what a handler was just connecting
 }
 
-void TQsSSHCustomChannel::Connect() {
+void TQsSSHCustomChannel::Connect(FunctionRef<void(TSsh2Channel&)> prepare) {
     if (GetConnected()) return;
     Disconnect();
+    if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);
     OnConnect();
     const auto connection = client_.Connection();
     const auto channel = Open(*connection);
     channel_ = channel;
+    if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);  // End may have missed it
     channel->SetTimeout(timeout_);
     channel->WaitForOpen(Deadline(timeout_));
-    channel->SetOnClose([this] { OnDisconnect(); });
+    channel->SetOnClose([this, calls = calls_] { calls.Run([this] { OnDisconnect(); }); });
     const bool isAsynchronous = EventsCallMode == TQsEventCallMode::ecAsynchronous;
     if (isAsynchronous && OnAsyncReceive) {
         StartAnnouncer();
     } else {
-        channel->SetOnDataReceived([this, isAsynchronous] {
-            if (!isAsynchronous) return TellOfData();
-            if (OnAsyncReceive) StartAnnouncer();
+        channel->SetOnDataReceived([this, isAsynchronous, calls = calls_] {
+            calls.Run([=, this] {
+                if (!isAsynchronous) return TellOfData();
+                if (OnAsyncReceive) StartAnnouncer();
+            });
         });
     }
-    Prepare(*channel);
+    prepare(*channel);
 }
 
 std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
@@ -39,6 +45,7 @@ void TQsSSHCustomChannel::Disconnect() {
     if (!channel) return;
     if (channel->IsInherited()) {
         new std::shared_ptr(channel_.exchange(nullptr));  // never destroyed here
+        calls_ = {};
         return;
     }
     channel->SetOnDataReceived(nullptr);
@@ -53,6 +60,7 @@ void TQsSSHCustomChannel::Disconnect() {
         }
     }
     channel->CloseChannel();
+    channel->WaitForDataHandler();
 }
 
 void TQsSSHCustomChannel::TellOfData() const {
@@ -72,13 +80,13 @@ void TQsSSHCustomChannel::StartAnnouncer() {
     channel->SetOnDataReceived(nullptr);
     const std::lock_guard lock(announcerLock_);
     announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
-    announcers_.emplace_back([this, channel](std::stop_token stop) {
+    announcers_.emplace_back([this, channel, calls = calls_](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            TellOfData();
+            calls.Run([this] { TellOfData(); });
         }
     });
 }

@@ -3,17 +3,24 @@
 #include <iostream>
 #include <list>
 
+#include "runtime/FunctionRef.h"
+#include "runtime/HandlerCalls.h"
 #include "ssh/SSHClient.h"
 
 // One channel of a client, read and written like a socket: by one thread each, while any thread may disconnect. The client
 // outlives it.
+//
+// Its handlers may connect it again, disconnect and destroy it. Whoever destroys it waits for them; afterwards none is called.
 class TQsSSHCustomChannel {
 public:
-    virtual ~TQsSSHCustomChannel();
+    virtual ~TQsSSHCustomChannel() = default;  // derived classes call End in their own destructor
     TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
     TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
 
-    void Connect();  // connects the client, too; does nothing when it is connected
+    // Connects the client, too; does nothing when it is connected.
+    void Connect() {
+        Connect([this](TSsh2Channel& channel) { Prepare(channel); });
+    }
     void Disconnect();
     bool GetConnected() const {
         const auto channel = Channel();
@@ -65,6 +72,9 @@ protected:
     virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
     virtual void Prepare(TSsh2Channel&) {}  // once it is open
 
+    void Connect(FunctionRef<void(TSsh2Channel&)> prepare);
+    void End();  // disconnects for ever
+
     std::shared_ptr<TSsh2Channel> Channel() const;  // the last one; nullptr before the first, also that of a forked child
 
 private:
@@ -73,6 +83,8 @@ private:
     void StartAnnouncer();
 
     TQsSSHClient& client_;
+    HandlerCalls calls_;
+    std::atomic<bool> isGoing_ = false;  // being destroyed
     std::atomic<std::shared_ptr<TSsh2Channel>> channel_;
     std::atomic<int> timeout_;            // milliseconds
     std::mutex announcerLock_;            // the next member; never held while waiting for it
@@ -101,6 +113,7 @@ class TQsSSHChannel final : public TQsSSHCustomChannel {
 public:
     TQsSSHChannel(TQsSSHClient& client, std::string destHost, int destPort)
         : TQsSSHCustomChannel(client), destHost_(std::move(destHost)), destPort_(destPort) {}
+    ~TQsSSHChannel() override { End(); }
 
     std::iostream& GetStream();
 

@@ -124,8 +124,8 @@ std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::Login(std::stop_token stop)
     // The connection calls what is set when something happens, not what was set before.
     const auto& events = options_.Parameters;
     parameters.OnBanner = [&events](const std::string& text) { events.OnBanner(text); };
-    parameters.OnDisconnected = [&events] { events.OnDisconnected(); };
-    parameters.OnError = [&events](const std::exception& error) { events.OnError(error); };
+    parameters.OnDisconnected = [&events, calls = calls_] { calls.Run([&] { events.OnDisconnected(); }); };
+    parameters.OnError = [&events, calls = calls_](const std::exception& error) { calls.Run([&] { events.OnError(error); }); };
     parameters.OnAcceptForwardedConnection = [this, &to = *session](const auto& request) {
         AcceptForwardedConnection(to, request);
     };
@@ -160,8 +160,12 @@ TQsSSHClient::~TQsSSHClient() {
     }
     StopConnecting();
     std::unique_ptr<Session> last;
-    const std::lock_guard connecting(connectLock_);
-    last = TakeSession();
+    {
+        const std::lock_guard connecting(connectLock_);
+        last = TakeSession();
+    }
+    last.reset();
+    calls_.End();
 }
 
 void TQsSSHClient::Disconnect() {
@@ -183,6 +187,7 @@ void TQsSSHClient::StopConnecting() {
 
 std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::TakeSession() {
     const std::lock_guard lock(lock_);
+    if (session_ && session_->Connection->IsInherited()) calls_ = {};  // those of the parent process
     return std::move(session_);
 }
 

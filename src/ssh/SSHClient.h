@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pki/Storage.h"
+#include "runtime/HandlerCalls.h"
 #include "ssh/PortForwarding.h"
 
 // Everything that a client is told before it connects: how to reach the server, and in Parameters how to speak with it.
@@ -77,6 +78,7 @@ private:
     mutable std::mutex lock_;           // the next members; never held while waiting
     TQsSSHClientOptions options_;       // changed with both locks, so one is enough to read them
     std::unique_ptr<Session> session_;
+    HandlerCalls calls_;      // also by sessions that a handler has replaced
     std::stop_source abort_;  // of the Connect under way
     bool isGoing_ = false;    // being destroyed
 };

@@ -2,14 +2,14 @@
 
 #include "crypto/QsError.h"
 
-void TQsSSHShell::Prepare(TSsh2Channel& channel) {
+void TQsSSHShell::Prepare(TSsh2Channel& channel, std::string_view command) {
     for (const auto& [name, value] : Environment)
         if (!Trim(name).empty()) channel.SendEnv(Trim(name), Trim(value));
     if (!TerminalInfo.TerminalType.empty()) channel.SendPtyRequest(TerminalInfo);
-    if (command_.empty()) {
+    if (command.empty()) {
         channel.SendShellRequest();
     } else {
-        channel.SendExecRequest(command_);
+        channel.SendExecRequest(command);
     }
 }
 
@@ -19,12 +19,7 @@ void TQsSSHShell::SendWindowChange() {
 
 void TQsSSHShell::StartCommand(std::string_view command) {
     Disconnect();
-    command_ = command;
-    const struct Forget {
-        std::string& Command;
-        ~Forget() { Command.clear(); }
-    } forget{command_};
-    Connect();
+    Connect([&](TSsh2Channel& channel) { Prepare(channel, command); });
 }
 
 std::string TQsSSHShell::ExecuteCommand(std::string_view command) {

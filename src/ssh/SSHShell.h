@@ -6,6 +6,7 @@
 class TQsSSHShell final : public TQsSSHCustomChannel {
 public:
     explicit TQsSSHShell(TQsSSHClient& client) : TQsSSHCustomChannel(client) {}
+    ~TQsSSHShell() override { End(); }
 
     TQsTerminalInfo TerminalInfo;  // without a type the server gives no terminal, and leaves the output as it is
     NameValues Environment;        // servers take few names
@@ -20,9 +21,8 @@ public:
 
 private:
     std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override { return connection.OpenSession(); }
-    void Prepare(TSsh2Channel& channel) override;
-
-    std::string command_;  // empty: a shell
+    void Prepare(TSsh2Channel& channel) override { Prepare(channel, {}); }
+    void Prepare(TSsh2Channel& channel, std::string_view command);  // empty: a shell
 };
 
 // A service that the server offers under a name, such as "sftp".
@@ -30,6 +30,7 @@ class TQsSSHSubSystem final : public TQsSSHCustomChannel {
 public:
     TQsSSHSubSystem(TQsSSHClient& client, std::string subsystem)
         : TQsSSHCustomChannel(client), subsystem_(std::move(subsystem)) {}
+    ~TQsSSHSubSystem() override { End(); }
 
 private:
     std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override { return connection.OpenSession(); }

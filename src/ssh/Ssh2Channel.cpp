@@ -188,7 +188,6 @@ void TSsh2Channel::SetOnClose(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onClose_ = std::move(handler);
     }
-    tellingClose_.WaitForFree();
     if (GetClosed()) TellClosed();
 }
 
@@ -197,11 +196,8 @@ void TSsh2Channel::TellClosed() noexcept {
     {
         const std::lock_guard lock(turns_.Lock);
         tell = std::exchange(onClose_, nullptr);
-        if (!tell) return;
-        tellingClose_.Enter();
     }
     Notify(std::move(tell));
-    tellingClose_.Leave();
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
@@ -209,7 +205,6 @@ void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onData_ = std::move(handler);
     }
-    tellingData_.WaitForFree();
     TellAgain();
 }
 

@@ -808,12 +808,11 @@ TEST(SSHClient, CallsEventsThatAreSetLater) {
         shell.OnAsyncReceive = [&] { ++before; };
         EXPECT_TRUE(reaches(before, 1));
         // A handler may begin anew. What is set goes on with the next channel.
+        heard = 98;
         shell.OnAsyncReceive = [&] {
             if (heard++ < 100) return shell.StartCommand("echo again");
             shell.OnAsyncReceive = nullptr;
         };
-        heard = 98;
-        shell.WriteString("four");
         EXPECT_TRUE(reaches(heard, 101));
 
         auto options = client.Options();
