@@ -198,6 +198,9 @@ TEST_F(WebSocketClient, RefusesBadFrames) {
         {"01008200", "Protocol error: frame type is invalid"},  // begins before the last one has ended
         {"0900", "Protocol error: frame type is invalid"},      // a ping in pieces
         {"897e007e", "Protocol error: frame type is invalid"},  // a long ping
+        {"c10161", "Protocol error: the frame needs an extension that the client does not have"},
+        {"a10161", "Protocol error: the frame needs an extension that the client does not have"},
+        {"9900", "Protocol error: the frame needs an extension that the client does not have"},
         {"827f0000000100000000", "Protocol error: the frame is too large"},
         {"827fffffffffffffffff", "Protocol error: the frame is too large"},
     };
