@@ -36,6 +36,11 @@ void HandlerCalls::Run(FunctionRef<void()> handler) const {
     handler();
 }
 
+bool HandlerCalls::IsWithin() const {
+    const std::lock_guard lock(state_->Lock);
+    return std::ranges::count(state_->Threads, std::this_thread::get_id()) > 0;
+}
+
 void HandlerCalls::End() const {
     if (state_->Mark.Inherited()) return;
     std::unique_lock lock(state_->Lock);

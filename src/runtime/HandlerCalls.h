@@ -17,6 +17,7 @@ public:
     HandlerCalls();
 
     void Run(FunctionRef<void()> handler) const;  // not after End
+    bool IsWithin() const;                        // one of them is what runs here
     // Returns when none runs, but for one that asks for this itself, or in a forked child at once: it does not have the threads.
     void End() const;
 

@@ -9,30 +9,46 @@ void TQsSSHCustomChannel::End() {
     Disconnect();  // what a handler was just connecting
 }
 
-void TQsSSHCustomChannel::Connect(FunctionRef<void(TSsh2Channel&)> prepare) {
-    if (GetConnected()) return;
+void TQsSSHCustomChannel::Connect() {
+    if (!GetConnected()) Begin([this](TSsh2Channel& channel) { Prepare(channel); }, false);
+}
+
+std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces) {
     Disconnect();
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);
+    // Meanwhile a handler may connect, such as OnDisconnect.
+    auto last = channel_.load();
+    if (!replaces && GetConnected()) return last;
     OnConnect();
     const auto connection = client_.Connection();
     const auto channel = Open(*connection);
-    channel_ = channel;
+    if (replaces) {
+        last = channel_.exchange(channel);
+        if (last) {
+            last->SetOnClose(nullptr);
+            last->CloseChannel();
+        }
+    } else if (!channel_.compare_exchange_strong(last, channel)) {
+        return last;
+    }
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);  // End may have missed it
     channel->SetTimeout(timeout_);
     channel->WaitForOpen(Deadline(timeout_));
     channel->SetOnClose([this, calls = calls_] { calls.Run([this] { OnDisconnect(); }); });
-    const bool isAsynchronous = EventsCallMode == TQsEventCallMode::ecAsynchronous;
-    if (isAsynchronous && OnAsyncReceive) {
-        StartAnnouncer();
+    if (EventsCallMode == TQsEventCallMode::ecAsynchronous && OnAsyncReceive) {
+        StartAnnouncer(channel);
     } else {
-        channel->SetOnDataReceived([this, isAsynchronous, calls = calls_] {
+        channel->SetOnDataReceived([this, from = channel.get(), mode = EventsCallMode, calls = calls_] {
             calls.Run([=, this] {
-                if (!isAsynchronous) return TellOfData();
-                if (OnAsyncReceive) StartAnnouncer();
+                const auto present = channel_.load();
+                if (present.get() != from) return;
+                if (mode != TQsEventCallMode::ecAsynchronous) return TellOfData();
+                if (OnAsyncReceive) StartAnnouncer(present);
             });
         });
     }
     prepare(*channel);
+    return channel;
 }
 
 std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
@@ -49,18 +65,15 @@ void TQsSSHCustomChannel::Disconnect() {
         return;
     }
     channel->SetOnDataReceived(nullptr);
-    std::list<WorkerThread> ended;  // waited for once the channel is closed
+    const bool waits = !calls_.IsWithin();  // two handlers could wait for each other
+    std::list<WorkerThread> ended;          // waited for once the channel is closed
     {
         const std::lock_guard lock(announcerLock_);
-        for (auto next = announcers_.begin(); next != announcers_.end();) {
-            const auto announcer = next++;
-            announcer->RequestStop();
-            // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
-            if (!announcer->IsCurrent()) ended.splice(ended.end(), announcers_, announcer);
-        }
+        for (auto& announcer : announcers_) announcer.RequestStop();
+        if (waits) ended.swap(announcers_);
     }
     channel->CloseChannel();
-    channel->WaitForDataHandler();
+    if (waits) channel->WaitForDataHandler();
 }
 
 void TQsSSHCustomChannel::TellOfData() const {
@@ -75,8 +88,7 @@ void TQsSSHCustomChannel::TellOfData() const {
 
 // From now on a thread waits for data by itself, which is quicker than to be told of them. What arrives while the handler runs is
 // told once more.
-void TQsSSHCustomChannel::StartAnnouncer() {
-    const auto channel = channel_.load();
+void TQsSSHCustomChannel::StartAnnouncer(std::shared_ptr<TSsh2Channel> channel) {
     channel->SetOnDataReceived(nullptr);
     const std::lock_guard lock(announcerLock_);
     announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
@@ -86,7 +98,9 @@ void TQsSSHCustomChannel::StartAnnouncer() {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            calls.Run([this] { TellOfData(); });
+            calls.Run([&] {
+                if (channel_.load() == channel) TellOfData();
+            });
         }
     });
 }
@@ -129,9 +143,12 @@ std::size_t TQsSSHCustomChannel::Skip(std::size_t count) {
 
 std::string TQsSSHCustomChannel::ReadString() {
     const auto channel = Channel();
-    if (!channel) return {};
-    std::string text(channel->GetDataLength(), '\0');
-    text.resize(channel->ReadData(std::as_writable_bytes(std::span(text))));
+    return channel ? ReadString(*channel) : "";
+}
+
+std::string TQsSSHCustomChannel::ReadString(TSsh2Channel& from) {
+    std::string text(from.GetDataLength(), '\0');
+    text.resize(from.ReadData(std::as_writable_bytes(std::span(text))));
     return text;
 }
 

@@ -17,10 +17,7 @@ public:
     TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
     TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
 
-    // Connects the client, too; does nothing when it is connected.
-    void Connect() {
-        Connect([this](TSsh2Channel& channel) { Prepare(channel); });
-    }
+    void Connect();  // connects the client, too; does nothing when it is connected
     void Disconnect();
     bool GetConnected() const {
         const auto channel = Channel();
@@ -72,15 +69,18 @@ protected:
     virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
     virtual void Prepare(TSsh2Channel&) {}  // once it is open
 
-    void Connect(FunctionRef<void(TSsh2Channel&)> prepare);
+    // Opens a channel, of which `prepare` makes what is wanted. Another thread may connect at the same time, as OnDisconnect
+    // often does: then its channel counts, or with `replaces` this one.
+    std::shared_ptr<TSsh2Channel> Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces);
     void End();  // disconnects for ever
 
+    static std::string ReadString(TSsh2Channel& from);
     std::shared_ptr<TSsh2Channel> Channel() const;  // the last one; nullptr before the first, also that of a forked child
 
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
     void TellOfData() const;
-    void StartAnnouncer();
+    void StartAnnouncer(std::shared_ptr<TSsh2Channel> channel);
 
     TQsSSHClient& client_;
     HandlerCalls calls_;

@@ -17,17 +17,15 @@ void TQsSSHShell::SendWindowChange() {
     if (GetConnected()) Channel()->SendWindowChange(TerminalInfo);
 }
 
-void TQsSSHShell::StartCommand(std::string_view command) {
-    Disconnect();
-    Connect([&](TSsh2Channel& channel) { Prepare(channel, command); });
+std::shared_ptr<TSsh2Channel> TQsSSHShell::Start(std::string_view command) {
+    return Begin([&](TSsh2Channel& channel) { Prepare(channel, command); }, true);
 }
 
 std::string TQsSSHShell::ExecuteCommand(std::string_view command) {
-    StartCommand(command);
-    const auto channel = Channel();
+    const auto channel = Start(command);
     channel->SendEOF();
     std::string output;
-    for (std::string part; WaitForData(1, -1) && !(part = ReadString()).empty();) output += part;
+    for (std::string part; channel->WaitForData(1, -1) && !(part = ReadString(*channel)).empty();) output += part;
     if (!channel->WaitForExit()) throw EQsError(TQsErrorCode::seConnectionClosed);  // long after the output, perhaps
     channel->CloseChannel();
     return output;

@@ -16,10 +16,11 @@ public:
     // Runs the command and returns what it writes, once it has ended. What it writes as errors is dropped.
     std::string ExecuteCommand(std::string_view command);
     // The same, but its output is read as that of a shell.
-    void StartCommand(std::string_view command);
+    void StartCommand(std::string_view command) { Start(command); }
     std::uint32_t GetExitStatus() const { return Channel() ? Channel()->GetExitStatus() : 0; }  // once it has ended
 
 private:
+    std::shared_ptr<TSsh2Channel> Start(std::string_view command);
     std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) override { return connection.OpenSession(); }
     void Prepare(TSsh2Channel& channel) override { Prepare(channel, {}); }
     void Prepare(TSsh2Channel& channel, std::string_view command);  // empty: a shell

@@ -215,6 +215,7 @@ void TSsh2Channel::TellAgain() {
         ++news_;
         turns_.Notify();
     }
+    if (watching_ > 0) SendKeepAlive();  // a thread that receives notices it when the server answers
     TellData();
 }
 
@@ -297,6 +298,7 @@ bool TSsh2Channel::WaitForExit() {
 }
 
 void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
+    const Counted oneMore(watching_);
     std::unique_lock lock(turns_.Lock);
     turns_.WaitFor(lock, Deadline(-1), [&] { return news_ > seen || ended_; });
     seen = news_;

@@ -126,5 +126,6 @@ private:
     bool hasSentClose_ = false;
 
     std::atomic<bool> readsAside_ = false;
-    std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
+    std::atomic<int> hungry_ = 0;    // threads that wait for the server, and would do so for ever if it had to wait for us
+    std::atomic<int> watching_ = 0;  // threads that wait for news
 };
