@@ -17,8 +17,8 @@ public:
     TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
     TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
 
-    void Connect();  // connects the client, too; does nothing when it is connected
-    void Disconnect();
+    void Connect();     // connects the client, too; does nothing when it is connected
+    void Disconnect();  // waits for the handler of data, unless a handler asks for this
     bool GetConnected() const {
         const auto channel = Channel();
         return channel && !channel->GetClosed();
@@ -72,7 +72,7 @@ protected:
     // Opens a channel, of which `prepare` makes what is wanted. Another thread may connect at the same time, as OnDisconnect
     // often does: then its channel counts, or with `replaces` this one.
     std::shared_ptr<TSsh2Channel> Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces);
-    void End();  // disconnects for ever
+    void End();  // disconnects for ever, and waits for all handlers but one that destroys the object
 
     static std::string ReadString(TSsh2Channel& from);
     std::shared_ptr<TSsh2Channel> Channel() const;  // the last one; nullptr before the first, also that of a forked child

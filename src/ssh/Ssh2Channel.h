@@ -50,9 +50,8 @@ public:
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
     // while the handler runs is told afterwards.
     void SetOnDataReceived(std::function<void()> handler);
-    void WaitForDataHandler() {
-        tellingData_.WaitForFree();
-    }                  // unless it asks for this itself; one that reads needs data or the end
+    // Until that handler does not run any more, unless it asks for this itself.
+    void WaitForDataHandler() { tellingData_.WaitForFree(); }
     void TellAgain();  // of what has arrived and was not read, or of the end
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.

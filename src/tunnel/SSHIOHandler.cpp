@@ -124,7 +124,7 @@ public:
 
 private:
     void Meet(const TQsKey& key) {
-        std::string reason;
+        std::string reason = "There is no folder to write to";
         for (const auto& folder : folders_) {
             std::error_code isMissing;
             if (folder.GetPath() == ownFolder_) std::filesystem::create_directories(ownFolder_, isMissing);
@@ -133,14 +133,13 @@ private:
                 metKey_ = key;
                 return;
             } catch (const EFileError& error) {
-                reason = std::string(": ") + error.what();
+                reason = error.what();
             }
         }
-        throw EQsError(
-            TQsErrorCode::seStreamReadError,
-            "The key of the SSH server cannot be remembered. Name a file with it as SSH Server Key, or a folder that can "
-            "be written as SSH Storage Path" +
-                reason);
+        throw EQsError(TQsErrorCode::seStreamReadError,
+                       reason +
+                           ". So the SSH server would not be known again: set SSH Server Key to a file with its key, or SSH "
+                           "Storage Path to a folder that can be written");
     }
 
     const std::string name_;
@@ -151,21 +150,18 @@ private:
     bool replaces_ = false;
 };
 
-// What a file shows that is only just being written.
-bool MayBeIncomplete(const std::exception& error) {
-    const auto* badContent = dynamic_cast<const EQsError*>(&error);
-    return dynamic_cast<const EFileError*>(&error) || (badContent && badContent->ErrorCode == TQsErrorCode::seWrongDataFormat);
-}
-
-// Another program may put the file there a moment later.
+// Another program may put the file there a moment later, or be just writing it.
 TQsKey AwaitKey(const std::string& fileName, std::string_view password, const std::stop_token& stop) {
     constexpr int attempts = 10, pause = 500;
     for (int attempt = 1;; ++attempt) {
+        const auto givesUp = [&] { return attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested(); };
         try {
             return ImportKeyFromFile(fileName, password);
-        } catch (const std::exception& error) {
-            const bool isLast = attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested();
-            if (isLast || !MayBeIncomplete(error)) throw;
+        } catch (const EFileError&) {
+            if (givesUp()) throw;
+        } catch (const EQsError& error) {
+            if (error.ErrorCode != TQsErrorCode::seWrongDataFormat) throw;
+            if (givesUp()) throw EQsError(error.ErrorCode, "There is no key in the file \"" + ShowSetting(fileName) + '"');
         }
         Event().Wait(pause, stop);
     }

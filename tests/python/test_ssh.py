@@ -240,7 +240,7 @@ except postgresql.OperationalError as error:
             self.assertEqual(run_program(program % (home, {**settings, "SSHServerKey": self.server.path("host_rsa.pub")})), "(1,)\n")
         self.assertEqual(run_program(program % (self.storage, settings)), "(1,)\n")
         self.assertIn("Host key not verified", run_program(program % (self.storage, other)))
-        self.assertRegex(run_program(program % ("/proc", settings)), "cannot be remembered.*SSH Server Key.*SSH Storage Path")
+        self.assertRegex(run_program(program % ("/proc", settings)), "Cannot create the file.*SSH Server Key.*SSH Storage Path")
 
 
 class LoginTest(SshTest):
@@ -272,6 +272,8 @@ class LoginTest(SshTest):
         self.connect(SSHClientKey=late, SSHHostName=" 127.0.0.1 ")
         with self.assertRaisesRegex(postgresql.OperationalError, "Cannot open the file"):
             self.connect(SSHClientKey=late + ".never", **{"Connect Timeout": 1})
+        with self.assertRaisesRegex(postgresql.OperationalError, "no key in the file.*log"):
+            self.connect(SSHServerKey=self.server.path("log"), **{"Connect Timeout": 1})
 
     def test_putty_keys(self):
         for version in ("2", "3"):
