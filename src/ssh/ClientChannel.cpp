@@ -17,19 +17,20 @@ std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2C
     Disconnect();
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);
     // Meanwhile a handler may connect, such as OnDisconnect.
-    auto last = channel_.load();
+    const auto last = Last();
     if (!replaces && GetConnected()) return last;
     OnConnect();
     const auto connection = client_.Connection();
     const auto channel = Open(*connection);
-    if (replaces) {
-        last = channel_.exchange(channel);
-        if (last) {
-            last->SetOnClose(nullptr);
-            last->CloseChannel();
-        }
-    } else if (!channel_.compare_exchange_strong(last, channel)) {
-        return last;
+    std::shared_ptr<TSsh2Channel> replaced;
+    {
+        const std::lock_guard lock(lock_);
+        if (!replaces && channel_ != last) return channel_;
+        replaced = std::exchange(channel_, channel);
+    }
+    if (replaced) {
+        replaced->SetOnClose(nullptr);
+        replaced->CloseChannel();
     }
     if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);  // End may have missed it
     channel->SetTimeout(timeout_);
@@ -40,7 +41,7 @@ std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2C
     } else {
         channel->SetOnDataReceived([this, from = channel.get(), mode = EventsCallMode, calls = calls_] {
             calls.Run([=, this] {
-                const auto present = channel_.load();
+                const auto present = Last();
                 if (present.get() != from) return;
                 if (mode != TQsEventCallMode::ecAsynchronous) return TellOfData();
                 if (OnAsyncReceive) StartAnnouncer(present);
@@ -51,16 +52,21 @@ std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2C
     return channel;
 }
 
+std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Last() const {
+    const std::lock_guard lock(lock_);
+    return channel_;
+}
+
 std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
-    auto last = channel_.load();
+    auto last = Last();
     return last && !last->IsInherited() ? last : nullptr;
 }
 
 void TQsSSHCustomChannel::Disconnect() {
-    const auto channel = channel_.load();  // OnDisconnect may destroy this object
+    const auto channel = Last();  // OnDisconnect may destroy this object
     if (!channel) return;
     if (channel->IsInherited()) {
-        new std::shared_ptr(channel_.exchange(nullptr));  // never destroyed here
+        new std::shared_ptr(std::move(channel_));  // never destroyed here
         calls_ = {};
         return;
     }
@@ -68,7 +74,7 @@ void TQsSSHCustomChannel::Disconnect() {
     const bool waits = !calls_.IsWithin();  // two handlers could wait for each other
     std::list<WorkerThread> ended;          // waited for once the channel is closed
     {
-        const std::lock_guard lock(announcerLock_);
+        const std::lock_guard lock(lock_);
         for (auto& announcer : announcers_) announcer.RequestStop();
         if (waits) ended.swap(announcers_);
     }
@@ -90,7 +96,7 @@ void TQsSSHCustomChannel::TellOfData() const {
 // told once more.
 void TQsSSHCustomChannel::StartAnnouncer(std::shared_ptr<TSsh2Channel> channel) {
     channel->SetOnDataReceived(nullptr);
-    const std::lock_guard lock(announcerLock_);
+    const std::lock_guard lock(lock_);
     announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
     announcers_.emplace_back([this, channel, calls = calls_](std::stop_token stop) {
         std::uint64_t seen = 0;
@@ -99,7 +105,7 @@ void TQsSSHCustomChannel::StartAnnouncer(std::shared_ptr<TSsh2Channel> channel) 
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
             calls.Run([&] {
-                if (channel_.load() == channel) TellOfData();
+                if (Last() == channel) TellOfData();
             });
         }
     });

@@ -79,15 +79,16 @@ protected:
 
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
+    std::shared_ptr<TSsh2Channel> Last() const;
     void TellOfData() const;
     void StartAnnouncer(std::shared_ptr<TSsh2Channel> channel);
 
     TQsSSHClient& client_;
     HandlerCalls calls_;
     std::atomic<bool> isGoing_ = false;  // being destroyed
-    std::atomic<std::shared_ptr<TSsh2Channel>> channel_;
-    std::atomic<int> timeout_;            // milliseconds
-    std::mutex announcerLock_;            // the next member; never held while waiting for it
+    std::atomic<int> timeout_;           // milliseconds
+    mutable std::mutex lock_;            // the next members; never held while waiting
+    std::shared_ptr<TSsh2Channel> channel_;
     std::list<WorkerThread> announcers_;  // the last one, and those whose handler has ended their channel
 };
 
