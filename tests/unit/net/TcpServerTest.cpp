@@ -86,3 +86,11 @@ TEST(TcpServer, AConnectionWaitsForItsHandler) {
     handler.DestroyDuring(connection);
     EXPECT_TRUE(isTold);
 }
+
+TEST(TcpServer, ATransportWaitsForItsHandler) {
+    auto vio = std::make_unique<TVkVioTcp>("127.0.0.1", 1, TIPVersion::ivIPv4);
+    HandlerProbe handler;
+    vio->SetOnClose(handler.Watch([&used = *vio] { EXPECT_FALSE(used.GetConnected()); }));
+    const WorkerThread closer([&used = *vio](std::stop_token) { used.Close(); });
+    handler.DestroyDuring(vio);
+}
