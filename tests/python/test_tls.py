@@ -215,9 +215,12 @@ settings = %r
 listener = socket.create_server(("127.0.0.1", 0))
 
 def pass_on(source, target):
-    while data := source.recv(65536):
-        target.sendall(data)
-    target.shutdown(socket.SHUT_WR)
+    try:
+        while data := source.recv(65536):
+            target.sendall(data)
+        target.shutdown(socket.SHUT_WR)
+    except OSError:
+        pass  # One of them has gone first.
 
 def relay():
     while True:
