@@ -77,9 +77,9 @@ void TQsSSHClient::ApplyBufferSizes(const Socket& socket) const {
     if (options_.SocketSendBufferSize > 0) socket.SetOption(SOL_SOCKET, SO_SNDBUF, options_.SocketSendBufferSize);
 }
 
-bool TQsSSHClient::GetConnected() const {
+std::shared_ptr<TSsh2Connection> TQsSSHClient::OpenConnection() const {
     const std::lock_guard lock(lock_);
-    return session_ && !session_->Connection->IsClosed();
+    return session_ && !session_->Connection->IsClosed() ? session_->Connection : nullptr;
 }
 
 TQsSSHClient::Session::~Session() {
@@ -93,6 +93,8 @@ TQsSSHClient::Session::~Session() {
 }
 
 std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
+    // A handler with the lock, such as BeforeDisconnect, may wait for one of a channel that asks for this.
+    if (auto open = OpenConnection()) return open;
     std::unique_ptr<Session> previous;
     const std::lock_guard connecting(connectLock_);
     if (!GetConnected()) {

@@ -51,7 +51,7 @@ public:
 
     void Connect() { Connection(); }
     void Disconnect();  // also ends a Connect that another thread is in
-    bool GetConnected() const;
+    bool GetConnected() const { return OpenConnection() != nullptr; }
     std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
 
     // Through the passwd program of the server's shell. False when passwd has refused.
@@ -66,6 +66,7 @@ private:
         std::unique_ptr<TListRWFlows> Forwarded = std::make_unique<TListRWFlows>();  // connections that the server has sent
     };
 
+    std::shared_ptr<TSsh2Connection> OpenConnection() const;
     void StopConnecting();
     std::unique_ptr<Session> TakeSession();
     void ApplyBufferSizes(const Socket& socket) const;

@@ -808,6 +808,29 @@ TEST(SSHClient, WaitsForItsHandlers) {
     handler.DestroyDuring(client);
 }
 
+TEST(SSHClient, DisconnectsWhileAHandlerBeginsAnew) {
+    const SshServer server;
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        auto options = server.Options();
+        TQsSSHShell* used = nullptr;
+        options.BeforeDisconnect = [&used] { used->Disconnect(); };
+        TQsSSHClient client(options);
+        TQsSSHShell shell(client);
+        used = &shell;
+        std::atomic<bool> hasBegun = false;
+        shell.EventsCallMode = mode;
+        shell.OnAsyncReceive = [&] {
+            if (hasBegun.exchange(true)) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            shell.StartCommand("sleep 100");
+        };
+        shell.StartCommand("echo first; sleep 100");
+        while (!hasBegun) std::this_thread::yield();
+        client.Disconnect();
+        EXPECT_FALSE(client.GetConnected());
+    }
+}
+
 TEST(SSHClient, RunsACommandThoughAHandlerConnectsAgain) {
     const SshServer server;
     TQsSSHClient client(server.Options());
