@@ -215,12 +215,9 @@ settings = %r
 listener = socket.create_server(("127.0.0.1", 0))
 
 def pass_on(source, target):
-    try:
-        while data := source.recv(65536):
-            target.sendall(data)
-        target.shutdown(socket.SHUT_WR)
-    except OSError:
-        pass  # One of them has gone first.
+    while data := source.recv(65536):
+        target.sendall(data)
+    target.shutdown(socket.SHUT_WR)
 
 def relay():
     while True:
