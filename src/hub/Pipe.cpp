@@ -11,11 +11,11 @@ void TQsPipe::TakeError(End& other) {
     if (other.Error) std::rethrow_exception(std::exchange(other.Error, nullptr));
 }
 
-// Gives the lock back and tells whoever waits for that end.
+// Gives the lock back and tells whoever waits for that end, and may then destroy the pipe.
 void TQsPipe::Wake(End& end, Lock& lock) {
     const Continuation resume = CanGoOn(end) ? std::exchange(end.Resume, nullptr) : nullptr;
-    lock.unlock();
     changed_.notify_all();
+    lock.unlock();
     if (resume) resume();
 }
 

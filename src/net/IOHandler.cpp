@@ -18,7 +18,10 @@ TVkVioHandler::TVkVioHandler(TransportPlan plan, TVkIOHandler handler)
     VK_ASSERT(handler_, "IOHandler", "TVkVioHandler");
 }
 
-TVkVioHandler::~TVkVioHandler() { TVkVioHandler::Close(); }
+TVkVioHandler::~TVkVioHandler() {
+    TVkVioHandler::Close();
+    WaitForOnClose();
+}
 
 std::shared_ptr<TVkIOHandle> TVkVioHandler::Current() const {
     if (Inherited()) return nullptr;

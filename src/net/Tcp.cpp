@@ -50,7 +50,10 @@ TVkVioTcp::TVkVioTcp(std::shared_ptr<Socket> accepted, const SocketAddress& peer
     Adopt(std::move(accepted));
 }
 
-TVkVioTcp::~TVkVioTcp() { TVkVioTcp::Close(); }
+TVkVioTcp::~TVkVioTcp() {
+    TVkVioTcp::Close();
+    WaitForOnClose();
+}
 
 void TVkVioTcp::Close() {
     if (!Inherited()) {

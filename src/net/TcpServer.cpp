@@ -68,10 +68,10 @@ TQsTCPConnection::TQsTCPConnection(std::string host, int port, TIPVersion versio
 
 TQsTCPConnection::TQsTCPConnection(std::shared_ptr<TVkVioTcp> vio) : vio_(std::move(vio)) {
     if (!vio_) throw EQsError(TQsErrorCode::seInvalidInputArgs);
-    previousClose_ = vio_->SetOnClose([this](TVkVio& closed) {
-        const auto previous = previousClose_;  // OnClose may destroy this connection
+    auto previous = vio_->SetOnClose(nullptr);
+    vio_->SetOnClose([this, calls = calls_, previous = std::move(previous)](TVkVio& closed) {
         try {
-            if (OnClose) OnClose(*this);
+            calls.Run([this] { OnClose(*this); });
         } catch (...) {  // the other one learns of it, too
         }
         if (previous) previous(closed);
@@ -79,9 +79,6 @@ TQsTCPConnection::TQsTCPConnection(std::shared_ptr<TVkVioTcp> vio) : vio_(std::m
 }
 
 TQsTCPConnection::~TQsTCPConnection() {
-    if (vio_.use_count() > 1) {
-        vio_->SetOnClose(std::move(previousClose_));
-    } else {
-        vio_->Close();
-    }
+    if (vio_.use_count() == 1) vio_->Close();
+    calls_.End();
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "net/Tcp.h"
+#include "runtime/EventHandler.h"
+#include "runtime/HandlerCalls.h"
 
 class TQsTCPServerThread;
 
@@ -48,7 +50,7 @@ private:
 };
 
 // A TCP transport with an event of its own for its end, beside the one that it may already have.
-class TQsTCPConnection {
+class TQsTCPConnection final {
 public:
     TQsTCPConnection(std::string host, int port, TIPVersion version);
     // The transport lives on with whoever else keeps it.
@@ -59,10 +61,10 @@ public:
 
     TVkVioTcp* operator->() const { return vio_.get(); }
 
-    // Set before anybody may close the transport; runs on the thread that does.
-    std::function<void(TQsTCPConnection& connection)> OnClose;
+    // On the thread that closes the transport. It may destroy this connection.
+    EventHandler<void(TQsTCPConnection& connection)> OnClose;
 
 private:
     const std::shared_ptr<TVkVioTcp> vio_;
-    std::function<void(TVkVio&)> previousClose_;
+    const HandlerCalls calls_;
 };

@@ -38,7 +38,7 @@ void TVkVio::Close() {
         onClose = std::exchange(onClose_, nullptr);
     }
     try {
-        if (onClose) onClose(*this);
+        if (onClose) calls_.Run([&] { onClose(*this); });
     } catch (...) {  // the stream is closed whatever the handler does
     }
 }

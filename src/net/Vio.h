@@ -9,6 +9,7 @@
 #include <string>
 
 #include "runtime/Bytes.h"
+#include "runtime/HandlerCalls.h"
 #include "runtime/Sync.h"
 
 class Socket;
@@ -21,7 +22,7 @@ struct TQsSSLSessionInfo;
 class TVkVio {
 public:
     TVkVio() = default;
-    virtual ~TVkVio() = default;  // derived classes call Close in their own destructor
+    virtual ~TVkVio() = default;  // derived classes call Close in their own destructor, then WaitForOnClose
     TVkVio(const TVkVio&) = delete;
     TVkVio& operator=(const TVkVio&) = delete;
 
@@ -86,6 +87,8 @@ public:
 protected:
     virtual void InternalClose() {}  // gives the resource back; Shutdown has run before
 
+    void WaitForOnClose() { calls_.End(); }  // unless it is OnClose that destroys the stream
+
     void Reopen();  // for Connect: the stream is open again and nothing is buffered
     void ClearError();
     void SetError(std::string text, int code);
@@ -103,6 +106,7 @@ private:
     std::atomic<int> lastErrorCode_ = 0;
     std::atomic<bool> hasError_ = false;  // also set for errors without a code
     std::function<void(TVkVio&)> onClose_;
+    const HandlerCalls calls_;
 
     std::unique_ptr<std::byte[]> readBuffer_;  // made by the first small Read
     std::size_t readPos_ = 0;

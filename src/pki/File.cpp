@@ -83,19 +83,27 @@ SecretBytes ReadFile(const std::string& fileName) {
     }
 }
 
-bool WriteFile(const std::string& fileName, std::span<const std::byte> data, bool replace) {
-    std::string temporary = fileName + ".XXXXXX";
-    FileHandle file(::mkostemp(temporary.data(), O_CLOEXEC));
-    if (file.Get() < 0) throw EFileError("create", fileName, errno);
+NewFile::NewFile(std::string fileName, std::span<const std::byte> data)
+    : fileName_(std::move(fileName)), temporary_(fileName_ + ".XXXXXX") {
+    FileHandle file(::mkostemp(temporary_.data(), O_CLOEXEC));
+    if (file.Get() < 0) throw EFileError("create", fileName_, errno);
     ::fchmod(file.Get(), 0644);  // not every file system has modes
+    if (WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close()) return;
+    const int errorCode = errno;
+    ::unlink(temporary_.c_str());
+    throw EFileError("write", fileName_, errorCode);
+}
 
-    const bool isWritten = WriteAll(file.Get(), data) && ::fsync(file.Get()) == 0 && file.Close();
-    if (isWritten &&
-        (replace ? ::rename(temporary.c_str(), fileName.c_str()) == 0 : RenameToNew(temporary.c_str(), fileName.c_str()))) {
+NewFile::~NewFile() {
+    if (!temporary_.empty()) ::unlink(temporary_.c_str());
+}
+
+bool NewFile::Keep(bool replace) {
+    const char* from = temporary_.c_str();
+    if (replace ? ::rename(from, fileName_.c_str()) == 0 : RenameToNew(from, fileName_.c_str())) {
+        temporary_.clear();
         return true;
     }
-    const int errorCode = errno;
-    ::unlink(temporary.c_str());
-    if (isWritten && !replace && errorCode == EEXIST) return false;
-    throw EFileError("write", fileName, errorCode);
+    if (!replace && errno == EEXIST) return false;
+    throw EFileError("write", fileName_, errno);
 }

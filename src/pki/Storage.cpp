@@ -11,6 +11,7 @@
 #include "crypto/hash/Hash.h"
 #include "pki/File.h"
 #include "pki/SshKey.h"
+#include "runtime/SecretText.h"
 #include "runtime/Sync.h"
 #include "runtime/Text.h"
 
@@ -224,16 +225,22 @@ std::vector<std::string> TQsFileStorage::ListFiles(std::string_view extension) c
     return files;
 }
 
+std::string TQsFileStorage::GetKeyFile(std::string_view name) const { return FileName(name, KeyExt); }
+
 std::optional<TQsKey> TQsFileStorage::FindKey(std::string_view name) const {
-    const auto text = ReadIfExists(FileName(name, KeyExt));
+    const std::string fileName = GetKeyFile(name);
+    const auto text = ReadIfExists(fileName);
     if (!text) return std::nullopt;
-    return ImportSSHPublicKey(AsText(*text));
+    try {
+        return ImportSSHPublicKey(AsText(*text));
+    } catch (const EQsError& error) {
+        throw EQsError(error.ErrorCode, "There is no key in the file \"" + ShowSetting(fileName) + "\": " + error.what());
+    }
 }
 
 void TQsFileStorage::AddKey(const std::string& name, const TQsKey& key, bool replace) {
     if (key.GetIsPrivate()) return TQsMemoryStorage::AddKey(name, key, replace);
-    const std::string fileName = FileName(name, KeyExt);
-    if (!WriteFile(fileName, AsBytes(ExportSSHPublicKey(key)), replace)) throw EQsError(TQsErrorCode::seDuplicateObjName);
+    if (!WriteFile(GetKeyFile(name), AsBytes(ExportSSHPublicKey(key)), replace)) throw EQsError(TQsErrorCode::seDuplicateObjName);
 }
 
 TQsCertificate::Ptr TQsFileStorage::FindCertificate(std::string_view name) const {

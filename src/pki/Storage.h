@@ -73,6 +73,7 @@ public:
     explicit TQsFileStorage(std::string_view path = ".", std::string certificateExt = "crt");
 
     const std::string& GetPath() const { return path_; }
+    std::string GetKeyFile(std::string_view name) const;  // where a public key is, or would be
 
     std::optional<TQsKey> FindKey(std::string_view name) const override;
     void AddKey(const std::string& name, const TQsKey& key, bool replace = false) override;

@@ -2,57 +2,84 @@
 
 #include "crypto/QsError.h"
 
-TQsSSHCustomChannel::~TQsSSHCustomChannel() {
+void TQsSSHCustomChannel::End() {
+    isGoing_ = true;
     Disconnect();
-    if (const auto channel = Channel()) channel->SetOnClose(nullptr);  // another thread may be telling of it
+    calls_.End();
+    Disconnect();  // what a handler was just connecting
 }
 
 void TQsSSHCustomChannel::Connect() {
-    if (GetConnected()) return;
+    if (!GetConnected()) Begin([this](TSsh2Channel& channel) { Prepare(channel); }, false);
+}
+
+std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces) {
     Disconnect();
+    if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);
+    // Meanwhile a handler may connect, such as OnDisconnect.
+    const auto last = Last();
+    if (!replaces && GetConnected()) return last;
     OnConnect();
     const auto connection = client_.Connection();
     const auto channel = Open(*connection);
-    channel_ = channel;
+    std::shared_ptr<TSsh2Channel> replaced;
+    {
+        const std::lock_guard lock(lock_);
+        if (!replaces && channel_ != last) return channel_;
+        replaced = std::exchange(channel_, channel);
+    }
+    if (replaced) {
+        replaced->SetOnClose(nullptr);
+        replaced->CloseChannel();
+    }
+    if (isGoing_) throw EQsError(TQsErrorCode::seConnectionClosed);  // End may have missed it
     channel->SetTimeout(timeout_);
     channel->WaitForOpen(Deadline(timeout_));
-    channel->SetOnClose([this] { OnDisconnect(); });
-    const bool isAsynchronous = EventsCallMode == TQsEventCallMode::ecAsynchronous;
-    if (isAsynchronous && OnAsyncReceive) {
-        StartAnnouncer();
+    channel->SetOnClose([this, calls = calls_] { calls.Run([this] { OnDisconnect(); }); });
+    if (EventsCallMode == TQsEventCallMode::ecAsynchronous && OnAsyncReceive) {
+        StartAnnouncer(channel);
     } else {
-        channel->SetOnDataReceived([this, isAsynchronous] {
-            if (!isAsynchronous) return TellOfData();
-            if (OnAsyncReceive) StartAnnouncer();
+        channel->SetOnDataReceived([this, from = channel.get(), mode = EventsCallMode, calls = calls_] {
+            calls.Run([=, this] {
+                const auto present = Last();
+                if (present.get() != from) return;
+                if (mode != TQsEventCallMode::ecAsynchronous) return TellOfData();
+                if (OnAsyncReceive) StartAnnouncer(present);
+            });
         });
     }
-    Prepare(*channel);
+    prepare(*channel);
+    return channel;
+}
+
+std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Last() const {
+    const std::lock_guard lock(lock_);
+    return channel_;
 }
 
 std::shared_ptr<TSsh2Channel> TQsSSHCustomChannel::Channel() const {
-    auto last = channel_.load();
+    auto last = Last();
     return last && !last->IsInherited() ? last : nullptr;
 }
 
 void TQsSSHCustomChannel::Disconnect() {
-    const auto channel = channel_.load();  // OnDisconnect may destroy this object
+    const auto channel = Last();  // OnDisconnect may destroy this object
     if (!channel) return;
     if (channel->IsInherited()) {
-        new std::shared_ptr(channel_.exchange(nullptr));  // never destroyed here
+        new std::shared_ptr(std::move(channel_));  // never destroyed here
+        calls_ = {};
         return;
     }
     channel->SetOnDataReceived(nullptr);
-    std::list<WorkerThread> ended;  // waited for once the channel is closed
+    const bool waits = !calls_.IsWithin();  // two handlers could wait for each other
+    std::list<WorkerThread> ended;          // waited for once the channel is closed
     {
-        const std::lock_guard lock(announcerLock_);
-        for (auto next = announcers_.begin(); next != announcers_.end();) {
-            const auto announcer = next++;
-            announcer->RequestStop();
-            // The handler itself may disconnect. Then the next Disconnect, or the destructor, waits for it.
-            if (!announcer->IsCurrent()) ended.splice(ended.end(), announcers_, announcer);
-        }
+        const std::lock_guard lock(lock_);
+        for (auto& announcer : announcers_) announcer.RequestStop();
+        if (waits) ended.swap(announcers_);
     }
     channel->CloseChannel();
+    if (waits) channel->WaitForDataHandler();
 }
 
 void TQsSSHCustomChannel::TellOfData() const {
@@ -67,18 +94,19 @@ void TQsSSHCustomChannel::TellOfData() const {
 
 // From now on a thread waits for data by itself, which is quicker than to be told of them. What arrives while the handler runs is
 // told once more.
-void TQsSSHCustomChannel::StartAnnouncer() {
-    const auto channel = channel_.load();
+void TQsSSHCustomChannel::StartAnnouncer(std::shared_ptr<TSsh2Channel> channel) {
     channel->SetOnDataReceived(nullptr);
-    const std::lock_guard lock(announcerLock_);
+    const std::lock_guard lock(lock_);
     announcers_.remove_if([](const WorkerThread& known) { return known.IsFinished(); });
-    announcers_.emplace_back([this, channel](std::stop_token stop) {
+    announcers_.emplace_back([this, channel, calls = calls_](std::stop_token stop) {
         std::uint64_t seen = 0;
         for (bool hasEnded = false; !hasEnded;) {
             channel->WaitForNews(seen);
             hasEnded = channel->WaitForData(SIZE_MAX, 0);
             if (stop.stop_requested()) return;
-            TellOfData();
+            calls.Run([&] {
+                if (Last() == channel) TellOfData();
+            });
         }
     });
 }
@@ -121,9 +149,12 @@ std::size_t TQsSSHCustomChannel::Skip(std::size_t count) {
 
 std::string TQsSSHCustomChannel::ReadString() {
     const auto channel = Channel();
-    if (!channel) return {};
-    std::string text(channel->GetDataLength(), '\0');
-    text.resize(channel->ReadData(std::as_writable_bytes(std::span(text))));
+    return channel ? ReadString(*channel) : "";
+}
+
+std::string TQsSSHCustomChannel::ReadString(TSsh2Channel& from) {
+    std::string text(from.GetDataLength(), '\0');
+    text.resize(from.ReadData(std::as_writable_bytes(std::span(text))));
     return text;
 }
 

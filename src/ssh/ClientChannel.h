@@ -3,18 +3,22 @@
 #include <iostream>
 #include <list>
 
+#include "runtime/FunctionRef.h"
+#include "runtime/HandlerCalls.h"
 #include "ssh/SSHClient.h"
 
 // One channel of a client, read and written like a socket: by one thread each, while any thread may disconnect. The client
 // outlives it.
+//
+// Its handlers may connect it again, disconnect and destroy it. Whoever destroys it waits for them; afterwards none is called.
 class TQsSSHCustomChannel {
 public:
-    virtual ~TQsSSHCustomChannel();
+    virtual ~TQsSSHCustomChannel() = default;  // derived classes call End in their own destructor
     TQsSSHCustomChannel(const TQsSSHCustomChannel&) = delete;
     TQsSSHCustomChannel& operator=(const TQsSSHCustomChannel&) = delete;
 
-    void Connect();  // connects the client, too; does nothing when it is connected
-    void Disconnect();
+    void Connect();     // connects the client, too; does nothing when it is connected
+    void Disconnect();  // waits for the handler of data, unless a handler asks for this
     bool GetConnected() const {
         const auto channel = Channel();
         return channel && !channel->GetClosed();
@@ -65,17 +69,26 @@ protected:
     virtual std::shared_ptr<TSsh2Channel> Open(TSsh2Connection& connection) = 0;
     virtual void Prepare(TSsh2Channel&) {}  // once it is open
 
+    // Opens a channel, of which `prepare` makes what is wanted. Another thread may connect at the same time, as OnDisconnect
+    // often does: then its channel counts, or with `replaces` this one.
+    std::shared_ptr<TSsh2Channel> Begin(FunctionRef<void(TSsh2Channel&)> prepare, bool replaces);
+    void End();  // disconnects for ever, and waits for all handlers but one that destroys the object
+
+    static std::string ReadString(TSsh2Channel& from);
     std::shared_ptr<TSsh2Channel> Channel() const;  // the last one; nullptr before the first, also that of a forked child
 
 private:
     std::size_t Read(std::span<std::byte> to, std::size_t least, int milliseconds);
+    std::shared_ptr<TSsh2Channel> Last() const;
     void TellOfData() const;
-    void StartAnnouncer();
+    void StartAnnouncer(std::shared_ptr<TSsh2Channel> channel);
 
     TQsSSHClient& client_;
-    std::atomic<std::shared_ptr<TSsh2Channel>> channel_;
-    std::atomic<int> timeout_;            // milliseconds
-    std::mutex announcerLock_;            // the next member; never held while waiting for it
+    HandlerCalls calls_;
+    std::atomic<bool> isGoing_ = false;  // being destroyed
+    std::atomic<int> timeout_;           // milliseconds
+    mutable std::mutex lock_;            // the next members; never held while waiting
+    std::shared_ptr<TSsh2Channel> channel_;
     std::list<WorkerThread> announcers_;  // the last one, and those whose handler has ended their channel
 };
 
@@ -101,6 +114,7 @@ class TQsSSHChannel final : public TQsSSHCustomChannel {
 public:
     TQsSSHChannel(TQsSSHClient& client, std::string destHost, int destPort)
         : TQsSSHCustomChannel(client), destHost_(std::move(destHost)), destPort_(destPort) {}
+    ~TQsSSHChannel() override { End(); }
 
     std::iostream& GetStream();
 

@@ -176,8 +176,7 @@ TQsSSHPortForwarding::~TQsSSHPortForwarding() {
     for (const auto& address : remoteAddresses_) connection_->CancelRemoteForwarding(address, port_);
     servers_.clear();
     TellEnd();
-    life_->IsOver = true;
-    life_->Telling.WaitForFree();
+    calls_.End();
 }
 
 void TQsSSHPortForwarding::SetOptions(TQsSSHForwarding settings) {
@@ -197,11 +196,7 @@ void TQsSSHPortForwarding::TellEnd() {
 }
 
 std::function<void(const std::exception&)> TQsSSHPortForwarding::ErrorTeller() const {
-    return [this, life = life_](const std::exception& error) {
-        life->Telling.Enter();
-        if (!life->IsOver) Notify(settings_.OnError, error);
-        life->Telling.Leave();
-    };
+    return [this, calls = calls_](const std::exception& error) { calls.Run([&] { Notify(settings_.OnError, error); }); };
 }
 
 void TQsSSHPortForwarding::Accept(std::shared_ptr<TVkVioTcp> socket) {

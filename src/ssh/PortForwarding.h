@@ -3,6 +3,7 @@
 #include <list>
 
 #include "net/TcpServer.h"
+#include "runtime/HandlerCalls.h"
 #include "ssh/Ssh2Connection.h"
 
 class TQsSSHClient;
@@ -75,12 +76,7 @@ private:
     const std::shared_ptr<TSsh2Connection> connection_;
     int port_ = 0;
     std::atomic<bool> hasToldEnd_ = false;
-    // Connections that the server has sent may outlive this object.
-    struct Life {
-        std::atomic<bool> IsOver = false;
-        TQsSemaphore Telling;  // taken while OnError runs for them
-    };
-    const std::shared_ptr<Life> life_ = std::make_shared<Life>();
+    const HandlerCalls calls_;  // for connections that the server has sent, which may outlive this object
     static constexpr std::size_t maxFlows = 32;
     TListRWFlows flows_{maxFlows};
     std::vector<std::unique_ptr<TQsTCPServerThread>> servers_;        // one for each version of IP

@@ -77,9 +77,9 @@ void TQsSSHClient::ApplyBufferSizes(const Socket& socket) const {
     if (options_.SocketSendBufferSize > 0) socket.SetOption(SOL_SOCKET, SO_SNDBUF, options_.SocketSendBufferSize);
 }
 
-bool TQsSSHClient::GetConnected() const {
+std::shared_ptr<TSsh2Connection> TQsSSHClient::OpenConnection() const {
     const std::lock_guard lock(lock_);
-    return session_ && !session_->Connection->IsClosed();
+    return session_ && !session_->Connection->IsClosed() ? session_->Connection : nullptr;
 }
 
 TQsSSHClient::Session::~Session() {
@@ -93,6 +93,8 @@ TQsSSHClient::Session::~Session() {
 }
 
 std::shared_ptr<TSsh2Connection> TQsSSHClient::Connection() {
+    // A handler with the lock, such as BeforeDisconnect, may wait for one of a channel that asks for this.
+    if (auto open = OpenConnection()) return open;
     std::unique_ptr<Session> previous;
     const std::lock_guard connecting(connectLock_);
     if (!GetConnected()) {
@@ -124,8 +126,8 @@ std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::Login(std::stop_token stop)
     // The connection calls what is set when something happens, not what was set before.
     const auto& events = options_.Parameters;
     parameters.OnBanner = [&events](const std::string& text) { events.OnBanner(text); };
-    parameters.OnDisconnected = [&events] { events.OnDisconnected(); };
-    parameters.OnError = [&events](const std::exception& error) { events.OnError(error); };
+    parameters.OnDisconnected = [&events, calls = calls_] { calls.Run([&] { events.OnDisconnected(); }); };
+    parameters.OnError = [&events, calls = calls_](const std::exception& error) { calls.Run([&] { events.OnError(error); }); };
     parameters.OnAcceptForwardedConnection = [this, &to = *session](const auto& request) {
         AcceptForwardedConnection(to, request);
     };
@@ -160,8 +162,12 @@ TQsSSHClient::~TQsSSHClient() {
     }
     StopConnecting();
     std::unique_ptr<Session> last;
-    const std::lock_guard connecting(connectLock_);
-    last = TakeSession();
+    {
+        const std::lock_guard connecting(connectLock_);
+        last = TakeSession();
+    }
+    last.reset();
+    calls_.End();
 }
 
 void TQsSSHClient::Disconnect() {
@@ -183,6 +189,7 @@ void TQsSSHClient::StopConnecting() {
 
 std::unique_ptr<TQsSSHClient::Session> TQsSSHClient::TakeSession() {
     const std::lock_guard lock(lock_);
+    if (session_ && session_->Connection->IsInherited()) calls_ = {};  // those of the parent process
     return std::move(session_);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pki/Storage.h"
+#include "runtime/HandlerCalls.h"
 #include "ssh/PortForwarding.h"
 
 // Everything that a client is told before it connects: how to reach the server, and in Parameters how to speak with it.
@@ -50,7 +51,7 @@ public:
 
     void Connect() { Connection(); }
     void Disconnect();  // also ends a Connect that another thread is in
-    bool GetConnected() const;
+    bool GetConnected() const { return OpenConnection() != nullptr; }
     std::shared_ptr<TSsh2Connection> Connection();  // connects when it is not connected
 
     // Through the passwd program of the server's shell. False when passwd has refused.
@@ -65,6 +66,7 @@ private:
         std::unique_ptr<TListRWFlows> Forwarded = std::make_unique<TListRWFlows>();  // connections that the server has sent
     };
 
+    std::shared_ptr<TSsh2Connection> OpenConnection() const;
     void StopConnecting();
     std::unique_ptr<Session> TakeSession();
     void ApplyBufferSizes(const Socket& socket) const;
@@ -77,6 +79,7 @@ private:
     mutable std::mutex lock_;           // the next members; never held while waiting
     TQsSSHClientOptions options_;       // changed with both locks, so one is enough to read them
     std::unique_ptr<Session> session_;
+    HandlerCalls calls_;      // also by sessions that a handler has replaced
     std::stop_source abort_;  // of the Connect under way
     bool isGoing_ = false;    // being destroyed
 };

@@ -188,7 +188,6 @@ void TSsh2Channel::SetOnClose(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onClose_ = std::move(handler);
     }
-    tellingClose_.WaitForFree();
     if (GetClosed()) TellClosed();
 }
 
@@ -197,11 +196,8 @@ void TSsh2Channel::TellClosed() noexcept {
     {
         const std::lock_guard lock(turns_.Lock);
         tell = std::exchange(onClose_, nullptr);
-        if (!tell) return;
-        tellingClose_.Enter();
     }
     Notify(std::move(tell));
-    tellingClose_.Leave();
 }
 
 void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
@@ -209,7 +205,6 @@ void TSsh2Channel::SetOnDataReceived(std::function<void()> handler) {
         const std::lock_guard lock(turns_.Lock);
         onData_ = std::move(handler);
     }
-    tellingData_.WaitForFree();
     TellAgain();
 }
 
@@ -220,6 +215,7 @@ void TSsh2Channel::TellAgain() {
         ++news_;
         turns_.Notify();
     }
+    if (watching_ > 0) SendKeepAlive();  // a thread that receives notices it when the server answers
     TellData();
 }
 
@@ -302,6 +298,7 @@ bool TSsh2Channel::WaitForExit() {
 }
 
 void TSsh2Channel::WaitForNews(std::uint64_t& seen) {
+    const Counted oneMore(watching_);
     std::unique_lock lock(turns_.Lock);
     turns_.WaitFor(lock, Deadline(-1), [&] { return news_ > seen || ended_; });
     seen = news_;

@@ -46,11 +46,12 @@ public:
     bool IsInherited() const { return transport_->IsInherited(); }  // by a forked child, which leaves it alone
     bool GetClosed() const;
     // Called once, by whatever closes the channel: perhaps the thread that receives, or this call when it is closed already.
-    // Returns when the handler that was set before does not run any more, unless it asks for this itself.
     void SetOnClose(std::function<void()> handler);
     // Called by the thread that receives when data have arrived, or the end, and by this call when they have already. What comes
-    // while the handler runs is told afterwards. Returns as SetOnClose does.
+    // while the handler runs is told afterwards.
     void SetOnDataReceived(std::function<void()> handler);
+    // Until that handler does not run any more, unless it asks for this itself.
+    void WaitForDataHandler() { tellingData_.WaitForFree(); }
     void TellAgain();  // of what has arrived and was not read, or of the end
 
     // Requests of a session. The channel ends when the server refuses a shell, command or subsystem.
@@ -118,11 +119,12 @@ private:
     bool isTellingData_ = false;
     bool hasMoreToTell_ = false;
 
-    TQsSemaphore tellingClose_, tellingData_;  // taken while they run
+    TQsSemaphore tellingData_;  // taken while onData_ runs
 
     std::mutex sendLock_;  // the next member; held while sending
     bool hasSentClose_ = false;
 
     std::atomic<bool> readsAside_ = false;
-    std::atomic<int> hungry_ = 0;  // threads that wait for the server, and would do so for ever if it had to wait for us
+    std::atomic<int> hungry_ = 0;    // threads that wait for the server, and would do so for ever if it had to wait for us
+    std::atomic<int> watching_ = 0;  // threads that wait for news
 };

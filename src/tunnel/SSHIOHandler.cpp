@@ -1,13 +1,19 @@
 #include "tunnel/SSHIOHandler.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
+#include <filesystem>
 
 #include "crypto/QsError.h"
 #include "net/Socket.h"
 #include "pki/File.h"
 #include "pki/KeyFile.h"
+#include "pki/SshKey.h"
 #include "pki/Storage.h"
+#include "runtime/SecretText.h"
 #include "runtime/TimeLimit.h"
 #include "ssh/Ssh2Connection.h"
 
@@ -59,75 +65,110 @@ private:
     std::shared_ptr<TSsh2Channel> channel_;
 };
 
-// Where the keys of the servers that have been met are kept. The current folder will do when nothing was said, and if it cannot
-// be written, this process remembers them alone; but only when a key proves who the user is, and no password is given away.
-class KnownServers {
+// The gateway is not the one whose key is in that file.
+[[noreturn]] void RefuseGateway(const std::string& keyFile) {
+    constexpr auto code = TQsErrorCode::seHostKeyNotVerifed;
+    throw EQsError(code, std::string(QsErrorMessage(code)) + ": the SSH server does not have the key in the file \"" +
+                             ShowSetting(keyFile) + "\"");
+}
+
+// The keys of the gateways that have let somebody in: in the folder that was named, or else in the current one and, where nobody
+// can write there, in one of the user. Other threads and processes may be meeting the same gateway.
+class KnownGateways {
 public:
-    explicit KnownServers(const TSSHOptions& options)
-        : files_(options.Path.empty() ? "." : options.Path),
-          canForget_(options.Path.empty() && !(options.ServerKey.empty() && options.ClientKey.empty())),
-          name_((options.Hostname.empty() ? "localhost" : options.Hostname) + "026434889C6F") {}
+    explicit KnownGateways(const TSSHOptions& options)
+        : name_((options.Hostname.empty() ? "localhost" : options.Hostname) + "026434889C6F") {
+        if (!options.Path.empty()) {
+            folders_.emplace_back(options.Path);
+            return;
+        }
+        std::error_code isGone;
+        if (::access(".", X_OK) == 0) folders_.emplace_back(std::filesystem::current_path(isGone).string());
+        if (const char* home = std::getenv("HOME"); home && *home) {
+            ownFolder_ = std::string(home) + "/.config/postgresql/ssh";
+            folders_.emplace_back(ownFolder_);
+        }
+    }
 
     std::optional<TQsKey> Find() const {
-        const auto known = files_.FindKey(name_);
-        return known || !canForget_ ? known : Memory().FindKey(name_);
+        for (const auto& folder : folders_)
+            if (auto key = folder.FindKey(name_)) return key;
+        return std::nullopt;
     }
 
-    void Add(const TQsKey& key, bool replace) {
+    // One that nobody has met yet may go on when it can be remembered.
+    void Check(const TQsKey& key) {
+        for (const auto& folder : folders_) {
+            const auto known = folder.FindKey(name_);
+            if (known && known->EqualsPublic(key)) return;
+            if (known) RefuseGateway(folder.GetKeyFile(name_));
+        }
+        Meet(key);
+    }
+
+    // The user knows the key, which takes the place of another one as soon as the gateway has proven that it has it.
+    void Expect(const TQsKey& key) {
+        replaces_ = true;
         try {
-            files_.AddKey(name_, key, replace);
-        } catch (const EFileError&) {
-            if (!canForget_) throw;
-            Memory().AddKey(name_, key, replace);
+            if (const auto known = Find(); !known || !known->EqualsPublic(key)) Meet(key);
+        } catch (const EQsError&) {
+            // Then he has to name it again.
         }
     }
 
-    // Trusts a server on first use. Other threads and processes may be meeting it at the same time.
-    bool IsKnown(const TQsKey& key) {
-        if (!Find()) {
-            try {
-                Add(key, false);
-                return true;
-            } catch (const EQsError& error) {
-                if (error.ErrorCode != TQsErrorCode::seDuplicateObjName) throw;
-            }
-        }
-        const auto known = Find();
-        return known && known->EqualsPublic(key);
+    // It has let the user in. What a gateway says before that is forgotten.
+    void Remember() {
+        if (met_ && !met_->Keep(replaces_)) Check(metKey_);  // somebody else was faster
+        met_.reset();
     }
 
 private:
-    static TQsMemoryStorage& Memory() {
-        static std::atomic<TQsMemoryStorage*> storage;
-        return MakeOnce(storage, [] { return std::make_unique<TQsMemoryStorage>(); });
+    void Meet(const TQsKey& key) {
+        std::string reason = "There is no folder to write to";
+        for (const auto& folder : folders_) {
+            std::error_code isMissing;
+            if (folder.GetPath() == ownFolder_) std::filesystem::create_directories(ownFolder_, isMissing);
+            try {
+                met_ = std::make_unique<NewFile>(folder.GetKeyFile(name_), AsBytes(ExportSSHPublicKey(key)));
+                metKey_ = key;
+                return;
+            } catch (const EFileError& error) {
+                reason = error.what();
+            }
+        }
+        throw EQsError(TQsErrorCode::seStreamReadError,
+                       reason +
+                           ". So the SSH server would not be known again: set SSH Server Key to a file with its key, or SSH "
+                           "Storage Path to a folder that can be written");
     }
 
-    TQsFileStorage files_;
-    const bool canForget_;
     const std::string name_;
+    std::vector<TQsFileStorage> folders_;
+    std::string ownFolder_;  // made when it is needed
+    std::unique_ptr<NewFile> met_;
+    TQsKey metKey_;
+    bool replaces_ = false;
 };
 
-// What a file shows that is only just being written.
-bool MayBeIncomplete(const std::exception& error) {
-    const auto* badContent = dynamic_cast<const EQsError*>(&error);
-    return dynamic_cast<const EFileError*>(&error) || (badContent && badContent->ErrorCode == TQsErrorCode::seWrongDataFormat);
-}
-
-// Another program may put the file there a moment later.
+// Another program may put the file there a moment later, or be just writing it.
 TQsKey AwaitKey(const std::string& fileName, std::string_view password, const std::stop_token& stop) {
     constexpr int attempts = 10, pause = 500;
     for (int attempt = 1;; ++attempt) {
+        const auto givesUp = [&] { return attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested(); };
         try {
             return ImportKeyFromFile(fileName, password);
-        } catch (const std::exception& error) {
-            const bool isLast = attempt == attempts || Deadline(-1).Left() == 0 || stop.stop_requested();
-            if (isLast || !MayBeIncomplete(error)) throw;
+        } catch (const EFileError&) {
+            if (givesUp()) throw;
+        } catch (const EQsError& error) {
+            if (error.ErrorCode != TQsErrorCode::seWrongDataFormat) throw;
+            if (givesUp()) throw EQsError(error.ErrorCode, "There is no key in the file \"" + ShowSetting(fileName) + '"');
         }
         Event().Wait(pause, stop);
     }
 }
 
-TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::stop_token& stop) {
+TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::shared_ptr<KnownGateways>& gateways,
+                                        const std::stop_token& stop) {
     TSshConnectionParameters parameters;
     parameters.User = Trim(options.Username);
     if (parameters.User.empty()) throw EQsError(TQsErrorCode::seEmptyUsername);
@@ -145,14 +186,16 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::s
 
     CheckFileName(options.ServerKey, "SSH Server Key");
     CheckFileName(options.ClientKey, "SSH Client Key");
-    const auto servers = std::make_shared<KnownServers>(options);
     if (!options.ServerKey.empty()) {
         parameters.HostKey = AwaitKey(options.ServerKey, {}, stop).GetPublic();
-        if (const auto known = servers->Find(); !known || !known->EqualsPublic(parameters.HostKey))
-            servers->Add(parameters.HostKey, true);
+        parameters.OnServerKeyValidate = [file = options.ServerKey](const TQsKey&) -> bool { RefuseGateway(file); };
+        gateways->Expect(parameters.HostKey);
     } else {
-        parameters.HostKey = servers->Find().value_or(TQsKey());
-        parameters.OnServerKeyValidate = [servers](const TQsKey& key) { return servers->IsKnown(key); };
+        parameters.HostKey = gateways->Find().value_or(TQsKey());
+        parameters.OnServerKeyValidate = [gateways](const TQsKey& key) {
+            gateways->Check(key);
+            return true;
+        };
     }
     if (!options.ClientKey.empty()) {
         parameters.Authentication = TQsSSHAuthentication::atPublicKey;
@@ -162,12 +205,13 @@ TSshConnectionParameters MakeParameters(const TSSHOptions& options, const std::s
 }
 
 std::unique_ptr<TVkIOHandle> OpenTunnel(const TransportPlan& plan, const TSshConnectionParameters& parameters,
-                                        std::stop_token stop) {
+                                        KnownGateways& gateways, std::stop_token stop) {
     const Deadline deadline = AfterSeconds(plan.Timeout);
     auto connection = std::make_unique<TSsh2Connection>(parameters);
     auto vio = plan.ToGateway().Open(false, stop);
     const std::stop_callback abort(stop, [gateway = vio.get()] { gateway->Close(); });
     connection->Connect(std::move(vio), deadline);
+    gateways.Remember();
     auto channel = connection->OpenDirectTcpipChannel(plan.Host, plan.Port, "localhost", 4000);
     channel->WaitForOpen(deadline, stop);
     return std::make_unique<Tunnel>(std::move(connection), std::move(channel));
@@ -180,9 +224,10 @@ std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& given, 
     plan.SSHOptions.Hostname = Trim(plan.SSHOptions.Hostname);
     if (plan.SSHOptions.Port == 0) plan.SSHOptions.Port = 22;
 
-    TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions, stop);
+    const auto gateways = std::make_shared<KnownGateways>(plan.SSHOptions);
+    TSshConnectionParameters parameters = MakeParameters(plan.SSHOptions, gateways, stop);
     try {
-        return OpenTunnel(plan, parameters, stop);
+        return OpenTunnel(plan, parameters, *gateways, stop);
     } catch (const EQsError& error) {
         if (error.ErrorCode != TQsErrorCode::seAuthenticationFailed ||
             parameters.Authentication != TQsSSHAuthentication::atPassword)
@@ -193,5 +238,5 @@ std::unique_ptr<TVkIOHandle> TSSHIOHandler::Connect(const TransportPlan& given, 
     parameters.OnAuthenticationPrompt = [&options = plan.SSHOptions](const auto&, const auto&, const auto&) {
         return std::vector<SecretText>{Trim(options.Password)};
     };
-    return OpenTunnel(plan, parameters, stop);
+    return OpenTunnel(plan, parameters, *gateways, stop);
 }

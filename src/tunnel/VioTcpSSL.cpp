@@ -159,7 +159,10 @@ TVkVioTcpSSL::TVkVioTcpSSL(std::string host, int port, Settings settings, TIPVer
     OpenSSL::Load();
 }
 
-TVkVioTcpSSL::~TVkVioTcpSSL() { TVkVioTcpSSL::Close(); }
+TVkVioTcpSSL::~TVkVioTcpSSL() {
+    TVkVioTcpSSL::Close();
+    WaitForOnClose();
+}
 
 std::shared_ptr<TVkVioTcpSSL::Session> TVkVioTcpSSL::CurrentSession() const {
     if (Inherited()) return nullptr;

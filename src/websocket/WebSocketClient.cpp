@@ -80,6 +80,7 @@ TQsWebSocketClient::~TQsWebSocketClient() {
         changed_.wait(lock, [&] { return inside_ == 0; });
     }
     if (connection_) connection_->SetOnAsyncReceive({});  // waits for its thread
+    calls_.End();
 }
 
 TQsWebSocketClient::Inside::Inside(TQsWebSocketClient& client) : client_(client) {
@@ -251,8 +252,11 @@ void TQsWebSocketClient::Open(std::stop_token stop) {
         subProtocol_ = subProtocol;
         responseHeaders_ = response->Headers;
         changed_.notify_all();
-        connection->SetOnAsyncReceive([this, from = connection.get(), reader = std::make_shared<WebSocketFrameReader>()] {
-            return Arrived(*from, *reader);
+        const auto reader = std::make_shared<WebSocketFrameReader>();
+        connection->SetOnAsyncReceive([this, from = connection.get(), reader, calls = calls_] {
+            bool goesOn = false;
+            calls.Run([&] { goesOn = Arrived(*from, *reader); });
+            return goesOn;
         });
     }
 }

@@ -16,6 +16,7 @@
 #include "http/Settings.h"
 #include "runtime/AsyncEvents.h"
 #include "runtime/EventHandler.h"
+#include "runtime/HandlerCalls.h"
 #include "runtime/Text.h"
 #include "websocket/WebSocketFrame.h"
 
@@ -242,5 +243,6 @@ private:
     TQsWebSocketMessageType receiving_ = TQsWebSocketMessageType::mtBinary;  // only for the thread of the connection
 
     std::optional<WorkerThread> keeper_;
+    const HandlerCalls calls_;  // by the threads of connections, which a handler may have replaced
     TQsAsyncEventProcessor events_;
 };

@@ -7,6 +7,7 @@ using enum TQsWebSocketFrameType;
 namespace {
 
 constexpr std::uint8_t FinalBit = 0x80, MaskBit = 0x80;
+constexpr std::uint8_t ExtensionBits = 0x70;            // which say that the payload is compressed, for instance
 constexpr std::uint8_t Length16 = 126, Length64 = 127;  // in place of short lengths: the length follows
 
 }  // namespace
@@ -39,6 +40,8 @@ std::optional<WebSocketFrame> WebSocketFrameReader::Next() {
     if (rest.size() < 2) return std::nullopt;
     const auto first = static_cast<std::uint8_t>(rest[0]), second = static_cast<std::uint8_t>(rest[1]);
     if (second & MaskBit) throw WebSocketException("The client detects a masked frame from the server");
+    if (first & ExtensionBits)
+        throw WebSocketException("Protocol error: the frame needs an extension that the client does not have");
 
     const std::size_t lengthSize = second == Length16 ? 2 : second == Length64 ? 8 : 0;
     const std::size_t headSize = 2 + lengthSize;

@@ -1,6 +1,7 @@
 import hashlib
 import json
 import os
+import re
 import signal
 import struct
 import subprocess
@@ -172,8 +173,8 @@ class TrustTest(SshTest):
     def stored(self):
         return os.listdir(self.storage)
 
-    def assertRefused(self, server=None, **parameters):
-        with self.assertRaisesRegex(postgresql.OperationalError, "Host key not verified"):
+    def assertRefused(self, file, server=None, **parameters):
+        with self.assertRaisesRegex(postgresql.OperationalError, "Host key not verified.*" + re.escape(file)):
             self.connect(server, **parameters)
 
     def test_trust_on_first_use(self):
@@ -183,14 +184,46 @@ class TrustTest(SshTest):
         with open(os.path.join(self.storage, stored)) as learnt, open(self.server.path("host_rsa.pub")) as known:
             self.assertEqual(learnt.read().split()[:2], known.read().split()[:2])
         self.connect()
-        self.assertRefused(self.start_server())  # Another server at the same address has other keys.
+        self.assertRefused(stored, self.start_server())  # Another server at the same address has other keys.
         self.assertEqual(self.stored(), [stored])
+        os.truncate(os.path.join(self.storage, stored), 100)
+        with self.assertRaisesRegex(postgresql.OperationalError, "no key in the file.*" + re.escape(stored)):
+            self.connect()
 
     def test_a_known_server_key(self):
         for kind in ("rsa", "ecdsa", "ed25519"):
             with self.subTest(kind):
                 self.connect(SSHServerKey=self.server.path("host_%s.pub" % kind))
-        self.assertRefused(SSHServerKey=self.server.path("client.pub"))
+                self.connect()
+        self.assertRefused("client.pub", SSHServerKey=self.server.path("client.pub"))
+        self.connect()
+
+    def test_a_refused_login_leaves_nothing_behind(self):
+        other = self.start_server()
+        with self.assertRaisesRegex(postgresql.OperationalError, "Authentication failed"):
+            self.connect(other, SSHUserName="nobody-of-that-name")
+        self.assertEqual(self.stored(), [])
+        self.connect()
+
+    def test_meeting_a_gateway_at_the_same_time(self):
+        def meet(server):
+            barrier.wait()
+            try:
+                results.append((server, self.connect(server)))
+            except postgresql.OperationalError as error:
+                self.assertIn("Host key not verified", str(error))
+        servers = [self.server, self.start_server()]
+        for _ in range(5):
+            self.storage = tempfile.mkdtemp(dir=self.server.folder)
+            results, barrier = [], threading.Barrier(8)
+            threads = [threading.Thread(target=meet, args=(servers[i % 2],)) for i in range(8)]
+            for thread in threads:
+                thread.start()
+            for thread in threads:
+                thread.join()
+            self.assertEqual(len({server for server, _ in results}), 1)
+            self.assertEqual(len(results), 4)
+            self.assertEqual(len(self.stored()), 1)
 
     def test_private_keys_are_never_written(self):
         key = make_key(os.path.join(self.server.folder, "127.0.0.1"), "-t", "ed25519", "-N", "secret phrase")
@@ -206,11 +239,20 @@ class TrustTest(SshTest):
             self.connect(SSHStoragePath="/proc/nowhere")
         settings = {"UseSSH": True, "SSHHostName": "127.0.0.1", "SSHPort": self.server.port,
                     "SSHUserName": self.server.user, "SSHClientKey": self.server.client_key}
-        self.assertEqual(run_program("""
+        program = """
 os.chdir("/proc")
-for _ in range(2):
+os.environ["HOME"] = %r
+try:
     print(connect(**%r).cursor().execute("SELECT 1").fetchone())
-""" % settings), "(1,)\n(1,)\n")
+except postgresql.OperationalError as error:
+    print(error)
+"""
+        other = {**settings, "SSHPort": self.start_server().port, "SSHClientKey": ""}
+        for home in (self.storage, "/proc"):
+            self.assertEqual(run_program(program % (home, {**settings, "SSHServerKey": self.server.path("host_rsa.pub")})), "(1,)\n")
+        self.assertEqual(run_program(program % (self.storage, settings)), "(1,)\n")
+        self.assertIn("Host key not verified", run_program(program % (self.storage, other)))
+        self.assertRegex(run_program(program % ("/proc", settings)), "Cannot create the file.*SSH Server Key.*SSH Storage Path")
 
 
 class LoginTest(SshTest):
@@ -242,6 +284,8 @@ class LoginTest(SshTest):
         self.connect(SSHClientKey=late, SSHHostName=" 127.0.0.1 ")
         with self.assertRaisesRegex(postgresql.OperationalError, "Cannot open the file"):
             self.connect(SSHClientKey=late + ".never", **{"Connect Timeout": 1})
+        with self.assertRaisesRegex(postgresql.OperationalError, "no key in the file.*log"):
+            self.connect(SSHServerKey=self.server.path("log"), **{"Connect Timeout": 1})
 
     def test_putty_keys(self):
         for version in ("2", "3"):

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "runtime/Error.h"
+#include "unit/runtime/HandlerProbe.h"
 
 namespace {
 
@@ -68,4 +69,28 @@ TEST(TcpServer, AConnectionTellsOfItsEndBesideTheTransport) {
     connection->Close();
     connection->Close();
     EXPECT_EQ(told, "connection transport ");
+}
+
+// Another one may have been made for the same transport.
+TEST(TcpServer, AConnectionWaitsForItsHandler) {
+    const auto vio = std::make_shared<TVkVioTcp>("127.0.0.1", 1, TIPVersion::ivIPv4);
+    HandlerProbe handler;
+    bool isTold = false;
+    auto connection = std::make_unique<TQsTCPConnection>(vio), gone = std::make_unique<TQsTCPConnection>(vio);
+    TQsTCPConnection last(vio);
+    last.OnClose = [&](auto&) { isTold = true; };
+    connection->OnClose = handler.Watch([&used = *connection] { EXPECT_FALSE(used->GetConnected()); });
+    gone->OnClose = [](auto&) { ADD_FAILURE() << "it has gone"; };
+    gone.reset();
+    const WorkerThread closer([&](std::stop_token) { vio->Close(); });
+    handler.DestroyDuring(connection);
+    EXPECT_TRUE(isTold);
+}
+
+TEST(TcpServer, ATransportWaitsForItsHandler) {
+    auto vio = std::make_unique<TVkVioTcp>("127.0.0.1", 1, TIPVersion::ivIPv4);
+    HandlerProbe handler;
+    vio->SetOnClose(handler.Watch([&used = *vio] { EXPECT_FALSE(used.GetConnected()); }));
+    const WorkerThread closer([&used = *vio](std::stop_token) { used.Close(); });
+    handler.DestroyDuring(vio);
 }

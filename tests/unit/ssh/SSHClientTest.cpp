@@ -11,6 +11,7 @@
 #include "crypto/hash/Hash.h"
 #include "ssh/SSHShell.h"
 #include "unit/crypto/CodeOf.h"
+#include "unit/runtime/HandlerProbe.h"
 
 namespace {
 
@@ -769,6 +770,80 @@ TEST(SSHClient, TellsWhenDataArrive) {
     EXPECT_EQ(unknown.InDataLength(), 0u);
 }
 
+// Until it goes they may begin anew. Afterwards none runs.
+TEST(SSHClient, WaitsForItsHandlers) {
+    const SshServer server;
+    const std::pair<const char*, void (*)(TQsSSHShell&)> actions[] = {
+        {"starts a command", [](auto& shell) { shell.StartCommand("echo second"); }},
+        {"runs a command", [](auto& shell) { shell.ExecuteCommand("echo second"); }},
+        {"reads for ever",
+         [](auto& shell) {
+             std::byte data[1000];
+             while (shell.ReadAvailable(data) > 0) {
+             }
+         }},
+        {"disconnects", [](auto& shell) { shell.Disconnect(); }},
+    };
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        for (const auto& [name, action] : actions) {
+            SCOPED_TRACE(name);
+            TQsSSHClient client(server.Options());
+            HandlerProbe handler;
+            auto shell = std::make_unique<TQsSSHShell>(client);
+            shell->EventsCallMode = mode;
+            shell->OnAsyncReceive = handler.Watch([action, &used = *shell] { action(used); });
+            shell->OnDisconnect = [&used = *shell] { used.Connect(); };
+            shell->StartCommand("echo first; sleep 100");
+            handler.DestroyDuring(shell);
+        }
+    }
+
+    HandlerProbe handler;
+    auto options = server.Options();
+    TQsSSHClient* used = nullptr;
+    options.Parameters.OnDisconnected = handler.Watch([&used] { used->Connect(); });
+    auto client = std::make_unique<TQsSSHClient>(options);
+    used = client.get();
+    client->Connection()->Shutdown();
+    handler.DestroyDuring(client);
+}
+
+TEST(SSHClient, DisconnectsWhileAHandlerBeginsAnew) {
+    const SshServer server;
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        auto options = server.Options();
+        TQsSSHShell* used = nullptr;
+        options.BeforeDisconnect = [&used] { used->Disconnect(); };
+        TQsSSHClient client(options);
+        TQsSSHShell shell(client);
+        used = &shell;
+        std::atomic<bool> hasBegun = false;
+        shell.EventsCallMode = mode;
+        shell.OnAsyncReceive = [&] {
+            if (hasBegun.exchange(true)) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            shell.StartCommand("sleep 100");
+        };
+        shell.StartCommand("echo first; sleep 100");
+        while (!hasBegun) std::this_thread::yield();
+        client.Disconnect();
+        EXPECT_FALSE(client.GetConnected());
+    }
+}
+
+TEST(SSHClient, RunsACommandThoughAHandlerConnectsAgain) {
+    const SshServer server;
+    TQsSSHClient client(server.Options());
+    TQsSSHShell shell(client);
+    shell.TerminalInfo.TerminalType.clear();
+    shell.OnDisconnect = [&] { shell.Connect(); };
+    for (int i = 0; i < 50; ++i) {
+        shell.StartCommand("echo " + std::to_string(i));  // which may end by itself before the next one, or not
+        if (i % 2 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(i));
+        EXPECT_EQ(shell.ExecuteCommand("echo next"), "next\n");
+    }
+}
+
 // They may be set while their object is connected; other options stay as they are.
 TEST(SSHClient, CallsEventsThatAreSetLater) {
     const SshServer server;
@@ -808,12 +883,11 @@ TEST(SSHClient, CallsEventsThatAreSetLater) {
         shell.OnAsyncReceive = [&] { ++before; };
         EXPECT_TRUE(reaches(before, 1));
         // A handler may begin anew. What is set goes on with the next channel.
+        heard = 98;
         shell.OnAsyncReceive = [&] {
             if (heard++ < 100) return shell.StartCommand("echo again");
             shell.OnAsyncReceive = nullptr;
         };
-        heard = 98;
-        shell.WriteString("four");
         EXPECT_TRUE(reaches(heard, 101));
 
         auto options = client.Options();

@@ -10,6 +10,7 @@
 #include "tls/ClientOptions.h"
 #include "tunnel/Transports.h"
 #include "unit/net/Peer.h"
+#include "unit/runtime/HandlerProbe.h"
 
 using namespace std::chrono_literals;
 using enum TQsWebSocketState;
@@ -198,6 +199,9 @@ TEST_F(WebSocketClient, RefusesBadFrames) {
         {"01008200", "Protocol error: frame type is invalid"},  // begins before the last one has ended
         {"0900", "Protocol error: frame type is invalid"},      // a ping in pieces
         {"897e007e", "Protocol error: frame type is invalid"},  // a long ping
+        {"c10161", "Protocol error: the frame needs an extension that the client does not have"},
+        {"a10161", "Protocol error: the frame needs an extension that the client does not have"},
+        {"9900", "Protocol error: the frame needs an extension that the client does not have"},
         {"827f0000000100000000", "Protocol error: the frame is too large"},
         {"827fffffffffffffffff", "Protocol error: the frame is too large"},
     };
@@ -277,6 +281,30 @@ TEST_F(WebSocketClient, EndsInItsOwnEvents) {
         if (event == 3) client->Abort();
         if (event == 4) client->Close();
         ASSERT_EQ(ended.get_future().wait_for(10s), std::future_status::ready) << event;
+    }
+}
+
+TEST_F(WebSocketClient, WaitsForEventsThatConnectAgain) {
+    for (const auto mode : {TQsEventCallMode::ecAsynchronous, TQsEventCallMode::ecDirectly}) {
+        for (const bool isLost : {true, false}) {
+            HandlerProbe event;
+            TQsWebSocketClient* used = nullptr;
+            const auto comeBack = event.Watch([&used] {
+                if (used->GetState() == sOpen) used->Close();
+                used->Connect();
+            });
+            TQsWebSocketClientOptions options{.RequestUri = server_->Good(isLost ? "/drop" : "/echo"), .EventsCallMode = mode};
+            if (isLost) {
+                options.AfterDisconnect = comeBack;
+            } else {
+                options.OnMessage = comeBack;
+            }
+            auto client = std::make_unique<TQsWebSocketClient>(options);
+            used = client.get();
+            client->Connect();
+            client->SendText("x");
+            event.DestroyDuring(client);
+        }
     }
 }
 
