@@ -97,8 +97,8 @@ void CrlCache::RemoveOldFiles() const {
     std::vector<File> files;
     std::error_code ignored;  // other processes do the same
     for (std::filesystem::directory_iterator next(folder_, ignored), end; next != end; next.increment(ignored)) {
-        if (next->is_regular_file(ignored))
-            files.push_back({next->last_write_time(ignored), next->file_size(ignored), next->path()});
+        if (next->path().extension() != ".crl" || !next->is_regular_file(ignored)) continue;
+        files.push_back({next->last_write_time(ignored), next->file_size(ignored), next->path()});
     }
     std::ranges::sort(files, std::greater(), &File::Time);
     std::uintmax_t size = 0;
