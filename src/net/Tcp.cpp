@@ -30,6 +30,12 @@ SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_toke
     if (!address) {
         if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
         const auto host = ShowSetting(to.Host);
+        int otherError = 0;
+        if (version != TIPVersion::ivIPBoth && ResolveHost(to.Host, TIPVersion::ivIPBoth, otherError, stop)) {
+            const char* other = version == TIPVersion::ivIPv4 ? "IPv6" : "IPv4";
+            throw SocketException(
+                fmt::sprintf("Host '%s' has an %s address only: connect with IPVersion=iv%s", host, other, other), 0);
+        }
         throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
     }
     address->SetPort(to.Port);

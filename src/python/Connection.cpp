@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "net/Socket.h"
 #include "python/ConnectionString.h"
 #include "python/Cursor.h"
 #include "python/ErrorHandler.h"
@@ -38,6 +39,7 @@ void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
     if (pool_) lease_ = pool_->TakeAtOnce();
     if (!lease_) {
         RunInterruptible([&](Interruptible&) {
+            const TimeLimit limit(AfterSeconds(settings.Timeout));
             if (pool_) lease_ = pool_->Take();
             if (!lease_.Connection) session_ = Connect(settings);
         });
@@ -119,20 +121,24 @@ PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     });
 }
 
+// None is what an environment or a file of settings does not have: the parameter is not given.
 ConnectionPairs ReadKeywords(PyObject* keywords) {
     ConnectionPairs pairs;
     if (!keywords) return pairs;
     const TPythonSequence items(keywords);
-    items.ForEach(
-        [&](PyObject* name, PyObject* value) { pairs.emplace_back(GetText(name), GetText(Check(PyObject_Str(value)).Get())); });
+    items.ForEach([&](PyObject* name, PyObject* value) {
+        if (value != Py_None) pairs.emplace_back(GetText(name), GetText(Check(PyObject_Str(value)).Get()));
+    });
     return pairs;
 }
 
 std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyObject* keywords) {
     try {
-        const char* text = "";
-        if (!PyArg_ParseTuple(args, "|s", &text)) throw PythonError{};
-        return {text, ReadKeywords(keywords)};
+        const char* text = nullptr;
+        if (!PyArg_ParseTuple(args, "|z", &text)) throw PythonError{};
+        auto pairs = ReadKeywords(keywords);
+        if (!text && pairs.empty()) RaiseMisuse("no arguments specified");
+        return {text ? text : "", std::move(pairs)};
     } catch (const PythonError&) {
         // This error would carry the whole text along, and the password in it.
         if (!PyErr_ExceptionMatches(PyExc_UnicodeEncodeError)) throw;
@@ -143,7 +149,6 @@ std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyOb
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        if (CountArguments(args, keywords) == 0) RaiseMisuse("no arguments specified");
         if (PyTuple_GET_SIZE(args) > 1) RaiseWrongCount();
         const auto [text, pairs] = ReadParameters(args, keywords);
         const auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);

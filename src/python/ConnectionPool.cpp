@@ -7,6 +7,7 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -21,10 +22,18 @@ struct TPythonConnectionPool {
 bool isEnabled = false;
 std::map<int, TPythonConnectionPool> pools{{0, {}}};  // made when somebody asks for them
 
-// The manager is never destroyed: when the process ends, nobody waits for a server, and the system closes the idle sessions.
-// A forked child leaves them to its parent.
+// Never destroyed: threads that have not ended with the interpreter may still use it. A forked child has its own.
+TPgConnectionPoolManager* manager = nullptr;
+
+// A server takes note of sessions that end without a word. One that does not answer holds up nobody.
+void CloseAll() {
+    if (manager->IsInherited()) return;
+    const Farewell farewell;
+    manager->Retire();
+}
+
 TPgConnectionPoolManager& GetManager() {
-    static TPgConnectionPoolManager* manager = nullptr;
+    if (!manager) Py_AtExit(CloseAll);  // behind the last close() of a connection
     if (!manager || manager->IsInherited()) manager = new TPgConnectionPoolManager;
     return *manager;
 }

@@ -48,8 +48,9 @@ void TPythonPostgreSQLCursor::Reset() {
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
     const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
     if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
-    statement_ = std::make_shared<const ParsedSql>(
-        ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes));
+    ParsedSql parsed = ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes);
+    if (Connection->Session()->IsConsole()) parsed.Type = TParsedSQLType::qtUnknown;  // and sent as it is
+    statement_ = std::make_shared<const ParsedSql>(std::move(parsed));
     text_ = text;
     hasValues_ = hasValues;
 }

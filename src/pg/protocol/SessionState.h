@@ -65,6 +65,7 @@ public:
     void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
 
     bool IsRedshift = false;      // such a server knows no Close messages
+    bool IsConsole = false;       // of a pooler: it knows commands of its own, as plain texts, and no transactions
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and

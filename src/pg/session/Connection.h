@@ -89,7 +89,8 @@ public:
     TPgSQLTypes& GetTypes() { return known_->GetTypes(session_->Protocol.Server); }
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
-    CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
+    bool IsConsole() const { return session_->Protocol.IsConsole; }  // of a pooler, which takes no statements but plain texts
+    CodecSettings GetCodecSettings() const;                          // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
     void ReadMoneyForm();  // from the server, for GetCodecSettings
     // The same for the abbreviations of time zones, when they are not known and the text has one.
@@ -127,6 +128,7 @@ public:
 
 private:
     void CheckSession();  // raises when it is lost
+    Deadline GetPatience() const;
     void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 

@@ -72,6 +72,7 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
 Py_hash_t Hash(PyObject* self) { return PyBaseObject_Type.tp_hash(self); }
 
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item, .sq_contains = Contains};
+PyMappingMethods subscripts = {.mp_length = Length, .mp_subscript = GetItemOrSlice};
 
 PyMemberDef members[] = {
     {"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, "The name of the type object."},
@@ -100,6 +101,7 @@ PyTypeObject DbTypeType = {
     .tp_basicsize = sizeof(DbTypeObject),
     .tp_dealloc = Deallocate<DbTypeObject, &DbTypeObject::Values>,
     .tp_as_sequence = &sequence,
+    .tp_as_mapping = &subscripts,
     .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = flags,
