@@ -156,7 +156,8 @@ void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_v
         if (std::ranges::any_of(names, [&](auto name) { return EqualsNoCase(name, piece.Name); }))
             throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(piece.Name));
         names.push_back(piece.Name);
-        if (!last->Secret && piece.From != Quoted) CheckSeparators(piece.Value, piece.From == Argument);
+        const bool isVerbatim = piece.From == Quoted || (piece.From == Argument && last->Secret);
+        if (!isVerbatim) CheckSeparators(piece.Value, piece.From == Argument);
         SetParamText(settings, *last, piece.Value);
     };
     std::ranges::for_each(SplitPieces(text), apply);
@@ -185,17 +186,16 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
 // "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password. An
 // address may hold commas and the like, and an argument whatever the program wants, but neither has a password behind a blank.
 void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isArgument) const {
-    constexpr std::string_view blanks = " \t\r\n", others = ",&";
+    constexpr std::string_view blanks = " \t\r\n", others = ",&|:/";
     for (std::size_t end = 0; (end = value.find_first_of("=:", end)) != value.npos; ++end) {
         const auto before = Trim(value.substr(0, end));
         const bool isAddress = before.find("://") != before.npos || before.find('?') != before.npos;
         for (const auto separators : {blanks, others}) {
             const auto separator = before.find_last_of(separators);
-            if (separators == others && (isArgument || isAddress)) continue;
-            if (separator == before.npos && value[end] == ':') continue;
+            if (separator == before.npos || (separators == others && (isArgument || isAddress))) continue;
             const auto* param = ParamByName(Trim(before.substr(separator + 1)));
-            if (param && (param->Secret || !isArgument))
-                throw EConnectionStringError("Connection parameters must be separated by semicolons");
+            const bool isPair = param && (param->Secret || (value[end] == '=' && !isArgument));
+            if (isPair) throw EConnectionStringError("Connection parameters must be separated by semicolons");
         }
     }
 }

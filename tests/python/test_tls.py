@@ -209,15 +209,16 @@ class TlsTest(unittest.TestCase):
     def test_a_cancel_request_is_encrypted_as_its_session_is(self):
         """Whoever reads the key in it can end all that the session does."""
         program = """
-import signal, socket
+import contextlib, signal, socket
 signal.signal(signal.SIGINT, signal.default_int_handler)
 settings = %r
 listener = socket.create_server(("127.0.0.1", 0))
 
 def pass_on(source, target):
-    while data := source.recv(65536):
-        target.sendall(data)
-    target.shutdown(socket.SHUT_WR)
+    with contextlib.suppress(ConnectionError):  # Nobody reads what the server says to a cancel request.
+        while data := source.recv(65536):
+            target.sendall(data)
+        target.shutdown(socket.SHUT_WR)
 
 def relay():
     while True:

@@ -48,6 +48,9 @@ public:
     // What the server reported last; names without case. Empty when it never did.
     const std::string& GetParameterStatus(std::string_view name) const;
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
+    // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
+    // version 14 do not tell that they are one.
+    bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
     const Encoding& TextEncoding() const { return net_.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Decode(text); }

@@ -33,11 +33,10 @@ void RunBetween(std::string_view begin, std::string_view end, SessionState& sess
 
 }  // namespace
 
-// A hot standby refuses all that is serializable, as transactions may be there by default.
 bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
     constexpr std::string_view refusesLevel = "0A000";
     const bool isInside = session.TransactionStatus() == 'T';
-    bool namesLevel = !isInside && session.GetParameterStatus("in_hot_standby") == "on";
+    bool namesLevel = !isInside && session.IsOnStandby();
     for (;;) {
         const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
         const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();

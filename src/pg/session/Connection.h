@@ -97,8 +97,8 @@ public:
     void ReadAbbreviationsFor(std::string_view text);
     // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
     // A new process does not know that setting.
-    bool HasExactFloats();  // asks if need be
-    bool KnowsFloats() const { return session_->HasExactFloats.has_value(); }
+    bool HasExactFloats();                                                                             // asks if need be
+    bool KnowsFloats() const { return session_->HasExactFloats || session_->Protocol.IsOnStandby(); }  // or can ask for it alone
     void FoundFloats(bool areExact);
     void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
     KnownStatements& GetKnownStatements() { return known_->Statements; }

@@ -208,8 +208,11 @@ void TPgSQLConnection::FoundFloats(bool areExact) {
 }
 
 bool TPgSQLConnection::HasExactFloats() {
-    if (!KnowsFloats()) {
-        const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
+    if (!session_->HasExactFloats) {
+        const bool mustShow = session_->Protocol.IsOnStandby();  // it may refuse each query, but not this
+        const auto digits =
+            AskForValue(GetProtocol(),
+                        mustShow ? "SHOW extra_float_digits" : "SELECT pg_catalog.current_setting('extra_float_digits', true)");
         FoundFloats(TryParseDecimal<int>(digits).value_or(1) > 0);
     }
     return *session_->HasExactFloats;
