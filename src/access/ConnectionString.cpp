@@ -178,8 +178,9 @@ void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnec
         const auto* param = ParamByName(word);
         return param && param->Secret;
     };
-    const auto words = SplitText(name, " ");
-    if (!std::ranges::all_of(name, isInName) || std::any_of(words.begin(), words.end() - 1, isSecret)) RaiseNoPair();
+    // A single word would have been found.
+    const auto allButLast = SplitText(name.substr(0, name.rfind(' ')), " ");
+    if (!std::ranges::all_of(name, isInName) || std::ranges::any_of(allButLast, isSecret)) RaiseNoPair();
     throw EConnectionStringError("Connection parameter name is unknown: " + ShowSetting(name));
 }
 

@@ -215,7 +215,7 @@ settings = %r
 listener = socket.create_server(("127.0.0.1", 0))
 
 def pass_on(source, target):
-    with contextlib.suppress(ConnectionError):  # Nobody reads what the server says to a cancel request.
+    with contextlib.suppress(OSError):  # Nobody reads what the server says to a cancel request.
         while data := source.recv(65536):
             target.sendall(data)
         target.shutdown(socket.SHUT_WR)
