@@ -32,9 +32,28 @@ void CloseAll() {
     manager->Retire();
 }
 
+PyObject* CloseAllForWorker(PyObject*, PyObject*) {
+    {
+        const WithoutPython unlocked;
+        CloseAll();
+    }
+    return PyRef::Borrow(Py_None).Release();
+}
+PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS, nullptr};
+
+// The workers of multiprocessing leave without an end of their interpreter.
+void CloseWithWorker() {
+    PyObject* const util = PyDict_GetItemString(PyImport_GetModuleDict(), "multiprocessing.util");
+    if (!util) return;
+    const PyRef close = Check(PyCFunction_New(&closeAllForWorker, nullptr));
+    Check(PyObject_CallMethod(util, "Finalize", "OO()Oi", Py_None, close.Get(), Py_None, 0));
+}
+
 TPgConnectionPoolManager& GetManager() {
+    if (manager && !manager->IsInherited()) return *manager;
     if (!manager) Py_AtExit(CloseAll);  // behind the last close() of a connection
-    if (!manager || manager->IsInherited()) manager = new TPgConnectionPoolManager;
+    manager = new TPgConnectionPoolManager;
+    CloseWithWorker();
     return *manager;
 }
 

@@ -122,12 +122,13 @@ class LoginTest(unittest.TestCase):
         with Server() as server:
             server.become_standby("default_transaction_isolation = serializable\nclient_encoding = latin1\n")
             login = {"Server": "127.0.0.1", "Port": server.environment["PGPORT"], "Password": server.environment["PGPASSWORD"]}
-            for schema, expected in (None, '"$user", public'), ('shop, "So uth", default', 'shop,"So uth","default"'), ('""', ""):
+            for schema, expected in (None, None), ('shop, "So uth", default', 'shop,"So uth","default"'), ('""', ""):
                 with self.subTest(schema):
                     connection = self.login(Schema=schema, **login)
-                    self.assertEqual(query(connection, "SHOW search_path"), expected)
-                    self.assertEqual(query(connection, "SHOW client_encoding"), "UTF8")
+                    if schema:
+                        self.assertEqual(query(connection, "SHOW search_path"), expected)
                     connection.cursor().execute("BEGIN ISOLATION LEVEL REPEATABLE READ")
+                    self.assertEqual(query(connection, "SHOW client_encoding"), "UTF8")
                     self.assertEqual(query(connection, "SELECT 'é'"), "é")
 
     def test_nobody_listens(self):

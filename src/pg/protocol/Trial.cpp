@@ -34,23 +34,24 @@ void RunBetween(std::string_view begin, std::string_view end, SessionState& sess
 }  // namespace
 
 bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
-    constexpr std::string_view refusesLevel = "0A000";
+    constexpr std::string_view notSupported = "0A000";
     const bool isInside = session.TransactionStatus() == 'T';
-    bool namesLevel = !isInside && session.IsOnStandby();
-    for (;;) {
+    for (const bool isRetry : {false, true}) {
+        const bool namesLevel = !isInside && (isRetry || session.IsOnStandby());
         const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
         const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
         try {
             RunBetween(begin, end, session, statement, handler, alsoDescribe);
+            if (isRetry) session.SetParameterStatus("in_hot_standby", "on");
             return true;
         } catch (const EPgError& error) {
             if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
             if (isInside) UndoTrial(session);
-            if (!isInside && namesLevel) QueryText(session, "ROLLBACK");
-            if (isInside || namesLevel || error.ErrorCode != refusesLevel) return false;
-            namesLevel = true;
+            if (namesLevel) QueryText(session, "ROLLBACK");
+            if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
         }
     }
+    return false;
 }
 
 WireReader ReadOnlyValue(RowBatch& rows) {
