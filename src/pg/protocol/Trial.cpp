@@ -37,6 +37,7 @@ bool TryRunning(SessionState& session, std::string_view statement, ResultHandler
     constexpr std::string_view notSupported = "0A000";
     const bool isInside = session.TransactionStatus() == 'T';
     for (const bool isRetry : {false, true}) {
+        // On a standby, for which the usual level may be too high.
         const bool namesLevel = !isInside && (isRetry || session.IsOnStandby());
         const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
         const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
