@@ -15,10 +15,19 @@ constinit const LexerConfig connectionLexer{.Symbols = symbols, .Keywords = {}, 
 
 constexpr std::string_view hidden = "***";
 
+// A name and a value, or what stands in their place.
+struct Piece {
+    enum class Origin : std::uint8_t { NoPair, Plain, Quoted, Argument };
+
+    std::string_view Name;
+    SecretText Value;
+    Origin From = Origin::NoPair;
+};
+using enum Piece::Origin;
+
 SecretText UnquoteText(std::string_view value) {
-    if (value.size() < 2 || value.front() != '"' || value.back() != '"') return value;
-    value = Trim(value.substr(1, value.size() - 2));
     SecretText text;
+    value = value.substr(1, value.size() - 2);
     for (std::size_t i = 0; i < value.size(); ++i) {
         text.Append(value.substr(i, 1));
         if (value.substr(i, 2) == "\"\"") ++i;
@@ -26,24 +35,11 @@ SecretText UnquoteText(std::string_view value) {
     return text;
 }
 
-void CheckNewName(const ConnectionPairs& pairs, std::string_view name) {
-    if (std::ranges::any_of(pairs, [&](const auto& pair) { return EqualsNoCase(pair.first, name); }))
-        throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(name));
-}
-
-const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
-    const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
-    return found == table.end() ? nullptr : &*found;
-}
-
-}  // namespace
-
-ConnectionPairs ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown) {
+std::vector<Piece> SplitPieces(std::string_view text) {
     text = Trim(text);
     TParser lexer(text, connectionLexer);
     lexer.LineCommentsOff = true;
-    ConnectionPairs pairs;
-    // Blanks and quotes around and inside a piece stay as they are written.
+    // Blanks and quotes inside a piece stay as they are written.
     const auto readUntil = [&](bool equalSignEnds) {
         const auto start = static_cast<std::size_t>(lexer.CurrPos());
         int code;
@@ -52,19 +48,35 @@ ConnectionPairs ParseConnectionString(std::string_view text, const std::function
         const auto end = code == lkEnd ? text.size() : static_cast<std::size_t>(lexer.LexemPos());
         return std::pair(Trim(text.substr(start, end - start)), code);
     };
+    std::vector<Piece> pieces;
     for (int code = lkBlank; code != lkEnd;) {
-        std::string_view name;
+        std::string_view name, value;
         std::tie(name, code) = readUntil(true);
         if (name.empty() && code == syEqual) throw EConnectionStringError("Connection parameter name missing");
         if (name.empty()) continue;
-        if (code != syEqual && isKnown && !isKnown(name)) {
-            throw EConnectionStringError("A piece of the connection string is no pair of name and value");
+        if (code != syEqual) {
+            pieces.push_back({name, {}, NoPair});
+            continue;
         }
-        std::string_view value;
-        if (code != lkEnd) std::tie(value, code) = readUntil(false);
-        CheckNewName(pairs, name);
-        pairs.emplace_back(name, UnquoteText(value));
+        std::tie(value, code) = readUntil(false);
+        const bool isQuoted = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+        pieces.push_back({name, isQuoted ? UnquoteText(value) : SecretText(value), isQuoted ? Quoted : Plain});
     }
+    return pieces;
+}
+
+[[noreturn]] void RaiseNoPair() { throw EConnectionStringError("A piece of the connection string is no pair of name and value"); }
+
+const TConnectionStringParam* FindParam(TConnectionStringBuilder::Table table, std::string_view name) {
+    const auto found = std::find_if(table.begin(), table.end(), [&](const auto& param) { return param.MatchesName(name); });
+    return found == table.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+ConnectionPairs ParseConnectionString(std::string_view text) {
+    ConnectionPairs pairs;
+    for (auto& piece : SplitPieces(text)) pairs.emplace_back(piece.Name, std::move(piece.Value));
     return pairs;
 }
 
@@ -78,9 +90,9 @@ SecretText JoinConnectionString(const ConnectionPairs& pairs) {
 }
 
 SecretText QuoteText(std::string_view value) {
-    const bool special = value.find("/*") != value.npos || std::any_of(value.begin(), value.end(), [](unsigned char c) {
-                             return c == ';' || c == '=' || c == '"' || c < 0x20;
-                         });
+    const bool special =
+        value.find("/*") != value.npos || Trim(value).size() < value.size() ||
+        std::any_of(value.begin(), value.end(), [](unsigned char c) { return c == ';' || c == '=' || c == '"' || c < 0x20; });
     return special ? SecretText(Enclose(value, '"')) : SecretText(value);
 }
 
@@ -132,41 +144,65 @@ SecretText TConnectionStringBuilder::Write(const ConnectionSettings& settings, c
 
 void TConnectionStringBuilder::Apply(ConnectionSettings& settings, std::string_view text,
                                      const ConnectionPairs& arguments) const {
-    ConnectionPairs pairs = ParseConnectionString(text, [this](std::string_view name) { return ParamByName(name) != nullptr; });
-    const auto inText = pairs.size();
-    for (const auto& [name, value] : arguments) {
-        CheckNewName(pairs, name);
-        pairs.emplace_back(name, value);
-    }
-    for (std::size_t i = 0; i < pairs.size(); ++i) {
-        const auto& [name, value] = pairs[i];
-        if (const auto* param = ParamByName(name)) {
-            SetParamText(settings, *param, value);
-        } else if (!processUnknownParam_ || !processUnknownParam_(name, value)) {
-            // It may be the rest of a password.
-            const auto* before = i > 0 && i < inText ? ParamByName(pairs[i - 1].first) : nullptr;
-            if (before && before->Secret) {
-                throw EConnectionStringError("The name behind " + std::string(before->Name) +
-                                             " is unknown. A value with a semicolon must stand in double quotes");
-            }
-            const auto shown = ShowSetting(name.substr(0, name.find("://")));  // people pass a whole URL
-            throw EConnectionStringError("Connection parameter name is unknown: " + shown);
+    std::vector<std::string_view> names;
+    const TConnectionStringParam* last = nullptr;
+    const auto apply = [&](const Piece& piece) {
+        const auto* before = std::exchange(last, ParamByName(piece.Name));
+        if (!last) {
+            if (piece.From == NoPair) RaiseNoPair();
+            if (processUnknownParam_ && processUnknownParam_(piece.Name, piece.Value)) return;
+            RaiseUnknown(piece.Name, piece.From == Argument ? nullptr : before);
         }
-    }
+        if (std::ranges::any_of(names, [&](auto name) { return EqualsNoCase(name, piece.Name); }))
+            throw EConnectionStringError("Connection parameter can't be added twice: " + std::string(piece.Name));
+        names.push_back(piece.Name);
+        const bool isVerbatim = piece.From == Quoted || (piece.From == Argument && last->Secret);
+        if (!isVerbatim) CheckSeparators(piece.Value, piece.From == Argument);
+        SetParamText(settings, *last, piece.Value);
+    };
+    std::ranges::for_each(SplitPieces(text), apply);
+    for (const auto& [name, value] : arguments) apply({name, value, Argument});
 }
 
-// "host=here password=..." is one pair, and its value would end up in messages that nobody expects to hold a password.
-void TConnectionStringBuilder::CheckSeparators(std::string_view value) const {
-    for (auto end = value.find('='); end != value.npos; end = value.find('=', end + 1)) {
-        const std::string_view before = Trim(value.substr(0, end));
-        const TConnectionStringParam* param = ParamByName(before.substr(before.find_last_of(" \t\r\n") + 1));
-        if (param && param->Secret) throw EConnectionStringError("Connection parameters must be separated by semicolons");
+// No message repeats what may be the rest of a password, or hold one.
+void TConnectionStringBuilder::RaiseUnknown(std::string_view name, const TConnectionStringParam* before) const {
+    if (before && before->Secret) {
+        throw EConnectionStringError("The name behind " + std::string(before->Name) +
+                                     " is unknown. A value with a semicolon must stand in double quotes");
+    }
+    name = name.substr(0, name.find("://"));  // people pass a whole URL
+    const auto isInName = [](char c) {
+        return IsLetter(c) || IsDigit(c) || c == ' ' || c == '_' || c == '-' || !IsAscii({&c, 1});
+    };
+    const auto isSecret = [this](std::string_view word) {
+        const auto* param = ParamByName(word);
+        return param && param->Secret;
+    };
+    // A single word would have been found.
+    const auto allButLast = SplitText(name.substr(0, name.rfind(' ')), " ");
+    if (!std::ranges::all_of(name, isInName) || std::ranges::any_of(allButLast, isSecret)) RaiseNoPair();
+    throw EConnectionStringError("Connection parameter name is unknown: " + ShowSetting(name));
+}
+
+// "host=here, password=..." is one pair, and its value would end up in messages that nobody expects to hold a password. An
+// address may hold commas and the like, and an argument whatever the program wants, but neither has a password behind a blank.
+void TConnectionStringBuilder::CheckSeparators(std::string_view value, bool isArgument) const {
+    constexpr std::string_view blanks = " \t\r\n", others = ",&|:/";
+    for (std::size_t end = 0; (end = value.find_first_of("=:", end)) != value.npos; ++end) {
+        const auto before = Trim(value.substr(0, end));
+        const bool isAddress = before.find("://") != before.npos || before.find('?') != before.npos;
+        for (const auto separators : {blanks, others}) {
+            const auto separator = before.find_last_of(separators);
+            if (separator == before.npos || (separators == others && (isArgument || isAddress))) continue;
+            const auto* param = ParamByName(Trim(before.substr(separator + 1)));
+            const bool isPair = param && (param->Secret || (value[end] == '=' && !isArgument));
+            if (isPair) throw EConnectionStringError("Connection parameters must be separated by semicolons");
+        }
     }
 }
 
 void TConnectionStringBuilder::SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param,
                                             std::string_view text) const {
-    if (!param.Secret) CheckSeparators(text);
     try {
         param.Set(param, settings, text);
     } catch (const std::exception& error) {

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -74,22 +73,21 @@ public:
 private:
     void Apply(ConnectionSettings& settings, std::string_view text, const ConnectionPairs& arguments) const;
     void SetParamText(ConnectionSettings& settings, const TConnectionStringParam& param, std::string_view text) const;
-    void CheckSeparators(std::string_view value) const;
+    [[noreturn]] void RaiseUnknown(std::string_view name, const TConnectionStringParam* before) const;
+    void CheckSeparators(std::string_view value, bool isArgument) const;
     SecretText Write(const ConnectionSettings& settings, const ConnectionSettings& defaults) const;
 
     std::vector<Table> tables_;
     UnknownParam processUnknownParam_;
 };
 
-// The pairs of a connection string, names and values trimmed and values without their quotes. A name may come once.
-// With isKnown, a piece that has no "=" and is no name either raises. Such a piece may be the rest of a password that was not
-// quoted, so no message repeats it.
-ConnectionPairs ParseConnectionString(std::string_view text, const std::function<bool(std::string_view name)>& isKnown = {});
+// The pairs of a connection string. Blanks around names and values do not count, but what stands in double quotes stays as it is.
+ConnectionPairs ParseConnectionString(std::string_view text);
 
 // "name=value" pairs joined by ";", each value in quotes when it needs them.
 SecretText JoinConnectionString(const ConnectionPairs& pairs);
 
-// A value as ParseConnectionString reads it back, whatever it holds; only blanks at its ends are lost.
+// A value as ParseConnectionString reads it back, whatever it holds.
 SecretText QuoteText(std::string_view value);
 
 // Makes the rows of the tables. The key of a setting, or of a member of a setting:

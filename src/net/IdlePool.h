@@ -297,8 +297,12 @@ public:
     // Connections that are still in use are closed when they come back.
     ~IdlePools() {
         thread_.reset();
-        if (IsInherited()) return;
-        for (const auto& pool : pools_) pool->Retire();
+        if (!IsInherited()) Retire();
+    }
+
+    // Closes the idle connections, and keeps none from now on.
+    void Retire() {
+        for (const auto& pool : GetPools()) pool->Retire();
     }
 
     // Made before a fork: of no use in this process.

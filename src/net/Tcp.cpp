@@ -30,6 +30,14 @@ SocketAddress Resolve(const ProxyAddress& to, TIPVersion version, std::stop_toke
     if (!address) {
         if (error == EAGAIN || error == ECANCELED) FailToReach(to.Host, connecting, error);
         const auto host = ShowSetting(to.Host);
+        const bool wantsV4 = version == TIPVersion::ivIPv4;
+        int otherError = 0;
+        if (version != TIPVersion::ivIPBoth &&
+            ResolveHost(to.Host, wantsV4 ? TIPVersion::ivIPv6 : TIPVersion::ivIPv4, otherError, stop)) {
+            const char* other = wantsV4 ? "IPv6" : "IPv4";
+            throw SocketException(
+                fmt::sprintf("Host '%s' has an %s address only: connect with IPVersion=iv%s", host, other, other), 0);
+        }
         throw SocketException(fmt::sprintf("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, error, error), error);
     }
     address->SetPort(to.Port);

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "net/Socket.h"
 #include "python/ConnectionString.h"
 #include "python/Cursor.h"
 #include "python/ErrorHandler.h"
@@ -39,6 +40,7 @@ void TPythonPostgreSQLConnection::Open(const PythonSettings& settings) {
     if (pool_) lease_ = pool_->TakeAtOnce();
     if (!lease_) {
         RunInterruptible([&](Interruptible&) {
+            const TimeLimit limit(AfterSeconds(settings.Timeout));
             if (pool_) lease_ = pool_->Take();
             if (!lease_.Connection) session_ = Connect(settings);
         });
@@ -120,20 +122,24 @@ PyObject* New(PyTypeObject* type, PyObject*, PyObject*) {
     });
 }
 
+// None is what an environment or a file of settings does not have: the parameter is not given.
 ConnectionPairs ReadKeywords(PyObject* keywords) {
     ConnectionPairs pairs;
     if (!keywords) return pairs;
     const TPythonSequence items(keywords);
-    items.ForEach(
-        [&](PyObject* name, PyObject* value) { pairs.emplace_back(GetText(name), GetText(Check(PyObject_Str(value)).Get())); });
+    items.ForEach([&](PyObject* name, PyObject* value) {
+        if (value != Py_None) pairs.emplace_back(GetText(name), GetText(Check(PyObject_Str(value)).Get()));
+    });
     return pairs;
 }
 
 std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyObject* keywords) {
     try {
-        const char* text = "";
-        if (!PyArg_ParseTuple(args, "|s", &text)) throw PythonError{};
-        return {text, ReadKeywords(keywords)};
+        const char* text = nullptr;
+        if (!PyArg_ParseTuple(args, "|z", &text)) throw PythonError{};
+        auto pairs = ReadKeywords(keywords);
+        if (!text && pairs.empty()) RaiseMisuse("no arguments specified");
+        return {text ? text : "", std::move(pairs)};
     } catch (const PythonError&) {
         // This error would carry the whole text along, and the password in it.
         if (!PyErr_ExceptionMatches(PyExc_UnicodeEncodeError)) throw;
@@ -144,7 +150,6 @@ std::pair<std::string_view, ConnectionPairs> ReadParameters(PyObject* args, PyOb
 
 int Init(PyObject* self, PyObject* args, PyObject* keywords) {
     return Guard([&] {
-        if (CountArguments(args, keywords) == 0) RaiseMisuse("no arguments specified");
         if (PyTuple_GET_SIZE(args) > 1) RaiseWrongCount();
         const auto [text, pairs] = ReadParameters(args, keywords);
         auto settings = GetConnectionStringBuilder().Read<PythonSettings>(text, pairs);
@@ -298,9 +303,8 @@ PyGetSetDef attributes[] = {
     {}};
 
 PyMemberDef members[] = {{"connectstring", T_OBJECT, offsetof(ConnectionObject, ConnectString), READONLY,
-                          "A read-only attribute that returns a string literal of the form\r\n"
-                          "`\"parameter=value;parameter=value\"` that contains the parameters\r\n"
-                          "for the current connection."},
+                          "The parameters of the connection as `connect()` takes them in one text, the password\r\n"
+                          "included."},
                          {}};
 
 PyMethodDef methods[] = {
@@ -312,35 +316,34 @@ PyMethodDef methods[] = {
      "of its cursors. What was not committed is rolled back."},
     {"cursor", reinterpret_cast<PyCFunction>(reinterpret_cast<void (*)()>(NewCursor)), METH_VARARGS | METH_KEYWORDS,
      "cursor($self, /, name=None)\n--\n\n"
-     "Creates a new cursor object, which is used to manage the context of fetch\r\n"
-     "operations. One with a name executes only once."},
+     "Makes a cursor, which runs statements. One with a name runs only one."},
     {"commit", Commit, METH_NOARGS,
      "commit($self, /)\n--\n\n"
-     "Commits any pending transaction to the database."},
+     "Commits the open transaction, if there is one."},
     {"rollback", Rollback, METH_NOARGS,
      "rollback($self, /)\n--\n\n"
-     "Causes the database to roll back any pending transaction."},
+     "Undoes the open transaction, if there is one."},
     {"addtypecast", AddTypeCast, METH_VARARGS,
      "addtypecast($self, column, type=None, /)\n--\n\n"
-     "Defines a data type cast rule to use when fetching data from the cursor.\r\n"
+     "Tells as which type columns are fetched, by all cursors of the connection.\r\n"
      "\r\n"
      "SYNTAX\r\n"
      "\r\n"
      "addtypecast(column, type)\r\n"
      "addtypecast({column: type, ...})\r\n"
      "\r\n"
+     "`addtypecast(postgresql.NUMBER, float)` makes every number a `float`. A new connection has no\r\n"
+     "such rules.\r\n"
+     "\r\n"
      "ARGUMENTS\r\n"
      "\r\n"
      "column\r\n"
-     "    A column name, a database type code, an item of a cursor's `description`, a list\r\n"
-     "    of these, or a type object of the module such as `NUMBER`.\r\n"
+     "    The name of a column, a `type_code` of a cursor's `description` or an item of it, a type\r\n"
+     "    object of the module such as `NUMBER` for each column whose `type_code` equals it, or a\r\n"
+     "    list of these.\r\n"
      "type\r\n"
      "    `str`, `int`, `float`, `bool`, `bytes`, `binary`, `date`, `time` or `datetime`, or the\r\n"
-     "    greatest length of a text.\r\n"
-     "\r\n"
-     "REMARKS\r\n"
-     "\r\n"
-     "The rule affects all cursors of the connection."},
+     "    greatest length of a text."},
     {"cleartypecast", ClearTypeCast, METH_NOARGS,
      "cleartypecast($self, /)\n--\n\n"
      "Removes all data type cast rules defined for the connection.\r\n"
@@ -363,9 +366,25 @@ PyTypeObject ConnectionType = {
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
     .tp_doc =
-        "The `connection` class encapsulates a database session. It provides methods\r\n"
-        "for creating cursors, type casting, and transaction handling. Connections\r\n"
-        "are created using the `connect()` module method.",
+        "A session with a server, opened by `postgresql.connect()`.\r\n"
+        "\r\n"
+        "TRANSACTIONS\r\n"
+        "\r\n"
+        "Each statement is committed at once, until `autocommit` is `False`. Then the next statement\r\n"
+        "begins a transaction, and `commit()` or `rollback()` ends it. When the first statement of a\r\n"
+        "transaction fails, none is open. When a later one does, only `rollback()` helps.\r\n"
+        "\r\n"
+        "THREADS\r\n"
+        "\r\n"
+        "Threads may share a connection; they take turns. A forked process opens its own.\r\n"
+        "\r\n"
+        "THE LOG OF THE SERVER\r\n"
+        "\r\n"
+        "It shows the program's statements with `$1` for values, the `BEGIN`, `COMMIT` and `ROLLBACK`\r\n"
+        "around them, and sometimes a name that begins with `PRSTMT` or `ST`. A long `executemany()` may\r\n"
+        "show lists of rows, and in a transaction a savepoint named `savepoint_bu`. Now and then the\r\n"
+        "driver adds a short question to the catalog, a savepoint named `a trial of the driver`, or\r\n"
+        "`DISCARD ALL` when a session goes back to its pool.",
     .tp_methods = methods,
     .tp_members = members,
     .tp_getset = attributes,

@@ -7,6 +7,7 @@
 #include "python/Boundary.h"
 #include "python/ErrorHandler.h"
 #include "python/PythonType.h"
+#include "runtime/TimeLimit.h"
 
 namespace {
 
@@ -21,11 +22,38 @@ struct TPythonConnectionPool {
 bool isEnabled = false;
 std::map<int, TPythonConnectionPool> pools{{0, {}}};  // made when somebody asks for them
 
-// The manager is never destroyed: when the process ends, nobody waits for a server, and the system closes the idle sessions.
-// A forked child leaves them to its parent.
+// Never destroyed: threads that have not ended with the interpreter may still use it. A forked child has its own.
+TPgConnectionPoolManager* manager = nullptr;
+
+// A server takes note of sessions that end without a word. One that does not answer holds up nobody.
+void CloseAll() {
+    if (manager->IsInherited()) return;
+    const Farewell farewell;
+    manager->Retire();
+}
+
+PyObject* CloseAllForWorker(PyObject*, PyObject*) {
+    {
+        const WithoutPython unlocked;
+        CloseAll();
+    }
+    return PyRef::Borrow(Py_None).Release();
+}
+PyMethodDef closeAllForWorker = {"close_all", CloseAllForWorker, METH_NOARGS, nullptr};
+
+// The workers of multiprocessing leave without an end of their interpreter.
+void CloseWithWorker() {
+    PyObject* const util = PyDict_GetItemString(PyImport_GetModuleDict(), "multiprocessing.util");
+    if (!util) return;
+    const PyRef close = Check(PyCFunction_New(&closeAllForWorker, nullptr));
+    Check(PyObject_CallMethod(util, "Finalize", "OO()Oi", Py_None, close.Get(), Py_None, 0));
+}
+
 TPgConnectionPoolManager& GetManager() {
-    static TPgConnectionPoolManager* manager = nullptr;
-    if (!manager || manager->IsInherited()) manager = new TPgConnectionPoolManager;
+    if (manager && !manager->IsInherited()) return *manager;
+    if (!manager) Py_AtExit(CloseAll);  // behind the last close() of a connection
+    manager = new TPgConnectionPoolManager;
+    CloseWithWorker();
     return *manager;
 }
 
@@ -155,9 +183,12 @@ PyMemberDef members[] = {{"id", T_INT, offsetof(PoolObject, Id), READONLY,
 PySequenceMethods sequence = {.sq_item = Item};
 
 constexpr const char* doc =
-    "Settings of the pools, which keep the sessions of closed connections for the next ones.\r\n"
-    "`postgresql.connection_pool[id]` has those of one pool. They count for connections that\r\n"
-    "are opened afterwards.";
+    "Settings of the pools, which keep the sessions of closed connections for the next ones:\r\n"
+    "`postgresql.connection_pool.enabled = True` is all it takes. They count for connections that\r\n"
+    "are opened afterwards. `postgresql.connection_pool[id]` has those of one pool.\r\n"
+    "\r\n"
+    "A pooler in front of the server works as well. In its transaction mode, what a program sets\r\n"
+    "holds for one transaction, but the `Schema` of `connect()` is there in each.";
 
 }  // namespace
 

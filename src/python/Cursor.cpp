@@ -48,8 +48,9 @@ void TPythonPostgreSQLCursor::Reset() {
 void TPythonPostgreSQLCursor::Parse(std::string_view text, bool hasValues) {
     const bool hasEscapes = Connection->Session()->HasEscapesInTexts();
     if (statement_ && text_ == text && hasValues_ == hasValues && statement_->HasEscapes == hasEscapes) return;
-    statement_ = std::make_shared<const ParsedSql>(
-        ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes));
+    ParsedSql parsed = ParseSql(text, true, hasValues ? SqlMarkers::All : SqlMarkers::NotInBlocks, hasEscapes);
+    if (Connection->Session()->IsConsole()) parsed.Type = TParsedSQLType::qtUnknown;  // and sent as it is
+    statement_ = std::make_shared<const ParsedSql>(std::move(parsed));
     text_ = text;
     hasValues_ = hasValues;
 }
@@ -427,9 +428,10 @@ PyMemberDef members[] = {{"arraysize", T_INT, offsetof(CursorObject, ArraySize),
 PyMethodDef methods[] = {
     {"callproc", CallProc, METH_VARARGS,
      "callproc($self, procname, /, *parameters)\n--\n\n"
-     "Calls a stored database procedure with the given name.\r\n"
+     "Calls a function or procedure, whose name may have its schema in front.\r\n"
      "\r\n"
-     "Returns the values of its parameters after the call, behind the result of a function."},
+     "Returns a tuple: first the result of a function, then its parameters as they are after the\r\n"
+     "call. Rows that it returns are fetched as those of `execute()`."},
     {"setinputsizes", SetInputSizes, METH_VARARGS,
      "setinputsizes($self, /, *sizes)\n--\n\n"
      "Predefines the types of parameters for the further call to the `execute*()`\r\n"
@@ -440,16 +442,21 @@ PyMethodDef methods[] = {
      "server reads a constant."},
     {"execute", Execute, METH_VARARGS,
      "execute($self, operation, /, *parameters)\n--\n\n"
-     "Prepares and executes a database operation.\r\n"
+     "Runs a statement and returns the cursor.\r\n"
      "\r\n"
-     "Parameters are written as `:name` or `?`, and their values passed as a sequence or a dict.\r\n"
-     "Returns the cursor."},
+     "Where the statement has `:name` or `?`, the values follow: as a tuple, a list, or a dict with\r\n"
+     "the names of the markers and no others. PostgreSQL's own operator `?` is written `\\?`. Several\r\n"
+     "statements in one text take no values.\r\n"
+     "\r\n"
+     "The server sees from the statement what type a value has. Where it cannot, write the type:\r\n"
+     "`WHERE :least::int IS NULL OR n >= :least`. `Decimal`, `UUID`, `timedelta`, lists, dicts,\r\n"
+     "`bytearray`, and integers of NumPy or beyond 64 bits are refused: pass their text, such as\r\n"
+     "\"{1,2,3}\" for an array, or `bytes`, `int` and `None`."},
     {"executemany", ExecuteMany, METH_VARARGS,
      "executemany($self, operation, seq_of_parameters, /)\n--\n\n"
-     "Prepares and executes a batch database operation.\r\n"
+     "Runs a statement once for each item of a sequence of parameters, and returns the cursor.\r\n"
      "\r\n"
-     "The statement runs once for each item of the sequence of parameters.\r\n"
-     "Returns the cursor."},
+     "All of them take effect, or none. This is the fast way to load many rows."},
     {"close", Close, METH_NOARGS,
      "close($self, /)\n--\n\n"
      "Closes the cursor."},
@@ -506,10 +513,25 @@ PyTypeObject CursorType = {
     .tp_repr = Repr,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE | Py_TPFLAGS_HAVE_GC,
     .tp_doc =
-        "The `cursor` class represents a database cursor, which is used to manage\r\n"
-        "the context of fetch operations. This class provides methods for executing SQL\r\n"
-        "statements and operating rowsets. Cursors are created using the `cursor()`\r\n"
-        "connection method.",
+        "Runs statements and fetches their rows. The `cursor()` method of a connection makes one.\r\n"
+        "\r\n"
+        "    for name, moons in cursor.execute(\"SELECT * FROM planets WHERE moons > :least\", (0,)):\r\n"
+        "        print(name, moons)\r\n"
+        "\r\n"
+        "VALUES\r\n"
+        "\r\n"
+        "Values arrive as Python's own types. PostgreSQL's `numeric`, `bytea`, geometric and vector\r\n"
+        "types have types of this module; `addtypecast()` turns them into others. JSON, arrays,\r\n"
+        "intervals, and whatever else Python has no type for, arrive as the server's text. `money` is\r\n"
+        "a `float`, and a `numeric` where a `float` has too few digits, from 70 trillion on.\r\n"
+        "\r\n"
+        "A `timestamptz` has the offset from UTC that this machine had when the program began, so in\r\n"
+        "winter a summer time is shown an hour off, though the instant is right. `astimezone()` gives\r\n"
+        "the local time of that date. A `datetime` without a zone counts as this machine's time where a\r\n"
+        "`timestamptz` is wanted; one with a zone keeps its clock time in a `timestamp`.\r\n"
+        "\r\n"
+        "An infinite date, and one that is not within the years 1 to 9999, raises `ValueError` when it\r\n"
+        "is fetched. That is no `postgresql.Error`.",
     .tp_traverse = Traverse,
     .tp_iter = PyObject_SelfIter,
     .tp_iternext = IterNext,

@@ -49,6 +49,7 @@ PyObject* Item(PyObject* self, Py_ssize_t index) {
 }
 
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item};
+PyMappingMethods subscripts = {.mp_length = Length, .mp_subscript = GetItemOrSlice};
 
 PyMemberDef members[] = {
     {"name", T_OBJECT, offsetof(DescriptionObject, Name), READONLY, "The name of the column in the rowset."},
@@ -79,6 +80,7 @@ PyTypeObject DescriptionType = {
                    &DescriptionObject::Precision, &DescriptionObject::Scale, &DescriptionObject::NullOk>,
     .tp_repr = Repr,
     .tp_as_sequence = &sequence,
+    .tp_as_mapping = &subscripts,
     .tp_flags = Py_TPFLAGS_DEFAULT | Py_TPFLAGS_BASETYPE,
     .tp_doc = "Describes a column in a rowset returned by the cursor.",
     .tp_members = members,

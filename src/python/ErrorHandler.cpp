@@ -19,27 +19,24 @@ struct ExceptionClass {
 constexpr const char* OperationalErrorDoc =
     "This exception is raised for what the server reports, for connections that fail or are\r\n"
     "lost, and for parameters that the driver refuses. An error of the server has its SQLSTATE\r\n"
-    "in `error_code`, and more in `detail_msg`, `hint`, `position` and `severity`.";
+    "in `error_code`, and more in `detail_msg`, `hint`, `position` and `severity`. After\r\n"
+    "\"FATAL\" the session is gone.";
 
 // Each class behind its base.
 constexpr ExceptionClass classes[] = {
     {"Warning", nullptr, "This exception is provided for compatibility with DB API 2.0. It is never raised."},
     {"Error", nullptr,
-     "This exception is the base class of all error exceptions. You can use\r\n"
-     "it to catch all errors with a single `except` statement. The `Error` exception\r\n"
-     "is a subclass of the Python `Exception` class."},
+     "The base of all exceptions of this module. Dates that Python cannot hold raise `ValueError`\r\n"
+     "instead."},
     {"InterfaceError", "Error", "This exception is raised when a connection or cursor is used after it was closed."},
-    {"DatabaseError", "Error",
-     "This exception is raised for errors that are related to the database.\r\n"
-     "The `DatabaseError` exception is a subclass of `Error`."},
+    {"DatabaseError", "Error", "The base of all exceptions but `InterfaceError`."},
     {"DataError", "DatabaseError",
      "This exception is provided for compatibility with DB API 2.0. Errors in\r\n"
      "data, such as a division by zero, raise `OperationalError`."},
     {"OperationalError", "DatabaseError", OperationalErrorDoc},
     {"IntegrityError", "DatabaseError",
-     "This exception is raised when the relational integrity of the database\r\n"
-     "is affected, for example, a foreign key check fails. The `IntegrityError`\r\n"
-     "exception is a subclass of `DatabaseError`."},
+     "This exception is raised when a statement violates a constraint, such as a foreign key. It\r\n"
+     "is an `OperationalError` as well: to tell them apart, catch this one first."},
     {"InternalError", "DatabaseError",
      "This exception is provided for compatibility with DB API 2.0. Internal\r\n"
      "errors of the server raise `OperationalError`."},

@@ -137,8 +137,9 @@ PyMethodDef functions[] = {
     Factory<LSegType>("Lseg", "Creates the segment between two points, an `lseg`: Lseg(start, end)."),
     Factory<BoxType>("Box", "Creates a `box`: Box(upperright, lowerleft)."),
     Factory<CircleType>("Circle", "Creates a `circle`: Circle(center, radius)."),
-    Factory<PathType>("Path", "Creates a closed `path` from a list of points, or any path from its text."),
-    Factory<PolygonType>("Polygon", "Creates a `polygon` from a list of points or its text."),
+    Factory<PathType>(
+        "Path", "Creates a closed `path` from a list of `point` objects, or any path from its text, such as\r\n`[(1,2),(3,4)]`."),
+    Factory<PolygonType>("Polygon", "Creates a `polygon` from a list of `point` objects or its text."),
     Factory<VectorType>("Vector", "Creates a `vector` from a list or tuple of numbers, or its text."),
     Factory<HalfVectorType>("Halfvec", "Creates a `halfvec` from a list or tuple of numbers, or its text."),
     Factory<SparseVectorType>("Sparsevec",

@@ -196,28 +196,39 @@ TVkMapRule NewRule(CastTarget target) {
     return rule;
 }
 
-TVkMapRule NewTypeRule(PyObject* code, CastTarget target) {
+// For the `type_code` of a column. Many types have the code 0.
+TVkMapRule NewTypeRule(int code, CastTarget target) {
+    if (code != dbNone && !PgDBTypeInfos.FindTypeInfo(code)) RaiseMisuse("invalid database type");
     TVkMapRule rule = NewRule(target);
-    int isTooLarge = 0;
-    const long number = PyLong_AsLongAndOverflow(code, &isTooLarge);
-    if (number == -1 && PyErr_Occurred()) throw PythonError{};
-    if (isTooLarge || !std::in_range<int>(number) || !PgDBTypeInfos.FindTypeInfo(static_cast<int>(number))) {
-        RaiseMisuse("invalid database type");
-    }
-    rule.DBType = static_cast<int>(number);
+    rule.DBType = code == dbNone ? TVkMapRule::OtherTypes : code;
     return rule;
 }
 
-TVkMapRule NewItemRule(PyObject* item, CastTarget target) {
+TVkMapRule NewTypeRule(PyObject* code, CastTarget target) {
+    int isTooLarge = 0;
+    const long number = PyLong_AsLongAndOverflow(code, &isTooLarge);
+    if (number == -1 && PyErr_Occurred()) throw PythonError{};
+    return NewTypeRule(std::in_range<int>(number) ? static_cast<int>(number) : -1, target);
+}
+
+void AddRules(std::vector<TVkMapRule>& rules, PyObject* item, CastTarget target) {
     switch (GetPythonType(item)) {
         case ptLong:
-            return NewTypeRule(item, target);
+            rules.push_back(NewTypeRule(item, target));
+            break;
         case ptDescription:
-            return NewTypeRule(Check(PyObject_GetAttrString(item, "type_code")).Get(), target);
-        case ptUnicode: {
-            TVkMapRule rule = NewRule(target);
-            rule.FieldName = GetText(item);
-            return rule;
+            rules.push_back(NewTypeRule(reinterpret_cast<DescriptionObject*>(item)->TypeCode, target));
+            break;
+        case ptUnicode:
+            rules.push_back(NewRule(target));
+            rules.back().FieldName = GetText(item);
+            break;
+        case ptDbType: {
+            const auto& family = *reinterpret_cast<DbTypeObject*>(item);
+            const TPythonSequence codes(family.Values);
+            codes.ForEach([&](PyObject* code, PyObject*) { rules.push_back(NewTypeRule(code, target)); });
+            for (const int code : family.AlsoEqual) rules.push_back(NewTypeRule(code, target));
+            break;
         }
         default:
             RaiseWrongType();
@@ -235,28 +246,20 @@ std::vector<TVkMapRule> ParseTypeCasts(PyObject* args) {
     if (!target && items.Kind() != ptDict) RaiseMisuse("invalid python type");
 
     std::vector<TVkMapRule> rules;
-    switch (items.Kind()) {
-        case ptLong:
-        case ptUnicode:
-        case ptDescription:
-        case ptTuple:
-        case ptList:
-            items.ForEach([&](PyObject*, PyObject* column) { rules.push_back(NewItemRule(column, *target)); });
-            break;
-        case ptDict:
-            items.ForEach([&](PyObject* column, PyObject* type) {
-                const std::optional<CastTarget> own = GetCastTarget(type);
-                if (!own) RaiseMisuse("invalid python type");
-                rules.push_back(NewItemRule(column, *own));
-            });
-            break;
-        case ptDbType: {
-            const TPythonSequence codes(reinterpret_cast<DbTypeObject*>(item)->Values);
-            codes.ForEach([&](PyObject* code, PyObject*) { rules.push_back(NewTypeRule(code, *target)); });
-            break;
-        }
-        default:
-            RaiseWrongType();
-    }
+    items.ForEach([&](PyObject* column, PyObject* value) {
+        const bool isPair = items.Kind() == ptDict;
+        const auto own = isPair ? GetCastTarget(value) : target;
+        if (!own) RaiseMisuse("invalid python type");
+        AddRules(rules, isPair ? column : value, *own);
+    });
     return rules;
+}
+
+PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key) {
+    if (PySlice_Check(key)) {
+        const PyRef items(PySequence_Tuple(sequence));
+        return items ? PyObject_GetItem(items.Get(), key) : nullptr;
+    }
+    const Py_ssize_t index = PyNumber_AsSsize_t(key, PyExc_IndexError);
+    return index == -1 && PyErr_Occurred() ? nullptr : PySequence_GetItem(sequence, index);
 }

@@ -122,3 +122,6 @@ template <class T, PyObject* T::*... Members> struct Container {
 
 // The rules that the arguments of addtypecast() stand for. Touches no connection, so the caller can take its mutex afterwards.
 std::vector<TVkMapRule> ParseTypeCasts(PyObject* args);
+
+// `sequence[key]` for a type with sequence methods, which alone take no slices. A slice is a tuple.
+PyObject* GetItemOrSlice(PyObject* sequence, PyObject* key);

@@ -212,6 +212,16 @@ class CallProcTest(DatabaseTest):
         with self.assertRaisesRegex(postgresql.OperationalError, "not found$"):
             self.cursor.callproc("changing")
 
+    def test_temporary_routines(self):
+        """The session's own schema for them goes by another name."""
+        self.cursor.execute("CREATE FUNCTION pg_temp.twice(a int) RETURNS int LANGUAGE sql AS 'SELECT 2 * a'")
+        self.cursor.execute("CREATE PROCEDURE pg_temp.halve(INOUT a int) LANGUAGE sql AS 'SELECT a / 2'")
+        for name, expected in ("pg_temp.twice", (8, 4)), ("PG_TEMP.Twice", (8, 4)), ('"pg_temp"."halve"', (2,)):
+            with self.subTest(name):
+                self.assertEqual(self.cursor.callproc(name, (4,)), expected)
+        with self.assertRaisesRegex(postgresql.Error, "not found"):
+            self.connect().cursor().callproc("pg_temp.twice", (4,))
+
     def test_what_others_change(self):
         """What is called is up to the server, at any time. What it returns is described rightly after 5 seconds."""
         create = "CREATE FUNCTION calls.%s RETURNS %s LANGUAGE sql AS $$ SELECT %s $$; "

@@ -8,6 +8,7 @@ import unittest
 
 import postgresql
 from database import LOGIN_PASSWORD, DatabaseTest, close, connect, psql
+from server import Server
 
 # Every name that a setting has, with a value that leaves an ordinary login working.
 SETTINGS = [
@@ -101,6 +102,34 @@ class LoginTest(unittest.TestCase):
             with self.subTest(password=password):
                 psql("ALTER ROLE odd PASSWORD $password$%s$password$" % password)
                 self.assertEqual(query(self.login(UserId="odd", Password=password), "SELECT current_user"), "odd")
+                text = 'Server=%s;Port=%s;Database=postgres;User=odd;Password="%s"' % (
+                    os.environ["PGHOST"], os.environ["PGPORT"], password.replace('"', '""'))
+                connection = postgresql.connect(text)
+                self.assertEqual(postgresql.connect(connection.connectstring).connectstring, text)
+                connection.close()
+
+    def test_servers_that_are_elsewhere_than_the_program_thinks(self):
+        """The error says what to do."""
+        for server, message in (("::1", "IPVersion=ivIPv6"), ("/var/run/postgresql", "Server=localhost"),
+                                ("/tmp/.s.PGSQL.5432", "peer")):
+            with self.subTest(server), self.assertRaisesRegex(postgresql.OperationalError, message):
+                self.login(Server=server)
+        with self.assertRaisesRegex(postgresql.OperationalError, "IPVersion=ivIPv4"):
+            self.login(Server="127.0.0.1", IPVersion="ivIPv6")
+
+    def test_a_standby_of_a_server_with_serializable_transactions(self):
+        """It refuses each query that does not name another level."""
+        with Server() as server:
+            server.become_standby("default_transaction_isolation = serializable\nclient_encoding = latin1\n")
+            login = {"Server": "127.0.0.1", "Port": server.environment["PGPORT"], "Password": server.environment["PGPASSWORD"]}
+            for schema, expected in (None, None), ('shop, "So uth", default', 'shop,"So uth","default"'), ('""', ""):
+                with self.subTest(schema):
+                    connection = self.login(Schema=schema, **login)
+                    if schema:
+                        self.assertEqual(query(connection, "SHOW search_path"), expected)
+                    connection.cursor().execute("BEGIN ISOLATION LEVEL REPEATABLE READ")
+                    self.assertEqual(query(connection, "SHOW client_encoding"), "UTF8")
+                    self.assertEqual(query(connection, "SELECT 'é'"), "é")
 
     def test_passwords_that_have_another_usual_form(self):
         """For SCRAM the server keeps that one, unless the password has something that the rules refuse."""
@@ -212,6 +241,29 @@ class ParameterTest(unittest.TestCase):
                 ({"Uuid With Braces": False}, "SELECT " + value, "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11")):
             with self.subTest(parameters):
                 self.assertEqual(query(self.check(self.text, **parameters, **self.login), statement), expected)
+
+    def test_what_is_none_is_not_given(self):
+        names = [name for names, _ in SETTINGS for name in names[:1]]
+        connection = self.check(None, Port=os.environ["PGPORT"], Database=os.environ["PGDATABASE"], PWD=None, UID=None,
+                                **dict.fromkeys(names), **self.login)
+        self.assertEqual(query(connection, "SHOW search_path"), '"$user", public')
+        self.assertNotIn("None", connection.connectstring)
+        for arguments, parameters in ((None,), {}), ((), {"Server": None}):
+            with self.assertRaisesRegex(postgresql.ProgrammingError, "^no arguments specified$"):
+                postgresql.connect(*arguments, **parameters)
+
+    def test_pairs_without_semicolons(self):
+        """Nothing is sent, and no text shows the password."""
+        address = "Server=%(PGHOST)s;Port=%(PGPORT)s" % os.environ
+        for text in ("Server=no.invalid,Port=1,User=me,Password=Hu5h==", address + ";User=me, Password=Hu5h", address + "&User=me&Password=Hu5h",
+                     address + ",Password=Hu5h;User=me", "Password=Hu5h,User=me," + address, address + "|User=me|Password=Hu5h",
+                     address + ";User=me;Password:Hu5h==", address + ";User=me,Password:Hu5h", address + ";Pasword:Hu5h;User=me",
+                     address + ";Password Hu5h=;User=me", "{'Server': 'no.invalid', 'Password': 'Hu5h'}"):
+            with self.subTest(text), self.assertRaisesRegex(postgresql.OperationalError, "separated by semicolons|no pair of name and value") as caught:
+                postgresql.connect(text)
+            self.assertNotIn("Hu5h", str(caught.exception))
+        for address in "http://no.invalid/a,b?user=me&password=x", "no.invalid/?user=me&password=x":
+            self.check(self.text + ";HttpUrl=" + address, **self.login)
 
     def test_mistakes(self):
         for text, error, message in (

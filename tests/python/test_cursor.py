@@ -280,6 +280,7 @@ class DescriptionTest(DatabaseTest):
                 self.assertEqual(tuple(item), (item.name, item.type_code, item.display_size, item.internal_size,
                                                item.precision, item.scale, item.null_ok))
                 self.assertEqual(len(item), 7)
+                self.assertEqual((item[:2], item[-1:], item[-2]), (tuple(item)[:2], (item.null_ok,), item.scale))
         self.cursor.execute("SELECT 'x'::varchar(20) AS v, 1 AS a, 2 AS a")
         varying, first, second = self.cursor.description
         self.assertEqual((varying.type_code, varying.type_code in postgresql.STRING), (508, True))

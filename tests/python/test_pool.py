@@ -270,6 +270,26 @@ print(time.time())
 """))
         self.assertLess(time.time() - began, 5)
 
+    def test_the_end_is_nothing_for_the_log_of_the_server(self):
+        for end in "work(); connection.close()", "work(); connection.close(); time.sleep(0.1)", "work()", \
+                   "worker = multiprocessing.get_context('fork').Process(target=work, args=(True,)); worker.start(); worker.join()":
+            with self.subTest(end):
+                process = run_program("""
+import multiprocessing
+postgresql.connection_pool.enabled = True
+def work(closes=False):
+    global connection
+    connection = connect()
+    print(connection.cursor().execute("SELECT pg_backend_pid()").fetchone()[0], flush=True)
+    if closes:
+        connection.close()
+%s
+""" % end).strip()
+                while psql("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) != "0":
+                    time.sleep(0.01)
+                with open(os.path.join(psql("SHOW data_directory"), "..", "log"), errors="replace") as log:
+                    self.assertEqual([line for line in log if "[%s]" % process in line], [])
+
     def test_fork(self):
         self.assertEqual(run_program("""
 postgresql.connection_pool.enabled = True

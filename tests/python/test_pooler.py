@@ -212,6 +212,22 @@ class PoolerTest(unittest.TestCase):
                     self.assertEqual(cursor.execute("SELECT current_schema()").fetchone(), (expected,))
                 connection.close()
 
+    def test_the_console_of_the_pooler(self):
+        """It knows no SQL."""
+        for settings in {}, {"Autocommit": False}, {"Schema": "public", "CharacterSet": "UTF8"}:
+            with self.subTest(**settings):
+                cursor = self.connect(Database="pgbouncer", **settings).cursor()
+                for _ in range(2):
+                    rows = cursor.execute("SHOW POOLS").fetchall()
+                    names = [column.name for column in cursor.description]
+                    self.assertIn("pgbouncer", [row[names.index("database")] for row in rows])
+                    self.assertIsInstance(rows[0][names.index("cl_active")], int)
+                cursor.connection.commit()
+                with self.assertRaises(postgresql.Error):
+                    cursor.execute("SELECT 1")
+                cursor.execute("RELOAD")
+                self.assertIsNone(cursor.description)
+
     def test_another_server_has_other_numbers_for_types(self):
         """A database is moved while programs stay connected: the pooler is led to the new server in a pause."""
         moment = datetime(2024, 5, 6, 7, 8, 9, tzinfo=timezone.utc)

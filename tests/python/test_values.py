@@ -450,8 +450,10 @@ class TypeCastTest(DatabaseTest):
         description = self.cursor.execute(statement).description
         for arguments, expected in ((("a", str), ("1", 2.5, "x")), ((["a", "b"], str), ("1", "2.5", "x")),
                                     (({"a": float, "b": int},), (1.0, 2, "x")), ((511, str), ("1", 2.5, "x")),
-                                    ((postgresql.NUMBER, str), ("1", 2.5, "x")), ((description[1], float), (1, 2.5, "x")),
-                                    ((("A",), str), ("1", 2.5, "x"))):
+                                    ((postgresql.NUMBER, str), ("1", "2.5", "x")), ((description[1], float), (1, 2.5, "x")),
+                                    ((("A",), str), ("1", 2.5, "x")),
+                                    (({postgresql.NUMBER: str, "c": bytes},), ("1", "2.5", b"x")),
+                                    (([postgresql.NUMBER, "c"], str), ("1", "2.5", "x"))):
             with self.subTest(arguments):
                 self.cursor.addtypecast(*arguments)
                 self.assertEqual(self.cursor.execute(statement).fetchone(), expected)
@@ -465,6 +467,30 @@ class TypeCastTest(DatabaseTest):
                                    ((999, str), "invalid database type"), ((1.5, str), "incorrect argument type")):
             with self.subTest(arguments), self.assertRaisesRegex(postgresql.ProgrammingError, "^%s$" % message):
                 self.cursor.addtypecast(*arguments)
+
+    def test_a_type_object_casts_every_column_that_it_equals(self):
+        columns = ["'a'::text", "'a'::varchar(3)", "'a'::char(3)", "'a'::name", "'a'::\"char\"", "'{}'::json", "'{}'::jsonb", "'<a/>'::xml",
+                   "'{1,2}'::int[]", "inet '::1'", "cidr '::/0'", "bit '101'", "varbit '1'", "interval '1 day'", "int4range(1, 5)",
+                   "ROW(1, 'a')", "1::int2", "1", "1::int8", "1::oid", "1::float4", "1::float8", "1::money", "1::numeric", "now()",
+                   "current_date", "localtime", "localtimestamp", "timetz '10:00+02'", "'a'::bytea",
+                   "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'::uuid", "point(1, 2)", "true"]
+        self.cursor.execute("SELECT " + ", ".join(columns))
+        for name, targets in (("STRING", (str, bytes)), ("BINARY", (str, bytes)), ("NUMBER", (str, int, float)), ("DATETIME", (str,)),
+                              ("ROWID", (str,)), ("SPECIFIC", (str,))):
+            family = getattr(postgresql, name)
+            plain = self.cursor.execute("SELECT " + ", ".join(columns)).fetchone()
+            for target in targets:
+                self.cursor.addtypecast(family, target)
+                row = self.cursor.execute("SELECT " + ", ".join(columns)).fetchone()
+                self.cursor.cleartypecast()
+                for column, description, value, before in zip(columns, self.cursor.description, row, plain):
+                    with self.subTest(name, target=target, column=column):
+                        self.assertIs(type(value), target if description.type_code == family else type(before))
+        for column in columns:  # The same by the description of a column.
+            with self.subTest(column):
+                self.cursor.addtypecast(self.cursor.execute("SELECT " + column).description[0], str)
+                self.assertIs(type(self.fetch("SELECT " + column)), str)
+                self.cursor.cleartypecast()
 
 
 class UserTypeTest(DatabaseTest):

@@ -100,6 +100,30 @@ except KeyboardInterrupt:
                     self.assertEqual(printed, "interrupted\n" if case[1] else "done\n")
                     self.assertLess(duration, 30)
 
+    def test_a_pooled_session_of_a_dead_machine(self):
+        """A new one must come about in the time for connecting."""
+        for validates in False, True:
+            with self.subTest(validates=validates):
+                relay, port = self.start("relay", os.environ["PGHOST"], os.environ["PGPORT"])
+                duration = float(run_program("""
+import signal
+postgresql.connection_pool.enabled = True
+postgresql.connection_pool.validate = %r
+settings = {"Server": "127.0.0.1", "Port": %d, "ConnectTimeout": 2}
+connection = connect(**settings)
+relay = %d
+os.kill(relay, signal.SIGSTOP)
+while " T " not in open("/proc/%%d/stat" %% relay).read():
+    pass
+connection.close()
+start = time.monotonic()
+try:
+    connect(**settings).cursor().execute("SELECT 1")
+except postgresql.Error:
+    print(time.monotonic() - start)
+""" % (validates, port, relay)))
+                self.assertLess(duration, 3)
+
     def test_a_network_that_falls_silent(self):
         """One Ctrl-C ends connecting, the second any work. Closing needs none."""
         self.fall_silent(os.environ["PGHOST"], os.environ["PGPORT"], Server="127.0.0.1", Port="PORT")

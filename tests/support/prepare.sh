@@ -21,6 +21,10 @@ are_installed() {
 # install_packages PACKAGE...: asks apt-get only when one of them is missing.
 install_packages() {
     are_installed "$@" && return
+    if ! as_root true; then
+        echo "Only root may install what is missing. Run this as root or with sudo, or install: $*" >&2
+        return 1
+    fi
 
     # Debian starts a server of its own with some packages. Nobody asked for one, so it is told not to.
     local policy=/usr/sbin/policy-rc.d

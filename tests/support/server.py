@@ -179,6 +179,18 @@ class Server:
         with open(self._path("log"), errors="replace") as log:
             raise RuntimeError("the server does not take its new settings:\n" + log.read()[-2000:])
 
+    def become_standby(self, settings):
+        """From now on the server only replays what another one writes, which is nothing, and answers who reads. It has these
+        settings, and another port."""
+        for is_standby in False, True:  # The first start makes the log one that can be replayed.
+            self._process.send_signal(signal.SIGINT)
+            self._process.wait()
+            with open(self._path("data/postgresql.auto.conf"), "w") as file:
+                file.write("wal_level = replica\n" + settings)
+            if is_standby:
+                self._run("touch", "data/standby.signal")
+            self._start()
+
     def _wait_until_ready(self):
         while self._process.poll() is None:
             try:

@@ -5,13 +5,15 @@
 #include "runtime/Text.h"
 
 bool TVkMapRule::IsMatch(int dbType, int dbLength, int dbScale) const {
-    return DBType == dbType && Range.Contains(dbLength, dbScale);
+    return DBType == (dbType == 0 ? OtherTypes : dbType) && Range.Contains(dbLength, dbScale);
 }
 
 const TVkMapRule* TVkMapRules::AddRule(TVkMapRule rule, std::size_t position) {
-    if (const auto problem = types_->CheckDBTypeInfo(rule.DBType, rule.Range, rule.FieldName.empty())) {
-        if (IgnoreInvalidRules) return nullptr;
-        throw *problem;
+    if (rule.DBType != TVkMapRule::OtherTypes) {
+        if (const auto problem = types_->CheckDBTypeInfo(rule.DBType, rule.Range, rule.FieldName.empty())) {
+            if (IgnoreInvalidRules) return nullptr;
+            throw *problem;
+        }
     }
     const auto place = rules_.begin() + static_cast<std::ptrdiff_t>(std::min(position, rules_.size()));
     return &*rules_.insert(place, std::move(rule));

@@ -10,8 +10,10 @@
 
 // Asks for a column, chosen by its name or its type, to be read as another type.
 struct TVkMapRule {
+    static constexpr int OtherTypes = -1;
+
     std::string FieldName;  // empty: any column of the type
-    int DBType = 0;         // 0: any type
+    int DBType = 0;         // 0: any type; OtherTypes: those without a code
     DBTypeRange Range;
     TDataType FieldType = dtUnknown;  // what the column is read as
     int FieldLength = -1;             // -1: what follows from the column's own

@@ -52,10 +52,14 @@ std::string GetCondition(std::string_view name) {
     const auto parts = PgSQLInfo.SplitObjectName(name);
     const auto literal = [](const std::string& part) { return PgSQLInfo.QuoteStr(PgSQLInfo.NormalizeName(part, false, true)); };
     std::string condition = "p.proname = " + literal(parts.Name);
-    condition +=
-        parts.Schema.empty()
-            ? " AND pg_catalog.pg_function_is_visible(p.oid)"
-            : " AND p.pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = " + literal(parts.Schema) + ")";
+    if (parts.Schema.empty()) {
+        condition += " AND pg_catalog.pg_function_is_visible(p.oid)";
+    } else if (PgSQLInfo.NormalizeName(parts.Schema, false, true) == "pg_temp") {  // another name for that of the session
+        condition += " AND p.pronamespace = pg_catalog.pg_my_temp_schema()";
+    } else {
+        condition +=
+            " AND p.pronamespace = (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = " + literal(parts.Schema) + ")";
+    }
     if (!parts.Catalog.empty()) condition += " AND pg_catalog.current_database() = " + literal(parts.Catalog);
     return condition;
 }

@@ -30,6 +30,14 @@ void StartTls(TPgSQLNet& net, TSSLMode mode) {
     net.Vio()->SetIsSecure(true);
 }
 
+// Programs for other drivers name the folder where the server has its socket.
+void CheckHost(const std::string& host) {
+    if (!host.starts_with('/') && !host.starts_with('@')) return;
+    throw EPgError(TPgSeverity::sFatal, "Server=" + ShowSetting(host) +
+                                            " is a socket of the file system. Only TCP is supported: use Server=localhost, and a"
+                                            " user with a password, because logins of the kind \"peer\" need such a socket");
+}
+
 }  // namespace
 
 TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
@@ -37,6 +45,7 @@ TSSLMode EffectiveMode(const TransportPlan& plan, TSSLMode mode) {
 }
 
 TPgSQLNet OpenStream(const TransportPlan& plan, TSSLMode mode) {
+    CheckHost(plan.Host);
     const bool withTls = AsksForTls(mode);
     TPgSQLNet net;
     try {

@@ -38,6 +38,7 @@ void TPgSQLProtocol::Connect(std::shared_ptr<const TransportPlan> plan, const Pg
     Open(std::move(login));
     std::string_view version = GetParameterStatus("server_version");
     SetServerVersion(FetchToken(version, " "));
+    IsConsole = ServerVersion.ends_with("/bouncer");
 }
 
 void TPgSQLProtocol::Terminate() noexcept {
@@ -137,7 +138,8 @@ bool TPgSQLProtocol::SetConfig(std::string_view name, std::string_view value) {
 }
 
 void TPgSQLProtocol::KeepConfig(std::string_view name, std::string_view value) {
-    QueryText(*this, fmt::format("SELECT pg_catalog.set_config('{}', {}, false)", name, PgSQLInfo.QuoteStr(value)));
+    const bool isList = name == "search_path";  // of names in SQL
+    QueryText(*this, fmt::format("SET {} TO {}", name, isList ? std::string(value) : PgSQLInfo.QuoteStr(value)));
     MeaningChanged();
 }
 

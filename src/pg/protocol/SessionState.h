@@ -48,6 +48,9 @@ public:
     // What the server reported last; names without case. Empty when it never did.
     const std::string& GetParameterStatus(std::string_view name) const;
     void SetParameterStatus(const std::string& name, const std::string& value);  // of one that it does not report
+    // A hot standby refuses every query in a serializable transaction, as those of the session may be by default. Servers before
+    // version 14 do not tell that they are one.
+    bool IsOnStandby() const { return GetParameterStatus("in_hot_standby") == "on"; }
     // The session's text encoding follows the server's client_encoding by itself.
     const Encoding& TextEncoding() const { return net_.TextEncoding(); }
     std::string Decode(std::string_view text) const { return net_.Decode(text); }
@@ -65,6 +68,7 @@ public:
     void ClosePortalLater(const std::string& name) { CloseLater('P' + name); }
 
     bool IsRedshift = false;      // such a server knows no Close messages
+    bool IsConsole = false;       // of a pooler: it knows commands of its own, as plain texts, and no transactions
     bool TakesOnlyTexts = false;  // as values of parameters, but for those of a bytea
 
     // How often something may have changed more than data: each request counts, but for those that are known to be harmless, and

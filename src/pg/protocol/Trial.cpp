@@ -22,10 +22,13 @@ bool TryAsking(SessionState& session, std::string_view question, ResultHandler& 
     return TryRunning(session, QualifyQuestion(question), handler, alsoDescribe);
 }
 
-bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
-    const bool isInside = session.TransactionStatus() == 'T';
+namespace {
+
+// Raises when the server refuses the statement.
+void RunBetween(std::string_view begin, std::string_view end, SessionState& session, std::string_view statement,
+                ResultHandler& handler, std::string_view alsoDescribe) {
     PgRequest request(session, handler);
-    if (isInside) request.Prelude(BeginTrial);
+    if (!begin.empty()) request.Prelude(begin);
     request.Parse("", statement);
     request.Bind();
     if (session.TakesOnlyTexts) request.DescribePortal("");  // such a server knows the columns only when the question runs
@@ -34,16 +37,33 @@ bool TryRunning(SessionState& session, std::string_view statement, ResultHandler
         request.Parse("", alsoDescribe);
         request.DescribeStatement("");
     }
-    if (isInside) request.Prelude(EndTrial);
-    try {
-        request.Run();
-        session.LastRequestWasHarmless();
-        return true;
-    } catch (const EPgError& error) {
-        if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
-        if (isInside) UndoTrial(session);
-        return false;
+    if (!end.empty()) request.Prelude(end);
+    request.Run();
+    session.LastRequestWasHarmless();
+}
+
+}  // namespace
+
+bool TryRunning(SessionState& session, std::string_view statement, ResultHandler& handler, std::string_view alsoDescribe) {
+    constexpr std::string_view notSupported = "0A000";
+    const bool isInside = session.TransactionStatus() == 'T';
+    for (const bool isRetry : {false, true}) {
+        // On a standby, for which the usual level may be too high.
+        const bool namesLevel = !isInside && (isRetry || session.IsOnStandby());
+        const auto begin = isInside ? BeginTrial : namesLevel ? "BEGIN ISOLATION LEVEL READ COMMITTED" : std::string_view();
+        const auto end = isInside ? EndTrial : namesLevel ? "COMMIT" : std::string_view();
+        try {
+            RunBetween(begin, end, session, statement, handler, alsoDescribe);
+            if (isRetry) session.SetParameterStatus("in_hot_standby", "on");
+            return true;
+        } catch (const EPgError& error) {
+            if (error.IsFatal() || error.ErrorCode == "57014") throw;  // the program's own cancel or time limit
+            if (isInside) UndoTrial(session);
+            if (namesLevel) QueryText(session, "ROLLBACK");
+            if (isInside || namesLevel || error.ErrorCode != notSupported) return false;
+        }
     }
+    return false;
 }
 
 WireReader ReadOnlyValue(RowBatch& rows) {

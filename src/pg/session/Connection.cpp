@@ -81,8 +81,10 @@ void TPgSQLConnection::SetProtocolVersion(TProtocolVersion version) {
 // The session
 
 void TPgSQLConnection::Connect() {
+    const Deadline deadline = AfterSeconds(Settings.Timeout);
     if (connected_ && login_ == session_->Logins && !session_->Protocol.IsBroken() && !IsInherited()) {
         try {
+            const TimeLimit limit(deadline);
             return FinishReset();
         } catch (const EPgError&) {
             // A new session is as good.
@@ -91,7 +93,7 @@ void TPgSQLConnection::Connect() {
     Disconnect();
     try {
         const auto plan = std::make_shared<const PgLoginPlan>(PgLoginPlan{Settings, Handlers});
-        const TimeLimit limit(AfterSeconds(Settings.Timeout));
+        const TimeLimit limit(deadline);
         login_ = ++session_->Logins;
         auto way = std::make_shared<const TransportPlan>(TransportPlan{plan->Settings.GetTransport(), plan->Handlers});
         session_->Protocol.Connect(std::move(way), plan->Settings);
@@ -125,8 +127,9 @@ void TPgSQLConnection::Disconnect() {
     }
     transaction_.SessionClosed();
     if (session_ == ownSession_) {
+        const Farewell farewell;
+        reset_ = nullptr;  // reads the answer: over one that is left the server would log a lost connection
         session_->Protocol.Terminate();
-        reset_ = nullptr;
         session_->Protocol.ServerVersionFull.clear();
     } else {
         known_->Statements.Plans.EndCalm();
@@ -173,6 +176,7 @@ void TPgSQLConnection::CheckSession() {
 }
 
 bool TPgSQLConnection::CheckIsValid() noexcept {
+    const TimeLimit limit(GetPatience());
     try {
         CheckSession();
         return true;

@@ -90,6 +90,8 @@ public:
     TPgSQLTypes& GetTypes() { return known_->GetTypes(session_->Protocol.Server); }
     // Whether in plain 'texts' a backslash protects the quote behind it, as the server reports. Any thread may ask.
     bool HasEscapesInTexts() const { return session_->HasEscapesInTexts; }
+    // Of a pooler, which takes nothing but plain texts.
+    bool IsConsole() const { return session_->Protocol.IsConsole; }
     CodecSettings GetCodecSettings() const;  // as they are now; a result keeps the copy
     bool IsMoneyFormKnown() const;
     void ReadMoneyForm();  // from the server, for GetCodecSettings
@@ -98,7 +100,8 @@ public:
     // Whether texts of floats have all their digits. They do since version 12, unless somebody has set extra_float_digits.
     // A new process does not know that setting.
     bool HasExactFloats();  // asks if need be
-    bool KnowsFloats() const { return session_->HasExactFloats.has_value(); }
+    // On a standby no statement can take the question along: it may refuse that.
+    bool KnowsFloats() const { return session_->HasExactFloats || session_->Protocol.IsOnStandby(); }
     void FoundFloats(bool areExact);
     void NoteText(const std::string& sql);  // before it runs for the first time: it may set that
     KnownStatements& GetKnownStatements() { return known_->Statements; }
@@ -128,6 +131,7 @@ public:
 
 private:
     void CheckSession();  // raises when it is lost
+    Deadline GetPatience() const;
     void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 

@@ -78,6 +78,7 @@ CodecSettings TPgSQLConnection::GetCodecSettings() const {
 
 // Most servers need not be told anything.
 void TPgSQLConnection::SetUpSession(bool isNew) {
+    if (IsConsole()) return;
     if (session_->Protocol.MajorVersion < 9) session_->Protocol.ReadServerVersion();  // may be a server of another kind
     session_->Codec.WideMoney = VersionIsEqualOrHigher(8, 3);
     AskForSettings();
@@ -127,12 +128,18 @@ void TPgSQLConnection::ResetSession() {
     if (protocol.IsBroken() || session_->HasEscapesInTexts != hadEscapes_) FinishReset();
 }
 
+// A new session is worth more than a long wait for an old one, and must fit into the same time.
+Deadline TPgSQLConnection::GetPatience() const {
+    constexpr int longest = 5000, seconds = 1000;
+    const bool isShort = Settings.Timeout > 0 && Settings.Timeout < 2 * longest / seconds;
+    return Deadline(isShort ? Settings.Timeout * seconds / 2 : longest);
+}
+
 // A session whose reset fails is still as its last user left it, and is closed.
 void TPgSQLConnection::FinishReset() {
     const auto reset = std::exchange(reset_, nullptr);
     if (!reset) return;
-    // A server that takes longer is not worth it.
-    const TimeLimit limit(Deadline(5000));
+    const TimeLimit limit(GetPatience());
     try {
         reset->Run();
         SetUpSession(false);
@@ -201,8 +208,11 @@ void TPgSQLConnection::FoundFloats(bool areExact) {
 }
 
 bool TPgSQLConnection::HasExactFloats() {
-    if (!KnowsFloats()) {
-        const auto digits = AskForValue(GetProtocol(), "SELECT pg_catalog.current_setting('extra_float_digits', true)");
+    if (!session_->HasExactFloats) {
+        const bool mustShow = session_->Protocol.IsOnStandby();  // it may refuse each query, but not this
+        const auto digits =
+            AskForValue(GetProtocol(),
+                        mustShow ? "SHOW extra_float_digits" : "SELECT pg_catalog.current_setting('extra_float_digits', true)");
         FoundFloats(TryParseDecimal<int>(digits).value_or(1) > 0);
     }
     return *session_->HasExactFloats;

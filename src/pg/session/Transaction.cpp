@@ -57,7 +57,7 @@ void TPgSQLTransaction::StartWithNextRequest() {
 }
 
 bool TPgSQLTransaction::BeginStatement() {
-    if (connection_.AutoCommit || connection_.IsHandlingError() || GetInTransaction()) return false;
+    if (connection_.AutoCommit || connection_.IsConsole() || connection_.IsHandlingError() || GetInTransaction()) return false;
     StartWithNextRequest();
     return hasStatementsOwn_ = true;
 }

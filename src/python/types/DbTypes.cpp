@@ -72,6 +72,7 @@ PyObject* Compare(PyObject* self, PyObject* other, int operation) {
 Py_hash_t Hash(PyObject* self) { return PyBaseObject_Type.tp_hash(self); }
 
 PySequenceMethods sequence = {.sq_length = Length, .sq_item = Item, .sq_contains = Contains};
+PyMappingMethods subscripts = {.mp_length = Length, .mp_subscript = GetItemOrSlice};
 
 PyMemberDef members[] = {
     {"name", T_STRING, offsetof(DbTypeObject, Name), READONLY, "The name of the type object."},
@@ -100,34 +101,21 @@ PyTypeObject DbTypeType = {
     .tp_basicsize = sizeof(DbTypeObject),
     .tp_dealloc = Deallocate<DbTypeObject, &DbTypeObject::Values>,
     .tp_as_sequence = &sequence,
+    .tp_as_mapping = &subscripts,
     .tp_hash = Hash,
     .tp_str = Str,
     .tp_flags = flags,
     .tp_doc =
-        "Type objects are groups of database types. One equals every `type_code` of its group:\r\n"
-        "`cursor.description[0].type_code == postgresql.NUMBER`.\r\n"
-        "You can use these type objects as arguments for\r\n"
-        "the `addtypecast()` cursor method to define a data type cast rule\r\n"
-        "for the types that are listed in its `values`.\r\n"
+        "A group of column types. It equals the `type_code` of each column that belongs to it:\r\n"
+        "`cursor.description[0].type_code == postgresql.NUMBER`. `addtypecast()` takes it for all these\r\n"
+        "columns.\r\n"
         "\r\n"
-        "STRING\r\n"
-        "    This type object describes columns in a database that are string-based.\r\n"
-        "\r\n"
-        "BINARY\r\n"
-        "    This type object describes binary columns in a database.\r\n"
-        "\r\n"
-        "NUMBER\r\n"
-        "    This type object describes numeric columns in a database.\r\n"
-        "\r\n"
-        "DATETIME\r\n"
-        "    This type object describes date/time columns in a database.\r\n"
-        "\r\n"
-        "ROWID\r\n"
-        "    This type object describes UUID columns in a database.\r\n"
-        "\r\n"
-        "SPECIFIC\r\n"
-        "    This type object describes columns whose values have a type of this module,\r\n"
-        "    such as `numeric` and `point`.",
+        "STRING - texts, and what arrives as text.\r\n"
+        "BINARY - `bytea` and `text`.\r\n"
+        "NUMBER - numbers.\r\n"
+        "DATETIME - dates and times.\r\n"
+        "ROWID - UUIDs.\r\n"
+        "SPECIFIC - columns whose values have a type of this module, such as `numeric` and `point`.",
     .tp_richcompare = Compare,
     .tp_members = members,
     .tp_new = New,

@@ -207,7 +207,7 @@ PyObject* GetIsNull(PyObject* self, void*) { return PyBool_FromLong(IsNullVector
 PyMemberDef denseMembers[] = {
     {"dimensions", T_INT, offsetof(VectorObject, Dimensions), 0, "The number of elements, an `int`."},
     {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
-    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of `float`; `None` for a null."},
+    {"value", T_OBJECT, offsetof(VectorObject, Value), 0, "The elements, a list of numbers; `None` for a null."},
     {}};
 
 PyMemberDef sparseMembers[] = {
@@ -215,7 +215,7 @@ PyMemberDef sparseMembers[] = {
     {"count", T_INT, offsetof(VectorObject, Count), 0, "The number of elements that are not zero, an `int`."},
     {"scale", T_INT, offsetof(VectorObject, Scale), 0, "The number of decimals that `str()` shows, an `int`."},
     {"value", T_OBJECT, offsetof(VectorObject, Value), 0,
-     "The elements that are not zero, a dict from index to `float`; `None` for a null."},
+     "The elements that are not zero, a dict from index to number; `None` for a null."},
     {}};
 
 PyGetSetDef attributes[] = {{"isnull", GetIsNull, nullptr, "Whether the value is a null.", nullptr}, {}};

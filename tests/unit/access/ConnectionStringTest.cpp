@@ -64,7 +64,9 @@ TEST_F(ConnectionStringTest, AppliesPairs) {
         {"  Port = 5433 ; Data Source=h ", "Port", "5433"},
         {";;PORT=1;", "Port", "1"},
         {"Host=a;Server=b", "Host", "b"},
-        {"Server=\" a;b=\"\"c\"\" \"", "Host", "a;b=\"c\""},
+        {"Server= \" a;b=\"\"c\"\" \" ", "Host", " a;b=\"c\" "},
+        {"Server=\"a,Port=5\"", "Host", "a,Port=5"},
+        {"Server=http://a/?port=1&host=b,c", "Host", "http://a/?port=1&host=b,c"},
         {"Server=a/*;*/b", "Host", "a/*;*/b"},
         {"Server=--x", "Host", "--x"},
         {"Colour=coblue", "Colour", "Blue"},
@@ -83,6 +85,11 @@ TEST_F(ConnectionStringTest, RefusesWhatItCannotRead) {
         {"Port=1;Foo=1", "Connection parameter name is unknown: Foo"},
         {"postgresql://me:secret@here/db?a=b", "Connection parameter name is unknown: postgresql"},
         {"Server=here password = secret", "Connection parameters must be separated by semicolons"},
+        {"Server=here,Level=5", "Connection parameters must be separated by semicolons"},
+        {"Server=here&pwd:secret", "Connection parameters must be separated by semicolons"},
+        {"Password=secret|Server=here", "Connection parameters must be separated by semicolons"},
+        {"Password:secret=", "A piece of the connection string is no pair of name and value"},
+        {"Password secret=", "A piece of the connection string is no pair of name and value"},
         {"Password=a;b;b;Port=1", "A piece of the connection string is no pair of name and value"},
         {"Password=a;b=c", "The name behind Password is unknown. A value with a semicolon must stand in double quotes"},
         {"Password='a;b'", "A piece of the connection string is no pair of name and value"},
@@ -121,7 +128,6 @@ TEST_F(ConnectionStringTest, ReadsBackWhatItWrites) {
     for (int round = 0; round < 5000; ++round) {
         std::string value;
         for (auto length = random() % 10; length > 0; --length) value += alphabet[random() % alphabet.size()];
-        value = Trim(value);
         const auto settings = builder.Read<Settings>("Fast=1", {{"Server", value}, {"Port", "5433"}});
         const SecretText text = builder.GetConnectionString(settings);
         ASSERT_EQ(builder.Read<Settings>(text), settings) << std::string_view(text);
