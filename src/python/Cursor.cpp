@@ -448,10 +448,12 @@ PyMethodDef methods[] = {
      "the names of the markers and no others. PostgreSQL's own operator `?` is written `\\?`. Several\r\n"
      "statements in one text take no values.\r\n"
      "\r\n"
-     "The server sees from the statement what type a value has. Where it cannot, write the type:\r\n"
-     "`WHERE :least::int IS NULL OR n >= :least`. `Decimal`, `UUID`, `timedelta`, lists, dicts,\r\n"
-     "`bytearray`, and integers of NumPy or beyond 64 bits are refused: pass their text, such as\r\n"
-     "\"{1,2,3}\" for an array, or `bytes`, `int` and `None`."},
+     "A value means what it would mean if it were written there; what goes into a column becomes\r\n"
+     "what the column takes. The server may miss the type of a text or of `None`: then write it, as\r\n"
+     "in `WHERE :least::int IS NULL OR n >= :least`.\r\n"
+     "\r\n"
+     "`Decimal`, `UUID`, `timedelta`, lists, dicts, `bytearray`, and integers of NumPy or beyond 64\r\n"
+     "bits are refused: pass their text, such as \"{1,2,3}\" for an array, or `bytes`, `int` and `None`."},
     {"executemany", ExecuteMany, METH_VARARGS,
      "executemany($self, operation, seq_of_parameters, /)\n--\n\n"
      "Runs a statement once for each item of a sequence of parameters, and returns the cursor.\r\n"
