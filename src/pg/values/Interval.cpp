@@ -104,6 +104,8 @@ void AddTo(std::int64_t& sum, std::int64_t number, std::int64_t size) {
     if (__builtin_mul_overflow(number, size, &product) || __builtin_add_overflow(sum, product, &sum)) RaiseOutOfRange();
 }
 
+constexpr std::string_view Marks = " \t\n\r\v\f@,;";
+
 class IntervalReader {
 public:
     IntervalReader(std::string_view text, bool signCoversClock) : rest_(text), signCoversClock_(signCoversClock) {}
@@ -126,8 +128,6 @@ public:
     }
 
 private:
-    static constexpr std::string_view Marks = " \t\n\r\v\f@,;";
-
     struct Number {
         int Sign = 1;
         std::string_view Digits;
@@ -317,7 +317,8 @@ template <class T> constexpr T GetEnd(bool isLast) {
 }
 
 TPgInterval ReadInterval(std::string_view text, bool signCoversClock) {
-    const int infinity = ReadInfinity(text);
+    const auto start = std::min(text.find_first_not_of(Marks), text.size());
+    const int infinity = ReadInfinity(text.substr(start, text.find_last_not_of(Marks) + 1 - start));
     if (infinity == 0) return IntervalReader(text, signCoversClock).Read();
     TPgInterval interval(GetEnd<std::int32_t>(infinity > 0), GetEnd<std::int32_t>(infinity > 0), 0);
     interval.SetTicks(GetEnd<std::int64_t>(infinity > 0));
