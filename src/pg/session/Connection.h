@@ -129,7 +129,7 @@ public:
 private:
     void CheckSession();  // raises when it is lost
     // Of a session that its owner has left, nobody knows.
-    bool HasOpenWork() const { return login_ != session_->Logins || transaction_.GetInTransaction(); }
+    bool HasOpenWork() const { return login_ != session_->Logins || transaction_.HasWork(); }
     void EndOthers();
     void ForgetServer() { known_.emplace(session_->Protocol, Settings.TypeOptions); }
 

@@ -329,6 +329,7 @@ TEST_F(ConnectionTest, NoPartOfATransactionIsSaidToBeRepeatable) {
     } cases[] = {
         {"a statement alone", true, none, insert, true},
         {"the first statement", false, none, insert, true},
+        {"the first query", false, none, [](auto& c) { c.OpenSQL("SELECT 1"); }, true},
         {"the second one", false, insert, insert, false},
         {"in a transaction", true, start, insert, false},
         {"after BEGIN", true, [](auto& c) { c.ExecSQL("BEGIN"); }, insert, false},
