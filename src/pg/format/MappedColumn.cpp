@@ -634,6 +634,9 @@ Variant MappedColumn::Write(const Cell& shown) {
     memory_->Clear();
     const auto wanted = shown_.DataType, to = TypeForConverters(*column_);
     const auto family = FamilyOf(column_->DataType);
+    if (wanted == dtGuid && !IgnoresAll()) {  // such a field takes any text
+        if (const auto status = Convert({dtMemo, shown}, dtGuid); status != csSuccess) Fail(status, shown, shown_);
+    }
     if (IsMoment(column_->DataType)) return WriteMoment(shown);
     // These fields take any number, and those any text.
     const bool isExact = to == dtCurrency && FamilyOf(wanted) == PgFamily::Decimal;

@@ -378,6 +378,8 @@ TEST_F(MappedFieldTest, ShowsAndTakesTheWantedType) {
          "{01234567-89ab-cdef-0123-456789abcdef};",
          "fedcba98-7654-3210-fedc-ba9876543210",
          "fedcba98-7654-3210-fedc-ba9876543210"},
+        {"'01234567-89ab-cdef-0123-456789abcdef'::text", {.FieldType = dtGuid}, "{", "x", "x is an invalid GUID value"},
+        {"'\\x0123456789abcdef0123456789abcdef'::bytea", {.FieldType = dtGuid}, "{", "x", "x is an invalid GUID value"},
         {"'01234567-89ab-cdef-0123-456789abcdef'::varchar(37)",
          {.FieldType = dtGuid},
          "{01234567",
