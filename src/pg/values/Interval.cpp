@@ -414,8 +414,9 @@ std::optional<std::partial_ordering> TPgInterval::CompareWith(std::string_view t
 
 std::partial_ordering Compare(const TPgInterval& a, const TPgInterval& b) {
     const auto lengthOf = [](const TPgInterval& value) {
-        const auto ticks = value.GetTicks(), days = ticks / PgDayTicks - (ticks % PgDayTicks < 0);
-        return std::pair(30 * std::int64_t{value.Months} + value.Days + days, ticks - days * PgDayTicks);
+        const auto ticks = value.GetTicks(), rest = ticks % PgDayTicks;
+        const auto days = 30 * std::int64_t{value.Months} + value.Days + ticks / PgDayTicks;
+        return rest < 0 ? std::pair(days - 1, rest + PgDayTicks) : std::pair(days, rest);
     };
     return lengthOf(a) <=> lengthOf(b);
 }
