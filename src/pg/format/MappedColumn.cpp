@@ -603,11 +603,11 @@ void MappedColumn::ReadMoment(const Cell& cell) {
 // What a text says; with errors ignored, a zero, or null where there is none.
 Ref<TVkSharedObject> MappedColumn::ObjectOf(std::string_view text, TDataType type) const {
     try {
-        if (Trim(text).empty()) throw EConvertError("");
-        return TextToObject(text, type);
+        if (!Trim(text).empty()) return TextToObject(text, type);
     } catch (const Exception&) {
-        if (!IgnoresAll()) Fail(InvalidStatusFor(type), text);
+        // It is no value of the type.
     }
+    if (!IgnoresAll()) Fail(InvalidStatusFor(type), text);
     auto zero = NewValueObject(type);
     zero->SetIsNull(HasParts(FamilyOf(type)));
     return zero;

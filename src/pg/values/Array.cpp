@@ -49,6 +49,11 @@ bool IsGuid(std::string_view text) {
            text.find_first_not_of("0123456789abcdefABCDEF-", 1) == size - 1 && text.back() == '}';
 }
 
+bool IsArray(const Variant& item) {
+    const auto* object = item.Get<Ref<TSharedObject>>();
+    return object ? object->As<TPgArray>().Get() != nullptr : item.IsText() && item.ToText().starts_with('{');
+}
+
 // Only these are no part of an element: other control characters are.
 std::string_view TrimBlanks(std::string_view text) {
     constexpr std::string_view blanks = " \t\n\r\v\f";
@@ -93,17 +98,11 @@ void TPgArray::SetItem(int index, Variant value) {
         if (value.IsText()) value = ToBytes(AsBytes(value.ToText()));  // which is not as it stands in an array
     }
     if (value.IsText() && TrimBlanks(value.ToText()).empty()) throw Exception("Invalid vector string");
-    if (value.IsText() && IsGuid(value.ToText()) && !HasInnerArrays()) value = '"' + value.ToText() + '"';
-    items_[static_cast<std::size_t>(index - 1)] = std::move(value);
+    auto& item = items_[static_cast<std::size_t>(index - 1)];
+    // In the place of an inner array it is one, too.
+    if (value.IsText() && IsGuid(value.ToText()) && !IsArray(item)) value = '"' + value.ToText() + '"';
+    item = std::move(value);
     SetIsNull(false);
-}
-
-// Then {6f9619ff-8b86-d011-b42d-00c04fc964ff} is one of them, too.
-bool TPgArray::HasInnerArrays() const {
-    return std::ranges::any_of(items_, [](const Variant& item) {
-        const auto* object = item.Get<Ref<TSharedObject>>();
-        return object ? object->As<TPgArray>().Get() != nullptr : item.IsText() && item.ToText().starts_with('{');
-    });
 }
 
 char TPgArray::GetSeparator() const {

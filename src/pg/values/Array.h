@@ -32,7 +32,6 @@ public:
 
 private:
     void CheckIndex(int index) const;
-    bool HasInnerArrays() const;
     void Read(std::string_view text, bool isLimited);
 
     std::string bounds_;    // "[0:2]=" of an array that does not begin with 1
