@@ -94,20 +94,13 @@ int CompareTexts(const Cell& a, TDataType aType, const Cell& b, TDataType bType,
     return CompareStrings(LoadText(a, aType, aMemory), LoadText(b, bType, bMemory), options);
 }
 
-// Only a dtUInt64 goes beyond 63 bits.
-__int128 WholeOf(const Cell& cell, TDataType type) {
-    return type == dtUInt64 ? __int128{static_cast<std::uint64_t>(cell.Integer)} : __int128{cell.Integer};
-}
-
 double FloatOf(const Cell& cell, TDataType type) {
-    return FamilyOf(type) == Family::Integer ? static_cast<double>(WholeOf(cell, type))
-                                             : TData::GetDataAsVariant(cell, type).ToDouble();
+    return FamilyOf(type) == Family::Integer ? static_cast<double>(cell.Integer) : TData::GetDataAsVariant(cell, type).ToDouble();
 }
 
 int CompareNumbers(const Cell& a, TDataType aType, const Cell& b, TDataType bType) {
     const Family family = FamilyOf(aType), other = FamilyOf(bType);
-    if (family == Family::Integer && other == family) return Order(WholeOf(a, aType), WholeOf(b, bType));
-    if (aType == dtBCD && bType == dtBCD) return Order(a.Integer, b.Integer);
+    if (family == other && (family == Family::Integer || (aType == dtBCD && bType == dtBCD))) return Order(a.Integer, b.Integer);
     if (aType == dtFMTBCD && bType == dtFMTBCD) {
         return CompareVariants(TData::GetDataAsVariant(a, aType), TData::GetDataAsVariant(b, bType), {});
     }
