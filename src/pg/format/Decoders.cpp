@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <limits>
 #include <optional>
@@ -316,19 +317,19 @@ TimeOfDay TextTime(std::string_view value, const DecodeContext& context) {
     return {parsed.Ticks, parsed.ZoneSeconds};
 }
 
-// The same moment in the zone that values are shown in. Some keep their own: 24:00 has no other name there, and a cell counts
-// only whole minutes from one zone to the other.
+// The same moment in the zone that values are shown in. Some keep their own: 24:00 has no other name there, and a cell has room
+// for whole minutes.
 TimeOfDay ShownTime(TimeOfDay time, const DecodeContext& context) {
-    if (!time.Zone) return time;
-    const auto shift = context.Settings.ShownZoneOffset - *time.Zone;
-    if (time.Ticks == PgDayTicks || shift % 60 != 0) return time;
-    return {ShiftTimeOfDay(time.Ticks, shift), context.Settings.ShownZoneOffset};
+    const auto zone = time.Zone.value_or(0);
+    const bool hasRoom = zone % 60 == 0 && std::abs(zone / 60) < Cell::UtcZone;
+    if (!time.Zone || time.Ticks == PgDayTicks || !hasRoom) return time;
+    return {ShiftTimeOfDay(time.Ticks, context.Settings.ShownZoneOffset - zone), context.Settings.ShownZoneOffset};
 }
 
 void StoreTime(TimeOfDay time, Cell& cell, const DecodeContext& context) {
     const auto shown = ShownTime(time, context);
     cell.SetInteger(shown.Ticks, static_cast<std::uint32_t>(shown.Zone.value_or(0)));
-    if (time.Zone) cell.ZoneShift = static_cast<std::int16_t>((*time.Zone - *shown.Zone) / 60);
+    if (time.Zone != shown.Zone) cell.OwnZone = static_cast<std::uint16_t>(Cell::UtcZone + *time.Zone / 60);
 }
 void StoreTimeNumber(TimeOfDay time, Cell& cell, const DecodeContext& context) {
     cell.SetNumber(static_cast<double>(ShownTime(time, context).Ticks) / static_cast<double>(PgDayTicks));

@@ -118,7 +118,7 @@ Ref<TCustomPgTimeStamp> NewTime(std::int64_t ticks, const Cell& cell, bool hasTi
     value->SetTo(0, ticks);
     value->HasTimeZone = hasTimeZone;
     value->TimeZoneOffset = static_cast<std::int32_t>(cell.Length);
-    value->SetOwnZone(value->TimeZoneOffset + cell.ZoneShift * 60);
+    if (cell.OwnZone != 0) value->SetOwnZone((cell.OwnZone - Cell::UtcZone) * 60);
     return value;
 }
 
